@@ -1,0 +1,98 @@
+/** Windows, preferences, recent workspaces, data locations, memory, updates. */
+
+import type { QuerySpec } from '../../core/text/query.ts';
+import type { ExtractRow, Failure } from './files.ts';
+
+/** Where reading resumes: a text line, a PDF page (from 1) or a reader's progress from 0 to 1. */
+export type { ReadingPosition } from '../../core/project/positions.ts';
+
+import type { ReadingPosition } from '../../core/project/positions.ts';
+
+/** What a new window shows first. Kept by the main process, taken by the page after every load. */
+export type WindowIntent =
+  | { readonly kind: 'empty' }
+  | { readonly kind: 'file'; readonly path: string }
+  | { readonly kind: 'diff'; readonly pathA: string; readonly pathB: string }
+  | {
+      readonly kind: 'extract';
+      readonly rows: readonly ExtractRow[];
+      readonly query: QuerySpec;
+      readonly source: string;
+      readonly total: number;
+      readonly truncated: boolean;
+    }
+  | {
+      readonly kind: 'restore';
+      readonly root: string;
+      readonly filePath: string | null;
+      readonly position: ReadingPosition | null;
+    };
+
+/** Application-wide preferences; an absent key leaves the choice to the page. */
+export interface AppPrefs {
+  readonly theme?: string;
+  readonly size?: string;
+  /** From 0.5 to 2. */
+  readonly narrationSpeed?: number;
+  readonly narrationSid?: number;
+}
+
+export interface RecentWorkspace {
+  readonly root: string;
+  readonly filePath: string | null;
+  /** Milliseconds since the epoch. */
+  readonly lastActive: number;
+}
+
+export interface AppPathRow {
+  readonly id: string;
+  readonly label: string;
+  readonly note: string;
+  readonly deletable: string;
+  readonly path: string | null;
+  readonly exists: boolean;
+  readonly openable: boolean;
+  readonly reason?: string;
+  readonly sizeBytes: number | null;
+  readonly sizeTruncated: boolean;
+}
+
+export interface AppPathsReply {
+  readonly rows: readonly AppPathRow[];
+  readonly notes: readonly string[];
+}
+
+export type OpenPathReply =
+  { readonly ok: true } | { readonly ok: false; readonly error: string; readonly reason?: string | null };
+
+export type MemoryReport =
+  | {
+      readonly privateKB: number;
+      readonly residentSetKB: number;
+      readonly sharedKB: number;
+      readonly systemTotalKB: number;
+      readonly source: 'app-metrics';
+      readonly error?: undefined;
+    }
+  | Failure;
+
+export type WindowOpenReply =
+  { readonly ok: true; readonly id: number; readonly error?: undefined } | Failure;
+
+export interface UpdateCheckReply {
+  readonly status: 'latest' | 'available' | 'installing' | 'dev-skip' | 'error';
+  readonly version?: string;
+  /** The person chose to update later. */
+  readonly deferred?: boolean;
+  readonly error?: string;
+}
+
+export type UpdateProgressEvent =
+  | {
+      readonly phase: 'download';
+      readonly version: string;
+      readonly received: number;
+      readonly total: number;
+    }
+  | { readonly phase: 'ready'; readonly version: string }
+  | { readonly phase: 'error'; readonly version: string; readonly error: string };
