@@ -1,0 +1,32 @@
+/**
+ * The type of the paper: body sizes, the band of line heights and the faces. The default size lives here and nowhere
+ * else; panels and windows measure themselves against it.
+ */
+
+/** Body sizes in px, in the order of the selector; the default stands in for an unknown id. */
+export const FONT_SIZES = [
+  { id: 'small', label: '小', px: 17 },
+  { id: 'medium', label: '中', px: 19, default: true },
+  { id: 'large', label: '大', px: 21 },
+] as const;
+
+const [, MEDIUM] = FONT_SIZES;
+
+export const DEFAULT_FONT_SIZE = MEDIUM.px;
+
+/** Line heights as multiples of the font size. */
+export const LINE_HEIGHT = { MIN: 1.65, MAX: 1.8, DEFAULT: 1.7 } as const;
+
+/** Font-family lists; where a face is missing the next one applies. */
+export const FONT_STACK = {
+  serif: '"Noto Serif CJK SC", "Source Han Serif SC", serif',
+  kai: '"LXGW WenKai", "Noto Serif CJK SC", serif',
+} as const;
+
+export function getFontSize(id: string | null | undefined): number {
+  return (FONT_SIZES.find((size) => size.id === id) ?? MEDIUM).px;
+}
+
+export function isValidLineHeight(value: number): boolean {
+  return value >= LINE_HEIGHT.MIN && value <= LINE_HEIGHT.MAX;
+}
