@@ -1,0 +1,47 @@
+/** What a page and the main process say to each other on the page's one ordered stream. */
+
+/** The function through which a page speaks; the page's first script takes it off the global object. */
+export const BINDING = '__koviSend';
+/** The object through which the main process reaches the page; no loop over the global object shows it. */
+export const RECEIVER = '__koviReceiver';
+/** The name of the document's `meta` element that carries the `PageFacts` as JSON. */
+export const FACTS_META = 'kovi-facts';
+
+/** One end of a message port on its way between page and main process. */
+export type PortId = number;
+
+export type ToMain =
+  /** The first message of every load. */
+  | { readonly is: 'hello'; readonly focused: boolean }
+  | { readonly is: 'request'; readonly id: number; readonly channel: string; readonly args: readonly unknown[] }
+  | { readonly is: 'port-message'; readonly port: PortId; readonly data: unknown }
+  | { readonly is: 'port-closed'; readonly port: PortId }
+  /** Files were dropped: the receiver's `dropped` holds them until their paths arrive. */
+  | { readonly is: 'drop'; readonly id: number }
+  | { readonly is: 'first-frame' }
+  /** The window may have changed its size, state or visibility. */
+  | { readonly is: 'window-changed' }
+  | { readonly is: 'focus'; readonly focused: boolean }
+  /** The page asks for a window of its own at this address. */
+  | { readonly is: 'open'; readonly url: string }
+  | { readonly is: 'close' };
+
+export type ToPage =
+  | { readonly is: 'reply'; readonly id: number; readonly value: unknown }
+  | { readonly is: 'failure'; readonly id: number; readonly message: string }
+  | { readonly is: 'push'; readonly channel: string; readonly payload: unknown }
+  /** A push with a new port beside it. */
+  | { readonly is: 'port'; readonly channel: string; readonly payload: unknown; readonly port: PortId }
+  | { readonly is: 'port-message'; readonly port: PortId; readonly data: unknown }
+  | { readonly is: 'port-closed'; readonly port: PortId }
+  /** "" for a file without a place on the disk. */
+  | { readonly is: 'paths'; readonly drop: number; readonly paths: readonly string[] };
+
+/** What `RECEIVER` names in the page. */
+export interface Receiver {
+  /** Takes the next piece of a message; the message is complete with its last one. */
+  receive(piece: string, last: boolean): void;
+  /** The element into which the browser puts the whole file that a later message names. */
+  fileInput(passenger: number): unknown;
+  dropped(id: number): readonly unknown[];
+}

@@ -1,0 +1,34 @@
+import { describe, expect, it } from 'vitest';
+import { createValueCodec } from './values.ts';
+
+const codec = createValueCodec({
+  bytesToText: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
+  textToBytes: (text) => Uint8Array.from(Buffer.from(text, 'base64')),
+});
+const travel = (value: unknown) => codec.decode(codec.encode(value));
+
+describe('values on the wire', () => {
+  const shared = new Float32Array([9, 0.5, -0.25, 1]).subarray(1, 3);
+  const cases: readonly [string, unknown][] = [
+    ['nothing', undefined],
+    ['null', null],
+    ['absent among the parts of a list', [undefined, null, 1, [undefined]]],
+    ['numbers without a JSON form', { limit: Number.POSITIVE_INFINITY, ratio: Number.NaN }],
+    ['text with a lone surrogate and controls', 'a\ud83d\u2028\0"\\'],
+    ['bytes', { bytes: new Uint8Array([0, 255, 10]), rest: new Uint8Array([1, 2]).buffer }],
+    ['samples that are a part of a larger buffer', { samples: shared }],
+    ['records that look like marks', [{ $: ['absent'] }, { $: { $: null }, a: [undefined] }]],
+    ['a key that names the prototype', JSON.parse('{"__proto__": {"a": 1}, "list": [1]}')],
+  ];
+  it.each(cases)('keeps %s', (_, value) => expect(travel(value)).toStrictEqual(value));
+
+  it('drops a property that is absent, beside null', () => {
+    expect(travel({ a: undefined, b: null })).toStrictEqual({ b: null });
+    expect(travel({ a: undefined, list: [undefined] })).toStrictEqual({ list: [undefined] });
+  });
+
+  it.each([[() => 1], [{ when: new Date(0) }], [[new Map()]], [{ reply: Promise.resolve(1) }]])(
+    'refuses %s',
+    (value) => expect(() => codec.encode(value)).toThrow("can't leave its process"),
+  );
+});

@@ -1,0 +1,54 @@
+/**
+ * What every stored JSON file shares: its text form, a parse that reports instead of throwing, and maps that
+ * hold any file name as a key, `__proto__` included.
+ */
+
+/** How a stored file was found. A file read as "corrupted" is never overwritten. */
+export type ReadState = 'none' | 'empty' | 'ok' | 'legacy' | 'unsupported' | 'collision' | 'corrupted';
+
+/**
+ * A map from file key to value, without a prototype. Keys that are array indices come first in ascending order,
+ * the others in the order they were added: stored files keep exactly this order.
+ */
+export type StoredMap<T = unknown> = Record<string, T>;
+
+export type JsonResult =
+  { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly message: string };
+
+export function parseJson(text: string): JsonResult {
+  try {
+    return { ok: true, value: JSON.parse(text) };
+  } catch (error) {
+    return { ok: false, message: messageOf(error) };
+  }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+/** Two-space JSON with one newline at the end: the form of every file of a project. */
+export function fileText(value: unknown): string {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}
+
+/** A JSON object; neither a list nor null. */
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** A copy of the source's members, or an empty map. */
+export function storedMap<T>(source?: Readonly<Record<string, T>>): StoredMap<T> {
+  return Object.assign(Object.create(null) as StoredMap<T>, source);
+}
+
+/** The value under the key when it is a record or a list; anything else counts as no entry. */
+export function entryOf(map: StoredMap, key: string): object | null {
+  const value = map[key];
+  return typeof value === 'object' ? value : null;
+}
+
+/** The format version a stored file names; a file that names none is of version 1. */
+export function versionOf(root: Readonly<Record<string, unknown>>): number {
+  return typeof root.version === 'number' ? root.version : 1;
+}

@@ -1,0 +1,102 @@
+/**
+ * Pages of a line-based view. The current page follows from the current line alone, so it is always exact and there at
+ * once; the number of pages depends on the line count and says how certain it is. Paging never asks for the total.
+ */
+
+export const PAGE_COUNT_STATE = { EXACT: 'exact', ESTIMATED: 'estimated', PENDING: 'pending' } as const;
+
+export type PageCountState = (typeof PAGE_COUNT_STATE)[keyof typeof PAGE_COUNT_STATE];
+
+/** Fewer measured lines are not trusted: a few very long paragraphs would skew the average. */
+const MIN_SAMPLE_LINES = 20;
+
+export interface PageCount {
+  readonly pages: number;
+  readonly state: PageCountState;
+}
+
+/** Display rows a line, measured on the rows in the page. */
+export interface WrapSample {
+  readonly sampledLines: number;
+  /** The height of those lines in standard line heights. */
+  readonly renderedRows: number;
+}
+
+export interface PageStatus extends PageCount {
+  /** 1-based, for display. */
+  readonly page: number;
+  readonly pageIndex: number;
+  /** Display rows on one page. */
+  readonly perPage: number;
+  /** Display rows a line, with 4 decimals; 1 when nothing wraps or nothing was measured. */
+  readonly wrapRatio: number;
+}
+
+export interface PageRequest {
+  readonly currentLine?: number;
+  readonly totalLines?: number;
+  readonly linesExact?: boolean;
+  readonly viewportHeight?: number;
+  readonly lineHeight?: number;
+  readonly wrapped?: boolean;
+  readonly wrapSample?: WrapSample;
+}
+
+/** At least 1, so that a tiny window can still be paged; a last line that would be cut doesn't count. */
+export function linesPerPage(viewportHeight: number, lineHeight: number): number {
+  if (!(viewportHeight > 0) || !(lineHeight > 0)) return 1;
+  return Math.max(1, Math.floor(viewportHeight / lineHeight));
+}
+
+export function pageOfLine(currentLine: number, perPage: number): number {
+  return perPage > 0 ? Math.floor(Math.max(0, currentLine) / perPage) : 0;
+}
+
+export function lineOfPage(page: number, perPage: number): number {
+  return perPage > 0 ? Math.floor(Math.max(0, page) * perPage) : 0;
+}
+
+export function totalPages(totalLines: number, perPage: number, linesExact = false): PageCount {
+  const { EXACT, ESTIMATED, PENDING } = PAGE_COUNT_STATE;
+  if (!(perPage > 0) || !(totalLines > 0)) return { pages: 1, state: linesExact ? EXACT : PENDING };
+  return { pages: Math.max(1, Math.ceil(totalLines / perPage)), state: linesExact ? EXACT : ESTIMATED };
+}
+
+/** Never exact: the ratio is a sample. It is measured, since no count of characters tells where lines break. */
+export function estimateWrappedPages(
+  totalLines: number,
+  perPage: number,
+  sample?: WrapSample,
+): PageCount & { readonly wrapRatio: number } {
+  const ratio = ratioOf(sample);
+  if (ratio === null || !(perPage > 0) || !(totalLines > 0)) {
+    return { pages: 1, state: PAGE_COUNT_STATE.PENDING, wrapRatio: 1 };
+  }
+  return {
+    pages: Math.max(1, Math.ceil((totalLines * ratio) / perPage)),
+    state: PAGE_COUNT_STATE.ESTIMATED,
+    wrapRatio: Math.round(ratio * 10_000) / 10_000,
+  };
+}
+
+function ratioOf(sample?: WrapSample): number | null {
+  const { sampledLines = 0, renderedRows = 0 } = sample ?? {};
+  return sampledLines >= MIN_SAMPLE_LINES && renderedRows > 0 ? renderedRows / sampledLines : null;
+}
+
+/** Page and pages count the same thing: where lines wrap, both are display rows at the measured ratio. */
+export function paginationState(request: PageRequest): PageStatus {
+  const { currentLine = 0, totalLines = 0, linesExact = false, wrapped = false, wrapSample } = request;
+  const perPage = linesPerPage(request.viewportHeight ?? 0, request.lineHeight ?? 0);
+  const total = wrapped
+    ? estimateWrappedPages(totalLines, perPage, wrapSample)
+    : { ...totalPages(totalLines, perPage, linesExact), wrapRatio: 1 };
+  const pageIndex = pageOfLine(currentLine * (wrapped ? (ratioOf(wrapSample) ?? 1) : 1), perPage);
+  return { page: pageIndex + 1, pageIndex, perPage, ...total };
+}
+
+export function describePages(status?: PageStatus | null): string {
+  if (!status || status.state === PAGE_COUNT_STATE.PENDING) return `第 ${status?.page ?? 1} 页 / 计算中…`;
+  const about = status.state === PAGE_COUNT_STATE.ESTIMATED ? '约 ' : '';
+  return `第 ${status.page.toLocaleString('zh-CN')} 页 / ${about}${status.pages.toLocaleString('zh-CN')} 页`;
+}

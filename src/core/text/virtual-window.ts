@@ -1,0 +1,201 @@
+/**
+ * Which lines a virtual list puts into the page at a scroll position, and where. Content taller than the tallest
+ * element a page can build scrolls in scaled coordinates: one scroll pixel then stands for several real ones, yet
+ * position 0 shows the first line and the last position exactly the last screen. Numbers in, numbers out.
+ */
+
+import { MAX_ELEMENT_HEIGHT_PX, VIRTUAL_WINDOW } from './budgets.ts';
+
+export interface ScrollScale {
+  readonly scaled: boolean;
+  /** The height of the scrolling content in pixels: compressed when scaled. */
+  readonly scrollHeight: number;
+  /** How many real pixels one scroll pixel stands for. */
+  readonly ratio: number;
+}
+
+export interface ScrollMap extends ScrollScale {
+  /** The first line of the last screen. */
+  readonly maxStartLine: number;
+  /** The largest scroll position. */
+  readonly scrollRange: number;
+  toLine(scrollTop: number): number;
+  toScroll(line: number): number;
+}
+
+export interface WindowRequest {
+  readonly scrollTop: number;
+  readonly viewportHeight: number;
+  readonly lineHeight: number;
+  readonly totalLines: number;
+  /** Lines beyond the viewport, above and below. */
+  readonly overscan?: number;
+  /** Rows differ in height: hang the window at the scroll position, not at its rows' nominal places. */
+  readonly pin?: boolean;
+  /** The tallest element at this page's pixel ratio (`elementHeightLimit`). */
+  readonly heightLimit?: number;
+}
+
+export interface VirtualWindowRange {
+  readonly start: number;
+  /** One past the last line. */
+  readonly end: number;
+  readonly count: number;
+  /** Pixels from the top of the scrolling content to the top of the window. */
+  readonly offsetY: number;
+  readonly totalHeight: number;
+  readonly scaled: boolean;
+}
+
+const EMPTY_WINDOW: VirtualWindowRange = {
+  start: 0,
+  end: 0,
+  count: 0,
+  offsetY: 0,
+  totalHeight: 0,
+  scaled: false,
+};
+
+function clamp(value: number, low: number, high: number): number {
+  return Math.min(high, Math.max(low, value));
+}
+
+/** The number itself when it is above 0; anything else, also what is no number, gives the fallback. */
+function positiveOr(fallback: number, value: number): number {
+  return value > 0 ? value : fallback;
+}
+
+function countOf(totalLines: number): number {
+  return Math.floor(positiveOr(0, totalLines));
+}
+
+/** How scroll positions and line numbers map onto each other. */
+export function scrollMapper(
+  totalLines: number,
+  lineHeight: number,
+  viewportHeight = 0,
+  heightLimit = MAX_ELEMENT_HEIGHT_PX,
+): ScrollMap {
+  const count = countOf(totalLines);
+  const rowHeight = positiveOr(1, lineHeight);
+  const viewport = positiveOr(0, viewportHeight);
+  const realHeight = count * rowHeight;
+  const scaled = realHeight > heightLimit;
+  const scrollHeight = scaled ? heightLimit : realHeight;
+  const maxStartLine = Math.max(0, count - Math.max(1, Math.ceil(viewport / rowHeight)));
+  const scrollRange = Math.max(0, scrollHeight - viewport);
+  const lastLine = Math.max(0, count - 1);
+
+  function toLine(scrollTop: number): number {
+    const position = clamp(positiveOr(0, scrollTop), 0, scrollHeight);
+    if (!scaled) return clamp(Math.floor(position / rowHeight), 0, lastLine);
+    return scrollRange === 0 ? 0 : clamp(Math.round((position / scrollRange) * maxStartLine), 0, lastLine);
+  }
+
+  function toScroll(line: number): number {
+    if (count === 0) return 0;
+    const target = clamp(Math.floor(positiveOr(0, line)), 0, lastLine);
+    // A smaller position would leave a line of the last screen below the viewport.
+    if (target >= maxStartLine) return scrollRange;
+    return scaled
+      ? Math.round((target / maxStartLine) * scrollRange)
+      : Math.min(target * rowHeight, scrollRange);
+  }
+
+  return {
+    scaled,
+    scrollHeight,
+    ratio: scaled ? realHeight / heightLimit : 1,
+    maxStartLine,
+    scrollRange,
+    toLine,
+    toScroll,
+  };
+}
+
+export function scaleFor(totalLines: number, lineHeight: number, heightLimit?: number): ScrollScale {
+  const { scaled, scrollHeight, ratio } = scrollMapper(totalLines, lineHeight, 0, heightLimit);
+  return { scaled, scrollHeight, ratio };
+}
+
+/** Never more than the visible lines and twice the overscan, whatever the line count. */
+export function computeWindow(request: WindowRequest): VirtualWindowRange {
+  const { overscan = VIRTUAL_WINDOW.OVERSCAN, pin = false } = request;
+  const count = countOf(request.totalLines);
+  if (count === 0) return EMPTY_WINDOW;
+  const rowHeight = positiveOr(1, request.lineHeight);
+  const viewport = positiveOr(0, request.viewportHeight);
+  const top = positiveOr(0, request.scrollTop);
+  const map = scrollMapper(count, rowHeight, viewport, request.heightLimit);
+
+  // A position a few pixels beyond the range still gets a full window that ends at the last line.
+  const full = Math.min(count, Math.ceil(viewport / rowHeight) + 2 * overscan);
+  const start = clamp(map.toLine(top) - overscan, 0, count - full);
+  const end = start + full;
+
+  function offsetY(): number {
+    if (!map.scaled && !pin) return start * rowHeight;
+    const atEnd = end === count && map.scrollRange > 0 && top >= map.scrollRange - 1;
+    return Math.max(
+      0,
+      atEnd ? Math.round(top) + viewport - full * rowHeight : Math.round(top) - overscan * rowHeight,
+    );
+  }
+
+  return {
+    start,
+    end,
+    count: full,
+    offsetY: offsetY(),
+    totalHeight: map.scrollHeight,
+    scaled: map.scaled,
+  };
+}
+
+/** Whether the rows must be built anew. Most scroll events change nothing. */
+export function windowChanged(
+  previous: VirtualWindowRange | null | undefined,
+  next: VirtualWindowRange,
+): boolean {
+  return !previous || previous.start !== next.start || previous.end !== next.end;
+}
+
+/** The first line shown at a scroll position. */
+export function currentLineAt(
+  scrollTop: number,
+  lineHeight: number,
+  totalLines: number,
+  viewportHeight?: number,
+  heightLimit?: number,
+): number {
+  return scrollMapper(totalLines, lineHeight, viewportHeight, heightLimit).toLine(scrollTop);
+}
+
+/** The scroll position that shows a line at the top of the viewport or in its middle. */
+export function scrollTopForLine(
+  lineNo: number,
+  lineHeight: number,
+  totalLines: number,
+  viewportHeight: number,
+  align: 'top' | 'center' = 'top',
+  heightLimit?: number,
+): number {
+  // Half a screen is counted in lines: a scaled pixel may stand for hundreds of them.
+  const above =
+    align === 'center' ? Math.floor(positiveOr(0, viewportHeight) / positiveOr(1, lineHeight) / 2) : 0;
+  return scrollMapper(totalLines, lineHeight, viewportHeight, heightLimit).toScroll(
+    Math.floor(lineNo) - above,
+  );
+}
+
+/** Reading progress of line-based views, from 0 to 1. */
+export function progressOfLine(lineNo: number, totalLines: number): number {
+  const count = countOf(totalLines);
+  return count <= 1 ? 0 : clamp(positiveOr(0, lineNo) / (count - 1), 0, 1);
+}
+
+/** The line of a reading progress. */
+export function lineOfProgress(ratio: number, totalLines: number): number {
+  const count = countOf(totalLines);
+  return count <= 1 ? 0 : Math.round(clamp(positiveOr(0, ratio), 0, 1) * (count - 1));
+}
