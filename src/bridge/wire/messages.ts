@@ -15,7 +15,6 @@ export type ToMain =
   | { readonly is: 'hello'; readonly focused: boolean }
   | { readonly is: 'request'; readonly id: number; readonly channel: string; readonly args: readonly unknown[] }
   | { readonly is: 'port-message'; readonly port: PortId; readonly data: unknown }
-  | { readonly is: 'port-closed'; readonly port: PortId }
   /** Files were dropped: the receiver's `dropped` holds them until their paths arrive. */
   | { readonly is: 'drop'; readonly id: number }
   | { readonly is: 'first-frame' }

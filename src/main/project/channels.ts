@@ -1,0 +1,174 @@
+/**
+ * What a page can ask about its window's workspace and about what is kept for a file. The window is known from the
+ * request itself: no page names a window, a root or a store.
+ */
+
+import { stat } from 'node:fs/promises';
+import type { Handlers } from '../../bridge/handlers.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import { entryOf, messageOf } from '../../core/project/json.ts';
+import type { ReadingPosition } from '../../core/project/positions.ts';
+import type { ProjectSettings } from '../../core/project/settings.ts';
+import { registerImportChannels } from './import-channels.ts';
+import { listInsideRoot, listProjectFiles } from './listing.ts';
+import { openProject } from './store.ts';
+import type { Workspaces } from './workspaces.ts';
+
+export interface ProjectContext {
+  readonly handlers: Pick<Handlers, 'handle'>;
+  readonly userDataDir: string;
+  /** Milliseconds since the epoch. */
+  readonly now: () => number;
+  readonly logError: (message: string) => void;
+  readonly workspaces: Workspaces;
+  /** The file each window shows. */
+  readonly windowActiveFile: Map<PageId, string>;
+  /** Windows that show a dialog for opening a file or a folder. */
+  readonly openDialogBusy: Set<PageId>;
+  /** The system's folder dialog, attached to the window; null when it was cancelled. */
+  pickFolder(page: PageId, title?: string): Promise<string | null>;
+  /** Ends the window's view, scans and watch of a file. */
+  releaseCurrentFileOf(page: PageId, path: string): void;
+  /** Notes for the next start what the window shows. */
+  recordWindowActivity(page: PageId, path?: string | null, position?: ReadingPosition | null): Promise<void>;
+}
+
+export function registerProjectChannels(ctx: ProjectContext): void {
+  registerWorkspaceChannels(ctx);
+  registerAnnotationChannels(ctx);
+  registerReadingChannels(ctx);
+  registerImportChannels(ctx);
+}
+
+const DONE = { ok: true } as const;
+
+function registerWorkspaceChannels(ctx: ProjectContext): void {
+  const { handle } = ctx.handlers;
+  const roots = ctx.workspaces.windowProjectRoot;
+
+  async function settingsOf(root: string): Promise<ProjectSettings> {
+    return (await openProject(root, ctx).readProject()).project;
+  }
+
+  handle('open-folder', async (page) => {
+    if (ctx.openDialogBusy.has(page)) return null;
+    ctx.openDialogBusy.add(page);
+    try {
+      const root = await ctx.pickFolder(page);
+      if (!root) return null;
+      roots.set(page, root);
+      ctx.recordWindowActivity(page).catch(() => {});
+      return { root, name: nameOf(root), files: [] };
+    } finally {
+      ctx.openDialogBusy.delete(page);
+    }
+  });
+
+  handle('project:info', async (page) => {
+    const root = roots.get(page);
+    if (root === undefined) return { root: null };
+    return { root, name: nameOf(root), project: await settingsOf(root) };
+  });
+
+  handle('project:open-recent', async (page, { root }) => {
+    if (!root || typeof root !== 'string' || root.includes('..')) return { ok: false, error: 'invalid-root' };
+    const status = await stat(root).catch(() => null);
+    if (!status) return { ok: false, error: 'not-found' };
+    if (!status.isDirectory()) return { ok: false, error: 'not-directory' };
+    roots.set(page, root);
+    return { ok: true, root, name: nameOf(root), project: await settingsOf(root) };
+  });
+
+  handle('project:close-file', async (page) => {
+    const path = ctx.windowActiveFile.get(page);
+    if (path !== undefined) ctx.releaseCurrentFileOf(page, path);
+    ctx.windowActiveFile.delete(page);
+    if (roots.has(page)) await ctx.recordWindowActivity(page).catch(() => {});
+    return DONE;
+  });
+
+  handle('project:close-root', (page) => {
+    roots.delete(page);
+    ctx.windowActiveFile.delete(page);
+    return DONE;
+  });
+
+  handle('project:list-files', async (page) => {
+    const root = roots.get(page);
+    return root === undefined ? { root: null, files: [] } : { root, files: await listProjectFiles(root) };
+  });
+
+  handle('project:list-dir', (page, { dir }) => {
+    const root = roots.get(page);
+    return root === undefined ? { status: 'no-project', entries: [] } : listInsideRoot(root, dir);
+  });
+}
+
+/** The root's last part; a root that ends with a separator is its own name. */
+function nameOf(root: string): string {
+  return root.split(/[/\\]/).at(-1) || root;
+}
+
+const INVALID_PATH = { ok: false, error: 'invalid-path' } as const;
+const INVALID_ARGS = { ok: false, error: 'invalid-args' } as const;
+
+function registerAnnotationChannels({ handlers: { handle }, workspaces }: ProjectContext): void {
+  const storeFor = workspaces.projectStoreForWindow;
+
+  handle('project:annotations-load', (page, { path }) =>
+    path ? storeFor(page, path).readAnnotations(path) : { list: [], state: 'none' },
+  );
+  handle('project:annotations-save', (page, { path, list, baseRev }) =>
+    path ? storeFor(page, path).writeAnnotations(path, list, baseRev) : INVALID_PATH,
+  );
+  handle('project:merge-annotations', (page, { path, remoteList, remoteRev, localList }) =>
+    path ? storeFor(page, path).mergeAnnotations(path, remoteList, remoteRev, localList) : INVALID_PATH,
+  );
+  handle('project:annotation-add', (page, { path, annotation, baseRev, operationId }) =>
+    path && annotation
+      ? storeFor(page, path).addAnnotation(path, annotation, baseRev ?? 0, operationId)
+      : INVALID_ARGS,
+  );
+  handle('project:annotation-update', (page, { path, id, patch, baseRev, operationId }) =>
+    path && id
+      ? storeFor(page, path).updateAnnotation(path, id, patch ?? {}, baseRev ?? 0, operationId)
+      : INVALID_ARGS,
+  );
+  handle('project:annotation-delete', (page, { path, id, baseRev, operationId }) =>
+    path && id ? storeFor(page, path).deleteAnnotation(path, id, baseRev ?? 0, operationId) : INVALID_ARGS,
+  );
+}
+
+function registerReadingChannels({ handlers: { handle }, workspaces, logError }: ProjectContext): void {
+  const storeFor = workspaces.projectStoreForWindow;
+
+  handle('project:view-load', async (page, { path }) => {
+    const store = path ? storeFor(page, path) : null;
+    const key = store?.viewKeyFor(path);
+    if (!store || !key) return null;
+    const { map, rev } = await store.readViews();
+    return { entry: entryOf(map, key), base: rev };
+  });
+  handle('project:view-save', (page, { path, entry, base }) =>
+    path ? storeFor(page, path).writeView(path, entry ?? null, base) : false,
+  );
+  handle('project:style-load', async (page, { path }) =>
+    path ? (await storeFor(page, path).readProject()).project.style : null,
+  );
+  handle('project:fog-load', (page, { path }) => (path ? storeFor(page, path).readFog(path) : null));
+  handle('project:fog-save', (page, { path, blob }) =>
+    path ? storeFor(page, path).writeFog(path, blob ?? null) : false,
+  );
+  handle('project:position-load', (page, { path }) =>
+    path ? storeFor(page, path).readPosition(path) : null,
+  );
+  handle('project:position-save', async (page, { path, position }) => {
+    try {
+      const reply = path && (await storeFor(page, path).writePosition(path, position ?? null));
+      return { ok: reply ? reply.ok : false };
+    } catch (error) {
+      logError(`[positions] 保存失败：${messageOf(error)}`);
+      return { ok: false };
+    }
+  });
+}

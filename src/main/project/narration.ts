@@ -1,0 +1,58 @@
+/** Where reading aloud resumes in each file of a workspace. A record that only grew older is not written again. */
+
+import { join } from 'node:path';
+import { NARRATION_FILENAME } from '../../core/project/files.ts';
+import { entryOf } from '../../core/project/json.ts';
+import {
+  clearPosition,
+  emptyNarration,
+  NARRATION_VERSION,
+  type NarrationRecord,
+  type ParsedNarration,
+  parseNarrationFile,
+  recordPosition,
+  sameNarrationEntry,
+  serializeNarrationFile,
+  trimNarration,
+} from '../../core/project/narration.ts';
+import type { StoreFrame } from './frame.ts';
+import { readText } from './io.ts';
+
+export interface NarrationOperations {
+  /** As the file holds it: its members are unchecked. */
+  readNarration(path: string): Promise<NarrationRecord | null>;
+  /** Null clears the record. False when the position is invalid, the file is damaged or the write failed. */
+  writeNarration(path: string, position: unknown): Promise<boolean>;
+}
+
+export function narrationOperations(frame: StoreFrame): NarrationOperations {
+  const file = join(frame.stateDir(), NARRATION_FILENAME);
+
+  async function readTable(): Promise<ParsedNarration> {
+    const read = await readText(frame.io, file);
+    if (read.found) return parseNarrationFile(read.content);
+    return { ...emptyNarration(), state: read.failure === null ? 'none' : 'corrupted' };
+  }
+
+  return {
+    async readNarration(path) {
+      const key = path ? frame.viewKeyFor(path) : null;
+      return key === null ? null : (entryOf((await readTable()).positions, key) as NarrationRecord | null);
+    },
+    async writeNarration(path, position) {
+      const key = path ? frame.viewKeyFor(path) : null;
+      if (key === null) return false;
+      return frame.serialize(NARRATION_FILENAME, async () => {
+        const table = await readTable();
+        if (table.state === 'corrupted') throw new Error('narration.json 已损坏，拒绝覆写以保留原始数据');
+        const next =
+          position === null ? clearPosition(table, key) : recordPosition(table, key, position, frame.now());
+        if (next === table) return position === null;
+        if (position !== null && sameNarrationEntry(table.positions[key], next.positions[key])) return true;
+        if (table.version > NARRATION_VERSION) await frame.keepNewer(file);
+        await frame.writeWhole(file, serializeNarrationFile(trimNarration(next)));
+        return true;
+      });
+    },
+  };
+}
