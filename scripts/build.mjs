@@ -1,6 +1,16 @@
 // Builds the application into dist/: the main process, its workers, and the page.
 // A source named *.worker.ts becomes a script of its own beside the program that starts it.
-import { cp, readdir, rm } from 'node:fs/promises';
+// A build that fails leaves the last good one alone; one that works replaces it file by file.
+import {
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
@@ -8,14 +18,8 @@ import { build } from 'esbuild';
 const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
 const dist = path.join(root, 'dist');
 
-async function workersBelow(...folders) {
-  const found = [];
-  for (const folder of folders) {
-    const names = await readdir(path.join(root, folder), { recursive: true }).catch(() => []);
-    for (const name of names) if (name.endsWith('.worker.ts')) found.push(path.join(root, folder, name));
-  }
-  return found;
-}
+/** Its time says how new the sources are that the build was made of. */
+const STAMP = path.join(dist, '.built');
 
 const common = {
   bundle: true,
@@ -24,14 +28,28 @@ const common = {
   sourcemap: true,
   logLevel: 'warning',
   absWorkingDir: root,
+  write: false,
 };
 
-async function buildNode() {
-  const entries = ['src/main/main.ts', ...(await workersBelow('src/main', 'src/bigfile', 'src/platform'))];
-  await build({
+function workersBelow(...folders) {
+  return folders.flatMap((folder) =>
+    readdirSync(path.join(root, folder), { recursive: true })
+      .filter((name) => name.endsWith('.worker.ts'))
+      .map((name) => path.join(root, folder, name)),
+  );
+}
+
+const entry = (file) => ({ in: file, out: path.basename(file).replace(/\.(ts|css)$/, '') });
+
+function buildNode() {
+  return build({
     ...common,
     platform: 'node',
-    entryPoints: entries.map((file) => ({ in: file, out: path.basename(file, '.ts') })),
+    entryPoints: [
+      'src/main/main.ts',
+      'src/platform/find-browser.ts',
+      ...workersBelow('src/main', 'src/bigfile', 'src/platform'),
+    ].map(entry),
     outdir: dist,
     // Packages written for require() find it in a module.
     banner: {
@@ -40,26 +58,55 @@ async function buildNode() {
   });
 }
 
-async function buildPage() {
-  const entries = [
-    'src/renderer/page.ts',
-    'src/renderer/bridge.ts',
-    'src/renderer/page.css',
-    ...(await workersBelow('src/renderer')),
-  ];
-  await build({
+function buildPage() {
+  return build({
     ...common,
     platform: 'browser',
-    entryPoints: entries.map((file) => ({ in: file, out: path.basename(file).replace(/\.(ts|css)$/, '') })),
+    entryPoints: [
+      'src/renderer/page.ts',
+      'src/renderer/bridge.ts',
+      'src/renderer/page.css',
+      ...workersBelow('src/renderer'),
+    ].map(entry),
     outdir: path.join(dist, 'page'),
     loader: { '.woff2': 'file', '.svg': 'file' },
   });
-  await cp(path.join(root, 'src/renderer/index.html'), path.join(dist, 'page/index.html'));
+}
+
+/** Never leaves half a file: a window may be loading this very one. */
+function put(file, contents) {
+  const whole = `${file}.${process.pid}`;
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(whole, contents);
+  renameSync(whole, file);
+}
+
+/** Removes what earlier builds made and this one did not. Newer files belong to another build that is under way. */
+function removeOld(kept, started) {
+  for (const name of readdirSync(dist, { recursive: true })) {
+    const file = path.join(dist, name);
+    const found = statSync(file, { throwIfNoEntry: false });
+    if (found?.isFile() && found.mtime < started && !kept.has(file)) rmSync(file, { force: true });
+  }
 }
 
 export async function buildAll() {
-  await rm(dist, { recursive: true, force: true });
-  await Promise.all([buildNode(), buildPage()]);
+  const started = new Date();
+  const results = await Promise.all([buildNode(), buildPage()]);
+  const files = new Map(
+    results.flatMap((result) => result.outputFiles.map((file) => [file.path, file.contents])),
+  );
+  files.set(path.join(dist, 'page/index.html'), readFileSync(path.join(root, 'src/renderer/index.html')));
+  files.set(STAMP, '');
+  for (const [file, contents] of files) put(file, contents);
+  utimesSync(STAMP, started, started);
+  removeOld(files, started);
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  await buildAll().catch((error) => {
+    // The bundler has shown its own errors already.
+    if (!error.errors) console.error(error);
+    process.exitCode = 1;
+  });
+}

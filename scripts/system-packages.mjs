@@ -1,0 +1,90 @@
+// The programs that come from the system and not from npm: which packages hold them, and installing them where
+// that works without asking anyone (Debian and Ubuntu, as root or with a sudo that needs no password).
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, readFileSync } from 'node:fs';
+import path from 'node:path';
+
+/** Per need: the packages by package manager, or the whole command on systems without one. */
+const PACKAGES = {
+  browser: {
+    'apt-get': ['chromium', 'fonts-noto-cjk', 'zenity'],
+    dnf: ['chromium', 'google-noto-sans-cjk-fonts', 'zenity'],
+    pacman: ['chromium', 'noto-fonts-cjk', 'zenity'],
+    darwin: 'brew install --cask google-chrome',
+    win32: 'winget install --id Google.Chrome',
+  },
+  display: {
+    'apt-get': ['xvfb'],
+    dnf: ['xorg-x11-server-Xvfb'],
+    pacman: ['xorg-server-xvfb'],
+  },
+};
+
+const INSTALL = {
+  'apt-get': ['apt-get', 'install', '-y', '--no-install-recommends'],
+  dnf: ['dnf', 'install', '-y'],
+  pacman: ['pacman', '-S', '--noconfirm'],
+};
+
+const isRoot = process.getuid?.() === 0;
+const manager = Object.keys(INSTALL).find(onPath);
+
+export function onPath(program) {
+  return (process.env.PATH ?? '').split(path.delimiter).some((folder) => {
+    try {
+      accessSync(path.join(folder, program), constants.X_OK);
+      return folder !== '';
+    } catch {
+      return false;
+    }
+  });
+}
+
+/** The one line that installs what is needed, as a person would type it. */
+export function installCommand(need) {
+  const line = manager ? installLine(need).join(' ') : PACKAGES[need][process.platform];
+  return line ?? '用系统的软件包管理器安装 Chromium（或用环境变量 KOVI_BROWSER 指定浏览器）';
+}
+
+function installLine(need) {
+  const names = PACKAGES[need][manager].map((name) =>
+    name === 'chromium' && isUbuntu() ? 'chromium-browser' : name,
+  );
+  return [...(isRoot ? [] : ['sudo']), ...INSTALL[manager], ...names];
+}
+
+function isUbuntu() {
+  try {
+    return /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'));
+  } catch {
+    return false;
+  }
+}
+
+/** Whether we may install without a question to the person. */
+export function canInstall() {
+  return (
+    manager === 'apt-get' && (isRoot || spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0)
+  );
+}
+
+/** Installs through apt, showing its output; false when that failed. */
+export function install(need) {
+  const apt = (...args) => {
+    // Another installation may be running on the machine: wait for its lock instead of failing.
+    const line = [
+      'env',
+      'DEBIAN_FRONTEND=noninteractive',
+      'apt-get',
+      '-o',
+      'DPkg::Lock::Timeout=300',
+      ...args,
+    ];
+    const [program, ...rest] = isRoot ? line : ['sudo', '-n', ...line];
+    return spawnSync(program, rest, { stdio: ['ignore', 'inherit', 'inherit'] }).status === 0;
+  };
+  // A failed update may still leave lists that are good enough.
+  apt('update');
+  const line = installLine(need);
+  return apt(...line.slice(line.indexOf('install')));
+}

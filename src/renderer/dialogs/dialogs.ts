@@ -1,0 +1,123 @@
+/**
+ * The page's own alert, confirm and prompt. Unlike the browser's they show no address and stop nothing: each answers
+ * when the person has. One shows at a time, later ones wait their turn. Afterwards the focus and the selected text
+ * are what they were. Their look stands in dialogs.css.
+ */
+
+export async function showAlert(message: string): Promise<void> {
+  await inTurn(() => show({ message }));
+}
+
+/** False for the cancel button and for Escape. */
+export async function showConfirm(message: string): Promise<boolean> {
+  return (await inTurn(() => show({ message, canCancel: true }))) !== null;
+}
+
+/** The text as typed, or null for a cancel. */
+export function showPrompt(message: string, initial = ''): Promise<string | null> {
+  return inTurn(() => show({ message, canCancel: true, initial }));
+}
+
+let last: Promise<unknown> = Promise.resolve();
+
+function inTurn<T>(open: () => Promise<T>): Promise<T> {
+  const answer = last.then(open);
+  last = answer.catch(() => {});
+  return answer;
+}
+
+interface Question {
+  readonly message: string;
+  readonly canCancel?: boolean;
+  /** Makes it a prompt. */
+  readonly initial?: string;
+}
+
+const ACCEPTED = 'accepted';
+
+/** Answers the text of the prompt ("" without one), or null for a cancel. */
+function show({ message, canCancel = false, initial }: Question): Promise<string | null> {
+  const dialog = document.createElement('dialog');
+  dialog.className = 'page-dialog';
+  // A click beside its controls leaves the focus in it.
+  dialog.tabIndex = -1;
+  const form = dialog.appendChild(document.createElement('form'));
+  form.method = 'dialog';
+
+  const text = form.appendChild(document.createElement('p'));
+  text.id = 'page-dialog-text';
+  text.textContent = message;
+  dialog.setAttribute('aria-labelledby', text.id);
+
+  const input = initial === undefined ? null : form.appendChild(document.createElement('input'));
+  if (input) {
+    input.value = initial ?? '';
+    input.autocomplete = 'off';
+    input.setAttribute('aria-labelledby', text.id);
+  }
+
+  const buttons = form.appendChild(document.createElement('div'));
+  if (canCancel) {
+    const cancel = buttons.appendChild(document.createElement('button'));
+    cancel.type = 'button';
+    cancel.textContent = '取消';
+    cancel.onclick = () => dialog.close();
+  }
+  const accept = buttons.appendChild(document.createElement('button'));
+  accept.value = ACCEPTED;
+  accept.textContent = '确定';
+
+  keepKeys(dialog);
+  const restoreSelection = rememberSelection();
+  document.body.append(dialog);
+  // The page behind a modal dialog takes no clicks, and gets the focus back when it closes.
+  dialog.showModal();
+  if (input) input.select();
+  else accept.focus();
+
+  return new Promise((resolve) => {
+    dialog.onclose = () => {
+      dialog.remove();
+      restoreSelection();
+      resolve(dialog.returnValue === ACCEPTED ? (input?.value ?? '') : null);
+    };
+  });
+}
+
+/**
+ * No key reaches the page's shortcuts, and Tab stays inside. Enter and Escape count only when pressed anew in the
+ * dialog: not the press that opened it, not its repetitions, and not the ones that end a text composition.
+ */
+function keepKeys(dialog: HTMLDialogElement): void {
+  let pressedHere = false;
+  dialog.addEventListener('keydown', (event) => {
+    event.stopPropagation();
+    pressedHere = !event.repeat && !event.isComposing;
+    if (!pressedHere && (event.key === 'Enter' || event.key === 'Escape')) event.preventDefault();
+    if (event.key === 'Tab') {
+      event.preventDefault();
+      moveFocus(dialog, event.shiftKey ? -1 : 1);
+    }
+  });
+  dialog.addEventListener('keypress', (event) => {
+    if (!pressedHere && event.key === 'Enter') event.preventDefault();
+  });
+}
+
+function moveFocus(dialog: HTMLDialogElement, step: number): void {
+  const controls = [...dialog.querySelectorAll<HTMLElement>('input, button')];
+  const now = controls.indexOf(document.activeElement as HTMLElement);
+  controls.at((now + step) % controls.length)?.focus();
+}
+
+/** The selection of the page, in its direction. A text field keeps its own when it gets the focus back. */
+function rememberSelection(): () => void {
+  const selection = document.getSelection();
+  if (!selection?.anchorNode || !selection.focusNode) return () => {};
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  const inField = document.activeElement?.matches('input, textarea') ?? false;
+  return () => {
+    if (inField || !anchorNode.isConnected || !focusNode.isConnected) return;
+    selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
+  };
+}
