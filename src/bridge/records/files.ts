@@ -101,7 +101,17 @@ export interface OpenFileOptions {
   readonly selectOnly?: boolean;
 }
 
-export type BinaryBytesReply = { readonly bytes: Uint8Array; readonly error?: undefined } | Failure;
+/**
+ * A file on disk as the page gets it, a `File`: read in parts or whole, without crossing the bridge. Once the file has
+ * changed its reads fail, and the page has to ask for it again.
+ */
+export interface FileBytes {
+  readonly size: number;
+  slice(start?: number, end?: number): FileBytes;
+  arrayBuffer(): Promise<ArrayBuffer>;
+}
+
+export type BinaryBytesReply = { readonly bytes: FileBytes; readonly error?: undefined } | Failure;
 export type AssetReply =
   { readonly bytes: Uint8Array; readonly type: string; readonly error?: undefined } | Failure;
 

@@ -13,7 +13,12 @@ export type PortId = number;
 export type ToMain =
   /** The first message of every load. */
   | { readonly is: 'hello'; readonly focused: boolean }
-  | { readonly is: 'request'; readonly id: number; readonly channel: string; readonly args: readonly unknown[] }
+  | {
+      readonly is: 'request';
+      readonly id: number;
+      readonly channel: string;
+      readonly args: readonly unknown[];
+    }
   | { readonly is: 'port-message'; readonly port: PortId; readonly data: unknown }
   /** Files were dropped: the receiver's `dropped` holds them until their paths arrive. */
   | { readonly is: 'drop'; readonly id: number }

@@ -59,7 +59,8 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
     if (Array.isArray(value)) return Array.from(value, mark);
     const passenger = board?.(value);
     if (passenger !== undefined) return marked('passenger', passenger);
-    if (value instanceof ArrayBuffer) return marked('bytes', 'ArrayBuffer', bytesToText(new Uint8Array(value)));
+    if (value instanceof ArrayBuffer)
+      return marked('bytes', 'ArrayBuffer', bytesToText(new Uint8Array(value)));
     for (const [type, ByteArray] of Object.entries(BYTE_ARRAYS)) {
       if (value instanceof ByteArray) {
         const bytes = new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
@@ -91,7 +92,8 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
   }
 
   return {
-    encode: (value) => (isPlain(value) ? PLAIN + JSON.stringify(value) : MARKED + JSON.stringify(mark(value))),
+    encode: (value) =>
+      isPlain(value) ? PLAIN + JSON.stringify(value) : MARKED + JSON.stringify(mark(value)),
     decode(text) {
       const value: unknown = JSON.parse(text.slice(1));
       return text.startsWith(PLAIN) ? value : unmark(value);

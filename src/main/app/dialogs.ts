@@ -1,0 +1,41 @@
+/**
+ * The system's dialogs as the windows use them. The answer belongs to the window that asked: one that has closed
+ * meanwhile gets a cancel, so that nothing is opened or written for it.
+ */
+import type { PageId } from '../../bridge/transport.ts';
+import { dialogFilters } from '../../core/text/file-types.ts';
+import type { DialogFilter, SystemDialogs } from '../../platform/system/dialogs.ts';
+
+/** Paths are absolute; null means cancelled. A dialog that can't be shown fails with a sentence for the person. */
+export interface WindowDialogs {
+  /** One existing file of any type. */
+  pickFile(page: PageId): Promise<string | null>;
+  pickFolder(page: PageId, title?: string): Promise<string | null>;
+  /** Where a new file goes. `proposed` is a name, or a whole path that also says where the dialog starts. */
+  askSavePath(page: PageId, proposed: string): Promise<string | null>;
+  /** Belongs to no window. Answers the index of the pressed button. */
+  readonly messageBox: SystemDialogs['messageBox'];
+}
+
+const TEXT_FILTERS = dialogFilters();
+
+const SAVE_FILTERS: readonly DialogFilter[] = [
+  { name: '文本', extensions: ['txt', 'log', 'csv', 'md'] },
+  { name: '所有文件', extensions: ['*'] },
+];
+
+export function createWindowDialogs(
+  system: SystemDialogs,
+  isPageAlive: (page: PageId) => boolean,
+): WindowDialogs {
+  const answerFor = async (page: PageId, answer: Promise<string | null>) => {
+    const path = await answer;
+    return isPageAlive(page) ? path : null;
+  };
+  return {
+    pickFile: (page) => answerFor(page, system.openFile({ filters: TEXT_FILTERS })),
+    pickFolder: (page, title) => answerFor(page, system.openFolder({ title })),
+    askSavePath: (page, proposed) => answerFor(page, system.saveFile({ proposed, filters: SAVE_FILTERS })),
+    messageBox: system.messageBox,
+  };
+}

@@ -1,0 +1,90 @@
+/**
+ * The preferences that all windows share: one record in memory, which every change replaces before it is written. The
+ * file is read once a run.
+ */
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { AppPrefs } from '../../bridge/records/app.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import { samePrefs, sanitizePrefs } from '../../core/app/prefs.ts';
+import { messageOf } from '../../core/project/json.ts';
+import { writeJSONAtomic } from '../atomic-json.ts';
+import type { AppContext } from '../context.ts';
+
+export type PrefsContext = Pick<AppContext, 'userDataDir' | 'handlers' | 'desktop'>;
+
+export interface Prefs {
+  loadPrefs(): Promise<AppPrefs>;
+  /** Answers the whole record after the change. */
+  setPrefs(patch: unknown, originWcId: PageId): Promise<AppPrefs>;
+  /** Completes once no change is under way any more. */
+  settled(): Promise<void>;
+}
+
+export function createPrefs({ userDataDir, handlers, desktop }: PrefsContext): Prefs {
+  const prefsPath = path.join(userDataDir, 'prefs.json');
+  const changes = new Set<Promise<unknown>>();
+  let prefsData: AppPrefs = {};
+  let prefsLoading: Promise<void> | undefined;
+
+  async function loadPrefs(): Promise<AppPrefs> {
+    prefsLoading ??= readPrefs(prefsPath).then((prefs) => {
+      prefsData = prefs;
+    });
+    await prefsLoading;
+    return prefsData;
+  }
+
+  async function change(patch: unknown, origin: PageId): Promise<AppPrefs> {
+    await loadPrefs();
+    // Not what was loaded: another change may have come first.
+    const before = prefsData;
+    const prefs = { ...before, ...sanitizePrefs(patch) };
+    if (samePrefs(prefs, before)) return before;
+    prefsData = prefs;
+    await writeJSONAtomic(prefsPath, prefs);
+    for (const { page } of desktop.windows()) {
+      handlers.push(page, 'prefs:changed', { prefs, self: page === origin });
+    }
+    return prefs;
+  }
+
+  return {
+    loadPrefs,
+    async setPrefs(patch, originWcId) {
+      const running = change(patch, originWcId);
+      changes.add(running);
+      try {
+        return await running;
+      } finally {
+        changes.delete(running);
+      }
+    },
+    async settled() {
+      while (changes.size > 0) await Promise.allSettled(changes);
+    },
+  };
+}
+
+export function registerPrefsChannels({ handle }: PrefsContext['handlers'], prefs: Prefs): void {
+  handle('prefs:load', prefs.loadPrefs);
+  handle('prefs:set', async (page, patch) => {
+    try {
+      return await prefs.setPrefs(patch, page);
+    } catch (error) {
+      console.error(`[prefs] 保存失败：${messageOf(error)}`);
+      return { error: messageOf(error) };
+    }
+  });
+}
+
+async function readPrefs(file: string): Promise<AppPrefs> {
+  try {
+    return sanitizePrefs(JSON.parse(await readFile(file, 'utf8')));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+      console.warn(`[prefs] 读取失败，按默认处理：${messageOf(error)}`);
+    }
+    return {};
+  }
+}

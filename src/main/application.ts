@@ -1,0 +1,91 @@
+/** Puts the application together over a running desktop shell: what serves the pages first, then the first window. */
+import { messageOf } from '../core/project/json.ts';
+import { LOCAL_PICTURE_PATH } from '../parsers/markdown/pictures.ts';
+import type { InstanceLock, Launch } from '../platform/system/instance-lock.ts';
+import type { Desktop } from '../platform/types.ts';
+import { registerAppPathChannels, registerMemoryChannel } from './app/machine-channels.ts';
+import { createPrefs, registerPrefsChannels } from './app/prefs.ts';
+import { createContext } from './context.ts';
+import { registerFileChannels } from './files/service.ts';
+import { answerLocalPicture } from './local-pictures.ts';
+import { registerProjectChannels } from './project/channels.ts';
+import { projectWritesSettled } from './project/write-queue.ts';
+import type { Run } from './run-channel.ts';
+import { recordLastWindow, registerSessionChannels } from './session/activity.ts';
+import { createShutdown } from './shutdown.ts';
+import type { StartProgram } from './update/installer.ts';
+import type { UpdateSource } from './update/source.ts';
+import { createUpdates } from './update/updates.ts';
+import { registerWindowChannels, registerWindowControls } from './windows/channels.ts';
+import { openLaunch } from './windows/launches.ts';
+import { createWindowFactory } from './windows/windows.ts';
+
+export interface ApplicationOptions {
+  readonly desktop: Desktop;
+  readonly run: Run;
+  readonly lock: InstanceLock;
+  readonly updateSource: UpdateSource;
+  readonly platform: NodeJS.Platform;
+  readonly startInstaller?: StartProgram;
+}
+
+export interface Application {
+  /** Opens what a launch asks for. Launches are served one after another. */
+  open(launch: Launch): void;
+}
+
+export function startApplication(options: ApplicationOptions): Application {
+  const { desktop, run, platform } = options;
+  const ctx = createContext(desktop, run);
+  const prefs = createPrefs(ctx);
+  const createWindow = createWindowFactory(ctx);
+
+  const shutdown = createShutdown({
+    desktop,
+    platform,
+    lastFocused: ctx.lastFocused,
+    async save(lastUsed) {
+      if (lastUsed !== null) await recordLastWindow(ctx, lastUsed);
+      await Promise.all([ctx.sessionStore.flush(), prefs.settled(), projectWritesSettled()]);
+    },
+    async release() {
+      ctx.files.closeAll();
+      await updates.startPreparedInstaller();
+      await options.lock.release();
+    },
+  });
+  const updates = createUpdates({
+    ...ctx,
+    platform,
+    source: options.updateSource,
+    startInstaller: options.startInstaller,
+    quit: shutdown.quit,
+  });
+
+  desktop.onPageDestroyed((page) => {
+    ctx.files.releaseViewsOf(page);
+    ctx.workspaces.releaseWindowStores(page);
+    ctx.windowActiveFile.delete(page);
+  });
+
+  ctx.handlers.handle('update:check', updates.promptUpdateCheck);
+  registerFileChannels(ctx, ctx.files);
+  registerPrefsChannels(ctx.handlers, prefs);
+  registerProjectChannels(ctx);
+  registerAppPathChannels(ctx);
+  registerWindowControls(ctx);
+  registerMemoryChannel(ctx);
+  registerSessionChannels(ctx);
+  registerWindowChannels(ctx, createWindow);
+  desktop.serve(LOCAL_PICTURE_PATH, ({ url }) => answerLocalPicture(url));
+
+  let opening = Promise.resolve();
+  const open = (launch: Launch) => {
+    opening = opening
+      .then(() => openLaunch(ctx, createWindow, launch))
+      .catch((error) => console.error(`[window] ${messageOf(error)}`));
+  };
+  desktop.onActivate(() => open({ argv: [], cwd: run.folder }));
+  updates.scheduleUpdateCheck();
+  return { open };
+}

@@ -1,0 +1,80 @@
+/**
+ * The one record of the main process, made at start-up and handed to everything that serves the pages. A module names
+ * in an interface of its own just what it takes from here, so a test hands it only that.
+ */
+import path from 'node:path';
+import { startScanThreads } from '../bigfile/scan/threads.ts';
+import { createHandlers, type Handlers, type Pusher } from '../bridge/handlers.ts';
+import type { AllPushes } from '../bridge/pushes.ts';
+import type { PageId } from '../bridge/transport.ts';
+import { systemDialogs } from '../platform/system/dialogs.ts';
+import type { Desktop } from '../platform/types.ts';
+import { createWindowDialogs, type WindowDialogs } from './app/dialogs.ts';
+import { createFileWatch, type FileWatch } from './app/file-watch.ts';
+import { createFileService, type FileService } from './files/service.ts';
+import { createWorkspaces, type Workspaces } from './project/workspaces.ts';
+import type { Run } from './run-channel.ts';
+import { createWindowActivity, type WindowActivity } from './session/activity.ts';
+import { SessionStore } from './session/session-store.ts';
+import { createIntents, type Intents } from './windows/intents.ts';
+
+export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
+  readonly handlers: Handlers & Pusher;
+  readonly run: Run;
+  readonly userDataDir: string;
+  /** Milliseconds since the epoch. */
+  readonly now: () => number;
+  readonly logError: (message: string) => void;
+  readonly desktop: Desktop;
+  /** False once the page's window has closed or the page has crashed: nobody waits for an answer there. */
+  isPageAlive(page: PageId): boolean;
+  /** Sends a push to every window. */
+  broadcast<P extends keyof AllPushes>(channel: P, payload: AllPushes[P]): void;
+  readonly workspaces: Workspaces;
+  readonly sessionStore: SessionStore;
+  /** Windows that show a dialog for opening a file or a folder. */
+  readonly openDialogBusy: Set<PageId>;
+  readonly intents: Intents;
+  /** The file whose lines the window shows as an extract; null for any other window. */
+  extractSourceOf(page: PageId): string | null;
+  readonly files: FileService;
+  readonly releaseCurrentFileOf: FileService['releaseCurrentFileOf'];
+}
+
+export function createContext(desktop: Desktop, run: Run): AppContext {
+  const { userDataDir } = run;
+  const handlers = createHandlers(desktop.transport);
+  const workspaces = createWorkspaces({ userDataDir });
+  const sessionStore = new SessionStore(userDataDir);
+  const isPageAlive = (page: PageId) => desktop.windowOf(page)?.pageAlive ?? false;
+  const intents = createIntents();
+  const watch = createFileWatch(handlers.push);
+  const scanRunner = startScanThreads({ script: path.join(run.folder, 'scan.worker.js') });
+  const files = createFileService({ ...watch, handlers, logError: console.error, isPageAlive, scanRunner });
+  return {
+    ...createWindowDialogs(systemDialogs(), isPageAlive),
+    ...watch,
+    ...createWindowActivity({ sessionStore, workspaces }),
+    handlers,
+    run,
+    userDataDir,
+    now: Date.now,
+    logError: console.error,
+    desktop,
+    isPageAlive,
+    broadcast(channel, payload) {
+      for (const { page } of desktop.windows()) handlers.push(page, channel, payload);
+    },
+    workspaces,
+    sessionStore,
+    openDialogBusy: new Set(),
+    intents,
+    extractSourceOf(page) {
+      const window = desktop.windowOf(page);
+      const intent = window && intents.of(window.id);
+      return intent?.kind === 'extract' ? intent.source : null;
+    },
+    files,
+    releaseCurrentFileOf: files.releaseCurrentFileOf,
+  };
+}

@@ -1,0 +1,188 @@
+/** Opening by kind: books with their pictures, and what an open changes of the window. */
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { deflateRawSync } from 'node:zlib';
+import { describe, expect, it, vi } from 'vitest';
+import type { BookOpen } from '../../bridge/records/files.ts';
+import { unpackArchive } from './archive.ts';
+import { mimeOfAsset } from './book-pictures.ts';
+import { testFiles } from './test-support.ts';
+
+/** A ZIP archive; its names say nothing of their encoding. */
+function zip(entries: Readonly<Record<string, string>>): Buffer {
+  const files: Buffer[] = [];
+  const directory: Buffer[] = [];
+  let offset = 0;
+  for (const [name, text] of Object.entries(entries)) {
+    const packed = deflateRawSync(text);
+    const sizes = [packed.length, Buffer.byteLength(text), Buffer.byteLength(name)] as const;
+    const local = Buffer.alloc(30);
+    local.writeUInt32LE(0x04034b50);
+    local.writeUInt16LE(8, 8);
+    const central = Buffer.alloc(46);
+    central.writeUInt32LE(0x02014b50);
+    central.writeUInt16LE(8, 10);
+    for (const [header, at] of [
+      [local, 18],
+      [central, 20],
+    ] as const) {
+      header.writeUInt32LE(sizes[0], at);
+      header.writeUInt32LE(sizes[1], at + 4);
+      header.writeUInt16LE(sizes[2], at + 8);
+    }
+    central.writeUInt32LE(offset, 42);
+    files.push(local, Buffer.from(name), packed);
+    directory.push(central, Buffer.from(name));
+    offset += local.length + sizes[2] + packed.length;
+  }
+  const end = Buffer.alloc(22);
+  end.writeUInt32LE(0x06054b50);
+  const count = Object.keys(entries).length;
+  end.writeUInt16LE(count, 8);
+  end.writeUInt16LE(count, 10);
+  end.writeUInt32LE(Buffer.concat(directory).length, 12);
+  end.writeUInt32LE(offset, 16);
+  return Buffer.concat([...files, ...directory, end]);
+}
+
+const book = (picture: string) =>
+  zip({
+    'OEBPS/第一章.xhtml': '<p>春</p>',
+    'OEBPS/图.PNG': picture,
+    'style.css': 'p {}',
+    'a.opf': '<package/>',
+  });
+
+const text = (bytes: Uint8Array | undefined) => bytes && Buffer.from(bytes).toString();
+
+describe('a book', () => {
+  it('sends its texts, and a picture when it is asked for', async () => {
+    const test = testFiles();
+    const page = test.window();
+    const path = test.write('a.epub', book('old'));
+    const open = (await page.reopen(path)) as BookOpen;
+    expect(open).toEqual({
+      kind: 'epub',
+      name: 'a.epub',
+      path,
+      files: { 'OEBPS/第一章.xhtml': '<p>春</p>', 'a.opf': '<package/>' },
+    });
+    const picture = () => page.asset(path, 'OEBPS/图.PNG');
+    expect(await picture()).toEqual({ bytes: Buffer.from('old'), type: 'image/png' });
+    test.write('a.epub', book('new'));
+    await page.reopen(path);
+    expect(text(((await picture()) as { bytes: Uint8Array }).bytes)).toBe('new');
+
+    for (const entry of ['../a.png', '/a.png', 'a..b.png', '']) {
+      expect(await page.asset(path, entry)).toEqual({ error: '资源路径不合法' });
+    }
+    expect(await page.asset(path, 'none.png')).toEqual({ error: '压缩包里没有这张图' });
+  });
+
+  it('keeps its pictures until two others have been opened', async () => {
+    const test = testFiles();
+    const page = test.window();
+    const paths = ['a', 'b', 'c'].map((name) => test.write(`${name}.epub`, book(name)));
+    const [a, b, c] = paths as [string, string, string];
+    for (const path of [a, b, a, c]) await page.reopen(path);
+    const errors = await Promise.all(
+      paths.map(async (path) => (await page.asset(path, 'OEBPS/图.PNG')).error),
+    );
+    expect(errors).toEqual([undefined, '需要重新打开这本书才能显示插图', undefined]);
+  });
+
+  it('is refused when it is none, or would fill the memory', async () => {
+    const test = testFiles();
+    const page = test.window();
+    expect(await page.reopen(test.write('a.docx', 'no archive'))).toEqual({ error: expect.any(String) });
+    const bomb = zip({ 'a.xml': ' '.repeat(3_000_000), 'b.xml': ' '.repeat(3_000_000), 'c.png': 'small' });
+    const limit = 5_000_000;
+    await expect(unpackArchive(bomb, (name) => name.endsWith('.xml'), limit)).rejects.toThrow('超过');
+    expect([...(await unpackArchive(bomb, (name) => name === 'c.png', limit)).keys()]).toEqual(['c.png']);
+  });
+
+  it.each([
+    ['Images/Cover.JPG', 'image/jpeg'],
+    ['fig.svg', 'image/svg+xml'],
+    ['a.tif', 'application/octet-stream'],
+    ['png', 'application/octet-stream'],
+  ])('shows %s as %s', (entry, type) => {
+    expect(mimeOfAsset(entry)).toBe(type);
+  });
+});
+
+describe('an open', () => {
+  it('makes the file the current one of the window: root, file, activity, watch', async () => {
+    const test = testFiles();
+    const { ctx } = test;
+    const page = test.window();
+    const order: string[] = [];
+    const note = (name: string) => () => void order.push(name);
+    vi.mocked(ctx.workspaces.ensureWorkspaceRootFor).mockImplementation(note('root'));
+    vi.spyOn(ctx.windowActiveFile, 'set').mockImplementation(((_: unknown, path: string) =>
+      order.push(path)) as never);
+    vi.mocked(ctx.recordWindowActivity).mockImplementation(async () => note('activity')());
+    vi.mocked(ctx.watchFileFor).mockImplementation(note('watch'));
+    const path = test.write('a.pdf', 'pdf');
+    expect(await page.reopen(path)).toEqual({ channel: 'pdf', kind: 'pdf', name: 'a.pdf', path, bytes: 3 });
+    expect(order).toEqual(['root', path, 'activity', 'watch']);
+    expect(ctx.watchFileFor).toHaveBeenCalledWith(page.page, path, expect.objectContaining({ size: 3 }));
+
+    order.length = 0;
+    test.pick(path);
+    expect(await page.openFile({ selectOnly: true })).toMatchObject({ path });
+    await page.reload(path);
+    const failures = [join(test.folder, 'none.txt'), test.write('a.doc', ''), test.folder];
+    expect(await Promise.all(failures.map(page.reopen))).toEqual([
+      { error: '文件已不在原位置' },
+      { error: '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试' },
+      { error: '这不是一个文件，无法打开' },
+    ]);
+    expect(order).toEqual(['watch']);
+  });
+
+  it.skipIf(process.platform === 'win32')('never waits for the other end of a pipe', async () => {
+    const test = testFiles();
+    const page = test.window();
+    for (const name of ['pipe.txt', 'pipe.epub', 'pipe.png']) {
+      execFileSync('mkfifo', [join(test.folder, name)]);
+      expect(await page.reopen(join(test.folder, name))).toEqual({ error: '这不是一个文件，无法打开' });
+    }
+  });
+
+  it('that is overtaken by another changes nothing', async () => {
+    const test = testFiles();
+    const page = test.window();
+    const slow = page.reopen(test.write('a.epub', book('slow')));
+    const quick = test.write('b.txt', 'text');
+    await page.reopen(quick);
+    expect(await slow).toMatchObject({ kind: 'epub' });
+    expect(test.ctx.windowActiveFile.get(page.page)).toBe(quick);
+  });
+
+  it('shows one dialog at a time', async () => {
+    const test = testFiles();
+    const page = test.window();
+    test.pick(test.write('a.txt', ''));
+    const first = page.openFile();
+    expect(await page.openFile()).toBeNull();
+    expect(await first).toMatchObject({ kind: 'text' });
+    test.pick(null);
+    expect(await page.openFile()).toBeNull();
+    expect(test.ctx.openDialogBusy.size).toBe(0);
+  });
+});
+
+it('steps through the pictures of the folder in the order of the file tree', async () => {
+  const test = testFiles();
+  const page = test.window();
+  expect(await page.imageNeighbors()).toEqual({ files: [], index: -1 });
+  mkdirSync(join(test.folder, 'c.png'));
+  const pictures = ['a.png', 'B.jpg'].map((name) => test.write(name, ''));
+  writeFileSync(join(test.folder, 'notes.txt'), '');
+  await page.reopen(pictures[1]!);
+  expect(await page.imageNeighbors()).toEqual({ files: pictures, index: 1 });
+  await page.reopen(join(test.folder, 'notes.txt'));
+  expect(await page.imageNeighbors()).toEqual({ files: pictures, index: -1 });
+});

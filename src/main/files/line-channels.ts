@@ -1,0 +1,73 @@
+/**
+ * How a window reads and queries an open line file. What depends on the window's filter or sort goes through its view,
+ * what is a fact of the file through the session, in the file's own line numbers.
+ */
+
+import type { Handlers } from '../../bridge/handlers.ts';
+import type { EncodingChoice } from '../../bridge/records/files.ts';
+import { type EncodingId, encodeTargets, labelOf, selectableEncodings } from '../../core/text/encodings.ts';
+import { replyOf } from './replies.ts';
+import type { FileService } from './service.ts';
+
+export interface LineContext {
+  readonly handlers: Pick<Handlers, 'handle'>;
+}
+
+export function registerLineChannels({ handlers: { handle } }: LineContext, { registry }: FileService): void {
+  const { viewOf, sessionFor } = registry;
+
+  handle('bigfile:read-lines', (page, { path, start, count }) =>
+    replyOf({ lines: [], originalLineNumbers: [] }, async () => {
+      const view = viewOf(page, path);
+      await view.readable(start, count);
+      return view.readLines(start, count);
+    }),
+  );
+  handle('bigfile:line-count', (page, { path }) =>
+    replyOf({ count: 0, exact: false }, () => viewOf(page, path).lineCount()),
+  );
+  handle('bigfile:filter', (page, { path, query }) =>
+    replyOf({ active: false, matched: 0 }, () => viewOf(page, path).applyFilter(query)),
+  );
+  handle('bigfile:map-line', (page, { path, filteredIndex, originalLine = 0 }) =>
+    replyOf({}, () => {
+      const view = viewOf(page, path);
+      return filteredIndex === undefined
+        ? { filteredIndex: view.toFilteredIndex(originalLine) }
+        : { originalLine: view.toOriginalLine(filteredIndex) };
+    }),
+  );
+
+  handle('bigfile:search', (_page, { path, query, ...options }) =>
+    replyOf({ hits: [], truncated: false }, () => sessionFor(path).search(query, options)),
+  );
+  handle('bigfile:extract', (_page, { path, query, ...options }) =>
+    replyOf({ lines: [], total: 0, truncated: false }, () => sessionFor(path).extract(query, options)),
+  );
+  handle('bigfile:replace-preview', (_page, { path, query, replacement, ...options }) =>
+    replyOf({ samples: [], lines: 0, occurrences: 0 }, () =>
+      sessionFor(path).previewReplace(query, replacement, options),
+    ),
+  );
+  handle('bigfile:extend', (_page, { path }) => replyOf({ grew: false }, () => registry.extend(path)));
+  handle('bigfile:promote', (page, { path }) => replyOf({}, () => registry.openBigFile(path, page)));
+
+  handle('encoding:info', (_page, { path }) => replyOf({}, () => sessionFor(path).encodingInfo()));
+  handle('encoding:list', () => ({
+    selectable: selectableEncodings().map(choice),
+    targets: encodeTargets().map(choice),
+  }));
+  handle('encoding:set', (_page, { path, encoding }) =>
+    replyOf({}, () => {
+      const change = sessionFor(path).setEncoding(encoding);
+      if (change.changed) {
+        registry.sendToViewsOf(path, 'encoding:changed', { path, encoding: change.encoding });
+      }
+      return change;
+    }),
+  );
+}
+
+function choice(id: EncodingId): EncodingChoice {
+  return { id, label: labelOf(id) };
+}

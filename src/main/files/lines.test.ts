@@ -1,0 +1,235 @@
+/** Reading open files through the page's own object: what is on the disk is what every window gets, each its own way. */
+import { appendFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { describe, expect, it } from 'vitest';
+import type { IndexedOpen } from '../../bridge/records/files.ts';
+import { testFiles } from './test-support.ts';
+
+const numbered = (count: number, from = 0) =>
+  Array.from({ length: count }, (_, i) => `line ${from + i}\n`).join('');
+
+it('answers an open with the first screen, after the index pushes of a small file', async () => {
+  const test = testFiles();
+  const page = test.window();
+  const path = test.write('a.csv', '甲,乙\r\n1,2\r\n');
+  const open = (await page.reopen(path)) as IndexedOpen;
+  expect(open).toMatchObject({
+    channel: 'indexed',
+    kind: 'table',
+    bytes: 14,
+    firstLines: ['甲,乙\r', '1,2\r'],
+  });
+  expect(open.encoding).toMatchObject({ id: 'utf8', confidence: 'content' });
+  const progress = { path, indexedBytes: 14, totalBytes: 14, lines: 2 };
+  expect(test.pushes).toMatchObject([
+    { page: page.page, channel: 'bigfile:index-progress', payload: progress },
+    { page: page.page, channel: 'bigfile:index-done', payload: { path, lines: 2 } },
+  ]);
+  expect(await page.bigfile.lineCount(path)).toEqual({ count: 2, exact: true, filtered: false });
+});
+
+describe('a file that changes while it is open', () => {
+  const old = 'error 1\nfine\nerror 2\n';
+
+  it.each<[string, (path: string) => void, string[], { grew: boolean; truncated: boolean }]>([
+    [
+      'appended to',
+      (path) => appendFileSync(path, 'error 3'),
+      ['error 1', 'fine', 'error 2', 'error 3'],
+      { grew: true, truncated: false },
+    ],
+    ['truncated', (path) => truncateSync(path, 8), ['error 1'], { grew: false, truncated: true }],
+    [
+      'rewritten in place, longer',
+      (path) => writeFileSync(path, `new\n${old}`),
+      ['new', 'error 1', 'fine', 'error 2'],
+      { grew: false, truncated: true },
+    ],
+    [
+      'rotated',
+      (path) => {
+        renameSync(path, `${path}.1`);
+        writeFileSync(path, `${old}and more\n`);
+      },
+      ['error 1', 'fine', 'error 2', 'and more'],
+      { grew: false, truncated: true },
+    ],
+    [
+      'saved by another program under its name',
+      (path) => {
+        writeFileSync(`${path}~`, old.replace('fine', 'FINE'));
+        renameSync(`${path}~`, path);
+      },
+      ['error 1', 'FINE', 'error 2'],
+      { grew: false, truncated: true },
+    ],
+  ])('%s', async (_, change, lines, extension) => {
+    const test = testFiles();
+    const page = test.window();
+    const path = test.write('a.log', old);
+    await page.reopen(path);
+    await page.bigfile.filter(path, 'error');
+    change(path);
+    expect(await page.bigfile.extend(path)).toMatchObject(extension);
+    expect((await page.bigfile.lineCount(path)).filtered).toBe(!extension.truncated);
+
+    await page.reopen(path);
+    await page.bigfile.filter(path, '');
+    expect((await page.bigfile.readLines(path, 0, 10)).lines).toEqual(lines);
+    expect((await page.bigfile.search(path, lines.at(-1)!)).hits).toHaveLength(1);
+    expect(test.pushes.at(-1)).toMatchObject({
+      channel: 'bigfile:index-done',
+      payload: { lines: lines.length },
+    });
+  });
+
+  it('never shows what a scan found in one file on the lines of another', async () => {
+    const test = testFiles();
+    const page = test.window();
+    const path = test.write('a.log', old);
+    await page.reopen(path);
+    writeFileSync(`${path}~`, `error 0\n${old}`);
+    renameSync(`${path}~`, path);
+    expect((await page.bigfile.readLines(path, 0, 1)).lines).toEqual(['error 1']);
+    expect(await page.bigfile.filter(path, 'error')).toMatchObject({ active: false, error: /重新读取/ });
+    expect((await page.bigfile.search(path, 'error')).error).toMatch(/重新读取/);
+  });
+
+  it('can still be read when it is gone, and can not be reloaded', async () => {
+    const test = testFiles();
+    const page = test.window();
+    const path = test.write('a.log', old);
+    await page.reopen(path);
+    rmSync(path);
+    expect(await page.reload(path)).toEqual({ error: '文件已不在原位置' });
+    expect((await page.bigfile.readLines(path, 1, 1)).lines).toEqual(['fine']);
+  });
+});
+
+describe('windows on one file', () => {
+  it('filter it each for itself and read through their own rows', async () => {
+    const test = testFiles();
+    const [one, two] = [test.window(), test.window()];
+    const path = test.write('a.log', numbered(50));
+    await one.reopen(path);
+    await two.reopen(path);
+    expect(
+      await one.bigfile.filter(path, { text: '3$|10$|42$', mode: 'regex', ignoreCase: false }),
+    ).toMatchObject({
+      active: true,
+      matched: 7,
+      total: 50,
+      memoryBytes: 28,
+    });
+    await two.bigfile.filter(path, 'line 7');
+    expect(await one.bigfile.readLines(path, 1, 3)).toEqual({
+      lines: ['line 10', 'line 13', 'line 23'],
+      originalLineNumbers: [10, 13, 23],
+    });
+    const rowOf = async (line: number) => (await one.bigfile.toFilteredIndex(path, line)).filteredIndex;
+    expect([await rowOf(10), await rowOf(11), await rowOf(0), await rowOf(49)]).toEqual([1, 2, 0, 7]);
+    expect(await one.bigfile.toOriginalLine(path, 7)).toEqual({ originalLine: -1 });
+    expect(await two.bigfile.lineCount(path)).toEqual({ count: 1, exact: true, filtered: true });
+
+    const refused = await one.bigfile.filter(path, { text: '[a-', mode: 'regex', ignoreCase: false });
+    expect(refused).toMatchObject({ active: true, matched: 7, total: 0, error: expect.any(String) });
+    await one.bigfile.filter(path, '');
+    expect(await one.bigfile.toFilteredIndex(path, 11)).toEqual({ filteredIndex: 11 });
+    expect((await two.bigfile.lineCount(path)).count).toBe(1);
+  });
+
+  it('get the last filter that was asked for, and old rows until then', async () => {
+    const test = testFiles();
+    const page = test.window();
+    const path = test.write('a.log', numbered(100_000));
+    await page.reopen(path);
+    await page.bigfile.filter(path, 'line 99999');
+    const slow = page.bigfile.filter(path, { text: '.*7$', mode: 'regex', ignoreCase: false });
+    const last = page.bigfile.filter(path, 'line 1234');
+    expect((await page.bigfile.readLines(path, 0, 5)).lines).toEqual(['line 99999']);
+    expect((await last).matched).toBe(11);
+    expect((await slow).matched).toBe(11);
+    expect((await page.bigfile.lineCount(path)).count).toBe(11);
+  });
+
+  it('share its encoding, and hear of a change', async () => {
+    const test = testFiles();
+    const [one, two] = [test.window(), test.window()];
+    const path = test.write('a.txt', Buffer.from('b4baccec0a', 'hex'));
+    await one.reopen(path);
+    await two.reopen(path);
+    test.pushes.length = 0;
+    expect(await one.encoding.set(path, 'gbk')).toMatchObject({
+      changed: false,
+      encoding: { confidence: 'guess' },
+    });
+    expect(await one.encoding.set(path, 'utf-16le')).toEqual({
+      error: 'UTF-16 LE：换行为双字节，现有行索引按单字节换行建立，对它不成立',
+    });
+    expect(test.pushes).toEqual([]);
+    expect(await one.encoding.set(path, 'latin1')).toMatchObject({ changed: true, indexRebuilt: false });
+    expect(test.pushes.map(({ page, payload }) => [page, payload.encoding.confidence])).toEqual([
+      [one.page, 'user'],
+      [two.page, 'user'],
+    ]);
+    expect((await two.bigfile.readLines(path, 0, 1)).lines).toEqual(['´ºÌì']);
+
+    test.files.registry.rebuildSession(path, { keepEncoding: true });
+    expect(await two.encoding.info(path)).toMatchObject({ id: 'latin1', confidence: 'user' });
+    await one.reload(path);
+    expect(await two.encoding.info(path)).toMatchObject({ id: 'gbk', confidence: 'guess' });
+  });
+
+  it('hold a file open between them, each the last eight it has used', async () => {
+    const test = testFiles();
+    const [one, two] = [test.window(), test.window()];
+    const paths = Array.from({ length: 9 }, (_, i) => test.write(`${i}.txt`, 'text'));
+    for (const path of paths) await one.reopen(path);
+    expect(await one.bigfile.readLines(paths[0]!, 0, 1)).toEqual({
+      lines: [],
+      originalLineNumbers: [],
+      error: '文件尚未打开或已关闭',
+    });
+    await two.reopen(paths[8]!);
+    const { registry, releaseCurrentFileOf, releaseViewsOf } = test.files;
+    releaseCurrentFileOf(one.page, paths[7]!);
+    expect([...registry.bigSessions.keys()]).toEqual([...paths.slice(1, 7), paths[8]]);
+    releaseViewsOf(one.page);
+    expect([...registry.bigSessions.keys()]).toEqual([paths[8]]);
+    test.dead.add(two.page);
+    releaseViewsOf(two.page);
+    await two.reopen(paths[0]!);
+    expect(registry.bigSessions.size).toBe(0);
+  });
+});
+
+it('reads any line of a large file at once or as soon as the index knows it', async () => {
+  const test = testFiles();
+  const page = test.window();
+  const line = 'x'.repeat(99);
+  const count = 400_000;
+  const path = test.write('big.log', `${`${line}\n`.repeat(count - 1)}the end`);
+  expect(((await page.reopen(path)) as IndexedOpen).estimatedLines).toBeCloseTo(count, -2);
+  expect(test.pushes.some(({ channel }) => channel === 'bigfile:index-done')).toBe(false);
+  expect((await page.bigfile.readLines(path, count - 1, 5)).lines).toEqual(['the end']);
+  expect((await page.bigfile.readLines(path, 0, 5000)).lines).toHaveLength(2000);
+  expect(await page.bigfile.lineCount(path)).toMatchObject({ count, exact: true });
+});
+
+it('cuts an answer that is too long, and never between the halves of a line that can be sent', async () => {
+  const test = testFiles();
+  const page = test.window();
+  const lines = [1, 1, 5, 1, 1].map((megabytes, i) => `${i}`.repeat(megabytes * 1024 * 1024));
+  const path = test.write('long.json', lines.join('\n'));
+  await page.reopen(path);
+  for (const filter of ['', { text: '^\\d', mode: 'regex', ignoreCase: false } as const]) {
+    await page.bigfile.filter(path, filter);
+    const read: string[] = [];
+    for (let at = 0; at < lines.length; ) {
+      const reply = await page.bigfile.readLines(path, at, lines.length - at);
+      expect(reply.cut ?? false).toBe(at + reply.lines.length < lines.length);
+      at += reply.lines.length;
+      read.push(...reply.lines);
+    }
+    expect(read.map((text) => text.length)).toEqual(lines.map((text) => text.length));
+  }
+});

@@ -1,0 +1,128 @@
+/**
+ * Opening and reading again what a window shows, and the bytes behind pictures and PDF files. An open that succeeds
+ * makes the file the window's current one, unless the person has chosen another meanwhile.
+ */
+
+import { basename, dirname, join } from 'node:path';
+import type { Handlers } from '../../bridge/handlers.ts';
+import type { FileBytes, FileStamp, ImageNeighbors, OpenResult } from '../../bridge/records/files.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import { imageSequence } from '../../core/image/sequence.ts';
+import { messageOf } from '../../core/project/json.ts';
+import { detectKind } from '../../parsers/kind.ts';
+import { WholeFile } from '../../platform/whole-file.ts';
+import { fileStamp } from '../file-stamp.ts';
+import { listDirEntries } from '../project/listing.ts';
+import { fileNameOf } from './names.ts';
+import { sizeOf } from './read-book.ts';
+import type { FileService } from './service.ts';
+
+export interface OpenContext {
+  readonly handlers: Pick<Handlers, 'handle'>;
+  isPageAlive(page: PageId): boolean;
+  /** The file each window shows. */
+  readonly windowActiveFile: Map<PageId, string>;
+  /** Windows that show a dialog for opening a file or a folder. */
+  readonly openDialogBusy: Set<PageId>;
+  readonly workspaces: { ensureWorkspaceRootFor(page: PageId, path: string): unknown };
+  /** The system's dialog for one existing file; null when it was cancelled. */
+  pickFile(page: PageId): Promise<string | null>;
+  /** Notes for the next start what the window shows. Never fails. */
+  recordWindowActivity(page: PageId, path: string): Promise<void>;
+  /** `stamp`: the state of the file that the window has read. */
+  watchFileFor(page: PageId, path: string, stamp?: FileStamp | null): void;
+  rebaseWatch(path: string, stamp?: FileStamp | null): void;
+}
+
+const NO_NEIGHBORS: ImageNeighbors = { files: [], index: -1 };
+
+export function registerOpenChannels(ctx: OpenContext, files: FileService): void {
+  const { handle } = ctx.handlers;
+
+  async function read(page: PageId, path: string): Promise<OpenResult> {
+    try {
+      return await files.readBook(path, page);
+    } catch (error) {
+      return { error: openFailure(error) };
+    }
+  }
+
+  async function open(page: PageId, path: string): Promise<OpenResult> {
+    const isLatest = files.beginOpen(page);
+    // From before the reading, so that a change during it is noticed.
+    const stamp = fileStamp(path);
+    const result = await read(page, path);
+    if (result.error === undefined && isLatest()) {
+      ctx.workspaces.ensureWorkspaceRootFor(page, path);
+      ctx.windowActiveFile.set(page, path);
+      void ctx.recordWindowActivity(page, path);
+      ctx.watchFileFor(page, path, stamp);
+    }
+    return result;
+  }
+
+  handle('book:open-path', open);
+
+  handle('open-file', async (page, options) => {
+    if (ctx.openDialogBusy.has(page)) return null;
+    ctx.openDialogBusy.add(page);
+    try {
+      const path = await ctx.pickFile(page);
+      if (!path) return null;
+      return await (options?.selectOnly === true ? read(page, path) : open(page, path));
+    } catch (error) {
+      return { error: messageOf(error) };
+    } finally {
+      ctx.openDialogBusy.delete(page);
+    }
+  });
+
+  handle('book:reload', async (page, path) => {
+    if (!path) return { error: '缺少文件路径' };
+    const stamp = fileStamp(path);
+    try {
+      const kind = detectKind(fileNameOf(path));
+      if ((kind === 'text' || kind === 'table') && files.registry.bigSessions.has(path)) {
+        files.registry.rebuildSession(path);
+      }
+    } catch (error) {
+      return { error: openFailure(error) };
+    }
+    const result = await read(page, path);
+    if (result.error === undefined && ctx.isPageAlive(page)) {
+      ctx.watchFileFor(page, path, stamp);
+      ctx.rebaseWatch(path, stamp);
+    }
+    return result;
+  });
+
+  handle('book:binary-bytes', async (_page, path) => {
+    try {
+      await sizeOf(path);
+      return { bytes: fileInPage(path) };
+    } catch (error) {
+      return { error: openFailure(error) };
+    }
+  });
+
+  handle('book:image-neighbors', async (page) => {
+    const active = ctx.windowActiveFile.get(page);
+    if (active === undefined) return NO_NEIGHBORS;
+    const folder = dirname(active);
+    const { status, entries } = await listDirEntries(folder);
+    if (status !== 'ok') return NO_NEIGHBORS;
+    const { names, index } = imageSequence(entries, basename(active));
+    return { files: names.map((name) => join(folder, name)), index };
+  });
+
+  handle('book:asset', (_page, path, entry) => files.pictures.asset(path, entry));
+}
+
+/** What leaves here as a path arrives in the page as a `File`. */
+function fileInPage(path: string): FileBytes {
+  return new WholeFile(path) as unknown as FileBytes;
+}
+
+function openFailure(error: unknown): string {
+  return (error as NodeJS.ErrnoException).code === 'ENOENT' ? '文件已不在原位置' : messageOf(error);
+}

@@ -1,0 +1,86 @@
+/**
+ * How a file reaches the page, decided by its name alone: text and tables line by line whatever their size, PDF files
+ * and pictures by their size only, books as the texts of their archive. Fails as the file system or the archive fails.
+ */
+
+import { readFile, stat } from 'node:fs/promises';
+import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/records/files.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import { messageOf } from '../../core/project/json.ts';
+import { canReadWholeAsString } from '../../core/text/budgets.ts';
+import { detectKind, unsupportedReason } from '../../parsers/kind.ts';
+import { unpackArchive } from './archive.ts';
+import { type BookPictures, EPUB_ARCHIVE_MAX_BYTES } from './book-pictures.ts';
+import { fileNameOf, NO_FILE } from './names.ts';
+import type { FileRegistry } from './registry.ts';
+
+/** The archive entries that travel with a book: its texts, and none of its pictures, fonts and style sheets. */
+const TEXT_ENTRY = /\.(xhtml|html|htm|opf|ncx|xml|rels)$/i;
+
+export interface BookReader {
+  readonly registry: Pick<FileRegistry, 'openBigFile'>;
+  readonly pictures: Pick<BookPictures, 'forget' | 'retainEpubArchive'>;
+  readonly warn: (message: string) => void;
+}
+
+/** Without a page nobody gets a view of the file. */
+export async function readBook(reader: BookReader, path: string, page?: PageId): Promise<OpenResult> {
+  const name = fileNameOf(path);
+  const kind = detectKind(name);
+  const reason = unsupportedReason(kind);
+  if (reason !== null) return { error: reason };
+  switch (kind) {
+    case 'pdf':
+    case 'image': {
+      const open: BinaryOpen = { channel: kind, kind, name, path, bytes: await sizeOf(path) };
+      return open;
+    }
+    case 'epub':
+    case 'docx':
+      return { kind, name, path, files: await readTexts(reader, kind, path) };
+    default:
+      try {
+        return reader.registry.openBigFile(path, page);
+      } catch (error) {
+        return await readWhole(
+          reader,
+          { kind: kind === 'table' ? kind : 'text', name, path },
+          messageOf(error),
+        );
+      }
+  }
+}
+
+async function readWhole(
+  { warn }: BookReader,
+  file: Pick<WholeOpen, 'kind' | 'name' | 'path'>,
+  failure: string,
+): Promise<WholeOpen> {
+  if (!canReadWholeAsString(await sizeOf(file.path))) {
+    throw new Error(`无法建立索引且文件过大，不能整体读入：${failure}`);
+  }
+  warn(`[bigfile] 索引通道不可用，退回整体读入：${failure}`);
+  return { channel: 'whole', ...file, content: await readFile(file.path, 'utf8') };
+}
+
+async function readTexts(
+  { pictures }: BookReader,
+  kind: BookOpen['kind'],
+  path: string,
+): Promise<BookOpen['files']> {
+  pictures.forget(path);
+  const size = await sizeOf(path);
+  // Only the archives that are kept for their pictures are read whole.
+  const bytes = kind === 'epub' && size <= EPUB_ARCHIVE_MAX_BYTES ? await readFile(path) : null;
+  const entries = await unpackArchive(bytes ?? path, (name) => TEXT_ENTRY.test(name));
+  if (bytes) pictures.retainEpubArchive(path, bytes);
+  const decoder = new TextDecoder();
+  return Object.fromEntries([...entries].map(([name, content]) => [name, decoder.decode(content)]));
+}
+
+/** Of a regular file: opening anything else might wait for ever. */
+export async function sizeOf(path: string): Promise<number> {
+  const status = await stat(path);
+  if (!status.isFile()) throw new Error(NO_FILE);
+  return status.size;
+}

@@ -1,0 +1,16 @@
+/** A request about a file never fails as an exception: the reply says what went wrong. */
+
+import type { Failure } from '../../bridge/records/files.ts';
+import { messageOf } from '../../core/project/json.ts';
+
+/** `empty`: the channel's reply without anything in it, to which the message is added. Begins the work at once. */
+export async function replyOf<Reply, Empty extends object>(
+  empty: Empty,
+  work: () => Reply | Promise<Reply>,
+): Promise<Reply | (Empty & Failure)> {
+  try {
+    return await work();
+  } catch (error) {
+    return { ...empty, error: messageOf(error) };
+  }
+}

@@ -1,0 +1,72 @@
+/**
+ * New files made from an open one or from rows a page holds. The person names each in the system's save dialog: no page
+ * chooses where a file is written, and none is written over the file it comes from.
+ */
+
+import { dirname, resolve } from 'node:path';
+import { writeLines } from '../../bigfile/copies.ts';
+import { refuseSource } from '../../bigfile/new-file.ts';
+import type { Handlers } from '../../bridge/handlers.ts';
+import type { SaveAsReply } from '../../bridge/records/files.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import { suggestName } from './names.ts';
+import { replyOf } from './replies.ts';
+import type { FileService } from './service.ts';
+import { replaceFile } from './session.ts';
+
+export interface SaveContext {
+  readonly handlers: Pick<Handlers, 'handle'>;
+  /** The system's save dialog; null when it was cancelled. `proposed` may be a whole path. */
+  askSavePath(page: PageId, proposed: string): Promise<string | null>;
+  /** The file whose lines the window shows as an extract; null for any other window. */
+  extractSourceOf(page: PageId): string | null;
+}
+
+export function registerSaveChannels(ctx: SaveContext, { registry }: FileService): void {
+  const { handle } = ctx.handlers;
+  const { sessionFor } = registry;
+
+  /** Asks beside the source, where a person looks for the new file. */
+  async function saveAs<Figures extends object>(
+    page: PageId,
+    source: string | null,
+    name: string,
+    write: (path: string) => Promise<Figures>,
+  ): Promise<SaveAsReply<Figures>> {
+    return replyOf({}, async () => {
+      const path = await ctx.askSavePath(page, source ? resolve(dirname(source), name) : name);
+      if (!path) return { canceled: true };
+      return { ...(await write(path)), path, canceled: false };
+    });
+  }
+
+  handle('bigfile:extract-save', (page, { path, query, withLineNumbers, defaultName }) =>
+    saveAs(page, path, defaultName ?? suggestName(path, 'extract'), (target) =>
+      sessionFor(path).saveExtract(query, target, { withLineNumbers }),
+    ),
+  );
+
+  handle('bigfile:replace-save', (page, { path, query, replacement, onlyLines, defaultName }) =>
+    saveAs(page, path, defaultName ?? suggestName(path, 'replaced'), (target) =>
+      sessionFor(path).runReplace(query, replacement, target, { onlyLines }),
+    ),
+  );
+
+  handle('bigfile:save-rows', (page, { rows, withLineNumbers, defaultName = 'extract.txt' }) => {
+    const source = ctx.extractSourceOf(page);
+    return saveAs(page, source, defaultName, async (target) => {
+      if (source) await refuseSource(source, target);
+      return writeLines(target, Array.isArray(rows) ? rows : [], { withLineNumbers, replace: replaceFile });
+    });
+  });
+
+  handle('encoding:transcode', (page, { path, target, defaultName }) =>
+    replyOf({}, () => {
+      // Nobody is asked for the place of a file that can't be written.
+      sessionFor(path);
+      return saveAs(page, path, defaultName ?? suggestName(path, target), (newPath) =>
+        sessionFor(path).transcode(newPath, target),
+      );
+    }),
+  );
+}

@@ -1,0 +1,75 @@
+/**
+ * Everything the main process holds of open files, and the one place that lets go of it: with a window, with a file a
+ * window closes, or at the end of the process.
+ */
+
+import type { OpenResult } from '../../bridge/records/files.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import { type BookPictures, createBookPictures } from './book-pictures.ts';
+import { type LineContext, registerLineChannels } from './line-channels.ts';
+import { type OpenContext, registerOpenChannels } from './open-channels.ts';
+import { readBook } from './read-book.ts';
+import { createFileRegistry, type FileRegistry, type RegistryContext } from './registry.ts';
+import { registerSaveChannels, type SaveContext } from './save-channels.ts';
+import { registerScanChannels, type ScanContext } from './scan-channels.ts';
+import { createScanJobs, type ScanJobs } from './scan-jobs.ts';
+
+export interface ServiceContext extends RegistryContext {
+  /** Ends the window's watch of one file, or of all its files. */
+  unwatchFileFor(page: PageId, path?: string): void;
+}
+
+export interface FileService {
+  readonly registry: FileRegistry;
+  readonly pictures: BookPictures;
+  readonly scanJobs: ScanJobs;
+  /** Fails when the file can't be read. Without a page nobody gets a view of it. */
+  readBook(path: string, page?: PageId): Promise<OpenResult>;
+  /** The answer tells whether the window still waits for this very file. */
+  beginOpen(page: PageId): () => boolean;
+  /** Ends the window's views, scans and watches of all files. */
+  releaseViewsOf(page: PageId): void;
+  /** Ends the window's view, scans and watch of one file. */
+  releaseCurrentFileOf(page: PageId, path: string): void;
+  closeAll(): void;
+}
+
+export function createFileService(ctx: ServiceContext): FileService {
+  const registry = createFileRegistry(ctx);
+  const pictures = createBookPictures();
+  const scanJobs = createScanJobs();
+  const latestOpens = new Map<PageId, object>();
+
+  function release(page: PageId, path?: string): void {
+    registry.dropViews(page, path);
+    scanJobs.cancelScanJobs(page, path);
+    ctx.unwatchFileFor(page, path);
+  }
+
+  return {
+    registry,
+    pictures,
+    scanJobs,
+    readBook: (path, page) => readBook({ registry, pictures, warn: console.warn }, path, page),
+    beginOpen(page) {
+      const open = {};
+      if (ctx.isPageAlive(page)) latestOpens.set(page, open);
+      return () => latestOpens.get(page) === open;
+    },
+    releaseViewsOf(page) {
+      latestOpens.delete(page);
+      release(page);
+    },
+    releaseCurrentFileOf: release,
+    closeAll: registry.closeAll,
+  };
+}
+
+export type FileContext = LineContext & OpenContext & SaveContext & ScanContext;
+
+export function registerFileChannels(ctx: FileContext, files: FileService): void {
+  registerOpenChannels(ctx, files);
+  registerLineChannels(ctx, files);
+  registerScanChannels(ctx, files);
+  registerSaveChannels(ctx, files);
+}

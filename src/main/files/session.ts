@@ -1,0 +1,340 @@
+/**
+ * The file level of one open line file, shared by every window that looks at it: its encoding, its line index and the
+ * work whose answer is the same for all of them. How a window looks at the file is kept in its `FileView`.
+ */
+
+import { closeSync, openSync, statSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
+import { performance } from 'node:perf_hooks';
+import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copies.ts';
+import { extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
+import { LineIndex } from '../../bigfile/line-index.ts';
+import { readAt } from '../../bigfile/reads.ts';
+import { type ScanRunner, yieldToLoop } from '../../bigfile/scan/pass.ts';
+import { type ScanOptions, scanAllHits, scanAllReplaceSamples, streamSearch } from '../../bigfile/search.ts';
+import type {
+  EncodingChange,
+  EncodingInfo,
+  ExtendReply,
+  FileOpenMeta,
+  HitBatch,
+  LineCountReply,
+  LinesReply,
+  ReplaceSampleBatch,
+} from '../../bridge/records/files.ts';
+import {
+  canReadWholeAsString,
+  chooseRenderPath,
+  FIRST_SCREEN_BYTES,
+  OPEN_BUDGET,
+  SCAN_CHUNK_BYTES,
+} from '../../core/text/budgets.ts';
+import { detectEncoding, type EncodingDetection } from '../../core/text/encoding-detection.ts';
+import {
+  canReuseIndex,
+  DEFAULT_ENCODING,
+  type EncodingId,
+  isSupported,
+  labelOf,
+  searchCostOf,
+  unsupportedReason,
+} from '../../core/text/encodings.ts';
+import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
+import { withRenameRetry } from '../atomic-json.ts';
+import { type DiskState, diskStateOf, fateOf } from './disk-state.ts';
+import { fileNameOf, NO_FILE } from './names.ts';
+
+export const MAX_LINES_PER_REQUEST = 2000;
+export const DETECT_BYTES = 64 * 1024;
+export const INDEX_SLICE_BYTES = 16 * 1024 * 1024;
+const FIRST_SCREEN_LINES = 400;
+
+export interface IndexProgress {
+  readonly indexedBytes: number;
+  readonly totalBytes: number;
+  /** Exact for the part indexed so far. */
+  readonly lines: number;
+}
+
+export interface IndexBuildResult {
+  readonly lines: number;
+  readonly ms: number;
+  readonly memoryBytes: number;
+}
+
+export interface SessionOptions {
+  /** A person's choice; without it the encoding is detected. */
+  readonly encoding?: EncodingId | undefined;
+  /** Where whole-file scans run. */
+  readonly runner?: ScanRunner | undefined;
+}
+
+export class BigFileSession {
+  readonly path: string;
+  readonly name: string;
+  readonly detected: EncodingDetection;
+  encoding: EncodingId;
+  userChosenEncoding: boolean;
+  index: LineIndex;
+  /** How many views and comparisons hold the session; counted by them. */
+  refs = 0;
+
+  readonly #runner: ScanRunner | undefined;
+  #state: DiskState;
+  #indexDone: Promise<IndexBuildResult> | null = null;
+  /** The slice under way, while the index is being built. */
+  #slice: Promise<unknown> | null = null;
+
+  /** Fails as the file system fails, and then holds nothing. */
+  constructor(path: string, { encoding, runner }: SessionOptions = {}) {
+    // Opening a pipe would wait for its other end, and with it everybody.
+    if (!statSync(path).isFile()) throw new Error(NO_FILE);
+    this.path = path;
+    this.name = fileNameOf(path);
+    this.detected = detectFileEncoding(path);
+    this.encoding =
+      encoding ?? (this.detected.supported ? (this.detected.id as EncodingId) : DEFAULT_ENCODING);
+    this.userChosenEncoding = encoding !== undefined;
+    this.#runner = runner;
+    this.index = new LineIndex(path, { encoding: this.encoding });
+    this.#state = diskStateOf(this.index.fd!, this.index.size);
+  }
+
+  get closed(): boolean {
+    return this.index.fd === null;
+  }
+
+  get building(): boolean {
+    return this.#slice !== null;
+  }
+
+  /** The first screen and an estimate of the rest, at the same cost for a file of any size. */
+  open(): FileOpenMeta {
+    const [screen, firstScreenMs] = timed(() => this.index.readFirstScreen(FIRST_SCREEN_LINES));
+    const [{ estimate }, estimateMs] = timed(() => this.index.estimateLineCount());
+    const { path, name, index } = this;
+    return {
+      ok: true,
+      path,
+      name,
+      bytes: index.size,
+      firstLines: screen.lines,
+      firstLineCut: screen.cut,
+      estimatedLines: estimate,
+      exact: false,
+      canReadWhole: canReadWholeAsString(index.size),
+      renderPath: chooseRenderPath(estimate),
+      encoding: this.encodingInfo(),
+      timing: { firstScreenMs, estimateMs },
+      budget: { firstScreenMs: OPEN_BUDGET.FIRST_SCREEN_MS, estimateMs: OPEN_BUDGET.ESTIMATE_MS },
+    };
+  }
+
+  encodingInfo(): EncodingInfo {
+    const { encoding, detected, userChosenEncoding } = this;
+    const cost = searchCostOf(encoding);
+    return {
+      id: encoding,
+      label: labelOf(encoding),
+      confidence: userChosenEncoding ? 'user' : detected.confidence,
+      reason: userChosenEncoding ? '由你手动指定' : detected.reason,
+      detectedId: detected.id,
+      detectedSupported: detected.supported,
+      detectedReason: detected.supported ? '' : unsupportedReason(detected.id),
+      searchSlow: cost.slow,
+      searchReason: cost.reason,
+      searchHint: cost.hint,
+    };
+  }
+
+  /** Lines begin at the same bytes in every encoding that is taken: index and views stay valid. */
+  setEncoding(encoding: EncodingId): EncodingChange {
+    if (!isSupported(encoding)) throw new Error(`${labelOf(encoding)}：${unsupportedReason(encoding)}`);
+    const changed = encoding !== this.encoding;
+    if (changed) {
+      if (!canReuseIndex(this.encoding, encoding)) {
+        throw new Error(`${labelOf(encoding)} 与当前编码的行划分方式不同，无法直接切换`);
+      }
+      this.index.setEncoding(encoding);
+      this.encoding = encoding;
+      this.userChosenEncoding = true;
+    }
+    return { changed, encoding: this.encodingInfo(), indexRebuilt: false };
+  }
+
+  /**
+   * Builds the index once, whoever asks; progress goes to the first to ask. A small file is indexed when this returns.
+   * Rejects when the session is closed or the file becomes shorter.
+   */
+  buildIndex(onProgress?: (progress: IndexProgress) => void): Promise<IndexBuildResult> {
+    if (!this.#indexDone) {
+      this.#indexDone = this.#build(onProgress);
+      this.#indexDone.catch(() => {});
+    }
+    return this.#indexDone;
+  }
+
+  async #build(onProgress?: (progress: IndexProgress) => void): Promise<IndexBuildResult> {
+    const { index } = this;
+    const started = performance.now();
+    try {
+      // Of a large file only its beginning, so that reads can start and the open answers as soon as for a small one.
+      let { done } = index.build(index.size > INDEX_SLICE_BYTES ? FIRST_SCREEN_BYTES : INDEX_SLICE_BYTES);
+      for (;;) {
+        const { indexedBytes, size: totalBytes, lineCount: lines } = index;
+        onProgress?.({ indexedBytes, totalBytes, lines });
+        if (done) break;
+        const slice = yieldToLoop().then(() => index.buildAhead(INDEX_SLICE_BYTES));
+        this.#slice = slice;
+        ({ done } = await slice);
+        if (!done && index.indexedBytes === indexedBytes) {
+          throw new Error('文件在建立行索引时变短了，请重新打开');
+        }
+      }
+    } finally {
+      if (index === this.index) this.#slice = null;
+    }
+    return {
+      lines: index.lineCount,
+      ms: performance.now() - started,
+      memoryBytes: index.memoryBytes(),
+    };
+  }
+
+  /** Waits until the index under way knows where a line begins: a read would count through gigabytes in one go. */
+  async indexed(line: number): Promise<void> {
+    while (this.#slice && this.index.lineCount < line) await this.#slice.catch(() => {});
+  }
+
+  readLines(start: number, count: number): LinesReply {
+    const lines = this.index.readLines(start, linesToRead(count));
+    return { lines, originalLineNumbers: lines.map((_, i) => start + i) };
+  }
+
+  readLine(line: number): string | null {
+    return this.index.readLine(line) ?? null;
+  }
+
+  lineCount(): LineCountReply {
+    return { ...this.index.getLineCount(), filtered: false };
+  }
+
+  /**
+   * Takes up what was appended; of much, the rest is left to `buildIndex`. `truncated`: another file is at the path
+   * now, and this session keeps showing the old one.
+   */
+  extend(): Required<Omit<ExtendReply, 'error'>> {
+    const fate = fateOf(this.path, this.index.fd!, this.#state);
+    let growth = { grew: false, addedLines: 0, truncated: fate === 'replaced' };
+    if (fate === 'grown') {
+      growth = this.index.extend(INDEX_SLICE_BYTES);
+      this.#state = diskStateOf(this.index.fd!, this.index.size);
+      if (!this.#slice) this.#indexDone = null;
+    }
+    return { ...growth, lineCount: this.index.getLineCount() };
+  }
+
+  /** After the application itself has rewritten the file: every read from now on meets the new content. */
+  reindex(): void {
+    this.close();
+    this.#indexDone = null;
+    this.index = new LineIndex(this.path, { encoding: this.encoding });
+    this.#state = diskStateOf(this.index.fd!, this.index.size);
+    this.index.build();
+  }
+
+  close(): void {
+    this.index.close();
+    this.#slice = null;
+  }
+
+  // Whole-file work: always on the file and in the encoding that are shown.
+
+  search(query: QueryLike, options: { limit?: number; fromByte?: number; fromLine?: number } = {}) {
+    return streamSearch(this.#shownPath(), query, { ...options, ...this.#reading(query) });
+  }
+
+  scanAll(query: QueryLike, options: ScanOptions<HitBatch> = {}) {
+    return scanAllHits(this.#shownPath(), query, { ...options, ...this.#reading(query) });
+  }
+
+  scanAllReplace(query: QueryLike, replacement: string, options: ScanOptions<ReplaceSampleBatch> = {}) {
+    return scanAllReplaceSamples(this.#shownPath(), query, replacement, {
+      ...options,
+      ...this.#reading(query),
+    });
+  }
+
+  /** The numbers of all matching lines. The session keeps nothing of them. */
+  scanFilter(query: QueryLike, shouldAbort?: () => boolean) {
+    return streamFilter(this.#shownPath(), query, { shouldAbort, ...this.#reading(query) });
+  }
+
+  extract(query: QueryLike, options: { limit?: number; maxBytes?: number } = {}) {
+    return extractLines(this.#shownPath(), query, { ...options, ...this.#reading(query) });
+  }
+
+  previewReplace(query: QueryLike, replacement: string, options: { limit?: number } = {}) {
+    return replacePreview(this.#shownPath(), query, replacement, { ...options, ...this.#reading(query) });
+  }
+
+  saveExtract(query: QueryLike, outPath: string, options: { withLineNumbers?: boolean } = {}) {
+    return writeExtract(this.#shownPath(), query, outPath, {
+      ...options,
+      ...this.#reading(query),
+      replace: replaceFile,
+    });
+  }
+
+  runReplace(
+    query: QueryLike,
+    replacement: string,
+    outPath: string,
+    options: { onlyLines?: readonly number[] } = {},
+  ) {
+    const all = { ...options, ...this.#reading(query), replace: replaceFile };
+    return replaceToFile(this.#shownPath(), query, replacement, outPath, all);
+  }
+
+  transcode(outPath: string, target: EncodingId) {
+    const options = { from: this.encoding, to: target, runner: this.#runner, replace: replaceFile };
+    return transcodeToFile(this.#shownPath(), outPath, options);
+  }
+
+  #reading(query: QueryLike) {
+    // A small file is searched before a thread has started; only an expression might not come to an end here.
+    const isQuick = this.index.size <= SCAN_CHUNK_BYTES && normalizeQuery(query).mode === 'plain';
+    return { encoding: this.encoding, runner: isQuick ? undefined : this.#runner };
+  }
+
+  /** Scans read from the path. What they found in another file would be shown on the lines of this one. */
+  #shownPath(): string {
+    if (fateOf(this.path, this.index.fd!, this.#state) === 'replaced') {
+      throw new Error('文件已被其他程序改动，请从磁盘重新读取后再试');
+    }
+    return this.path;
+  }
+}
+
+/** Puts a finished new file in place, also where another program holds the old one for a moment. */
+export const replaceFile = (from: string, to: string) => withRenameRetry(() => rename(from, to));
+
+export function detectFileEncoding(path: string): EncodingDetection {
+  const fd = openSync(path, 'r');
+  try {
+    const head = Buffer.allocUnsafe(DETECT_BYTES);
+    return detectEncoding(head.subarray(0, readAt(fd, head, 0, head.length, 0)));
+  } finally {
+    closeSync(fd);
+  }
+}
+
+/** What is no number counts as 0. */
+export function linesToRead(count: number): number {
+  return Math.max(0, Math.min(MAX_LINES_PER_REQUEST, Math.trunc(count) || 0));
+}
+
+function timed<Result>(work: () => Result): readonly [result: Result, ms: number] {
+  const started = performance.now();
+  return [work(), performance.now() - started];
+}

@@ -1,0 +1,94 @@
+/** The file service behind the page's own object, without a window between them. */
+
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
+import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
+import { createHandlers } from '../../bridge/handlers.ts';
+import type { MainTransport, PageId } from '../../bridge/transport.ts';
+import { createFileService, type FileContext, type FileService, registerFileChannels } from './service.ts';
+
+const FACTS = { platform: 'linux', channel: 'dev', appVersion: '1.0.0', testMode: false };
+
+export interface TestPush {
+  readonly page: PageId;
+  readonly channel: string;
+  // biome-ignore lint/suspicious/noExplicitAny: a test looks at the fields of the push it expects
+  readonly payload: any;
+}
+
+export interface TestFiles {
+  readonly ctx: FileContext;
+  readonly files: FileService;
+  readonly pushes: TestPush[];
+  /** A folder that is gone after the test. */
+  readonly folder: string;
+  write(name: string, content: string | Uint8Array): string;
+  /** What the next save dialog answers. */
+  saveTo(path: string | null): void;
+  pick(path: string | null): void;
+  readonly dead: Set<PageId>;
+  window(): KoviReader & { readonly page: PageId };
+}
+
+export function testFiles(): TestFiles {
+  const folder = mkdtempSync(join(tmpdir(), 'kovi-files-'));
+  const pushes: TestPush[] = [];
+  const dead = new Set<PageId>();
+  const askSavePath = vi.fn<FileContext['askSavePath']>();
+  const pickFile = vi.fn<FileContext['pickFile']>();
+  let answer: Parameters<MainTransport['handleRequests']>[0];
+  let pages = 0;
+  const ctx = {
+    handlers: createHandlers({
+      handleRequests: (handler) => {
+        answer = handler;
+      },
+      push: (page, channel, payload) => void pushes.push({ page, channel, payload }),
+    }),
+    logError: vi.fn(),
+    isPageAlive: (page: PageId) => !dead.has(page),
+    windowActiveFile: new Map(),
+    openDialogBusy: new Set<PageId>(),
+    workspaces: { ensureWorkspaceRootFor: vi.fn() },
+    recordWindowActivity: vi.fn(async () => {}),
+    watchFileFor: vi.fn(),
+    unwatchFileFor: vi.fn(),
+    rebaseWatch: vi.fn(),
+    extractSourceOf: vi.fn(() => null),
+    askSavePath,
+    pickFile,
+  };
+  const files = createFileService(ctx);
+  registerFileChannels(ctx, files);
+  onTestFinished(() => {
+    files.closeAll();
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  return {
+    ctx,
+    files,
+    pushes,
+    folder,
+    dead,
+    write(name, content) {
+      const path = join(folder, name);
+      writeFileSync(path, content);
+      return path;
+    },
+    saveTo: (path) => void askSavePath.mockResolvedValueOnce(path),
+    pick: (path) => void pickFile.mockResolvedValueOnce(path),
+    window() {
+      const page = ++pages as PageId;
+      const api = createKoviReader({
+        facts: FACTS,
+        request: async (channel, args) => answer(page, channel, args),
+        subscribe: () => () => {},
+        pathForFile: () => '',
+      });
+      return { ...api, page };
+    },
+  };
+}

@@ -1,0 +1,131 @@
+import { expect, it } from 'vitest';
+import type { PageId } from '../../bridge/transport.ts';
+import { testFiles } from './test-support.ts';
+import type { FileView, TableKernels } from './view.ts';
+
+/** As much of the table's rules as the view needs: texts in order of their units, exact values. */
+const KERNELS: TableKernels = {
+  sortRows: ({ rows, keys, dir }) => {
+    const places = [...rows.keys()].sort((a, b) =>
+      keys[a]! < keys[b]! ? -1 : keys[a]! > keys[b]! ? 1 : a - b,
+    );
+    return (dir === 'desc' ? places.reverse() : places).map((place) => rows[place]!);
+  },
+  applyFilters: ({ rows, filters }) =>
+    rows.filter((_, i) => filters.every(({ keys, keep }) => keep.has(keys[i]!))),
+  buildFacet: ({ keys }) => ({
+    values: [...new Set(keys)].map((value) => ({ value, count: keys.filter((key) => key === value).length })),
+  }),
+};
+
+const TABLE = { delim: ',', headerDepth: 1, ...KERNELS };
+
+function open(content: string | Uint8Array): FileView {
+  const test = testFiles();
+  const path = test.write('table.csv', content);
+  test.files.registry.openBigFile(path, 1 as PageId);
+  return test.files.registry.viewOf(1 as PageId, path);
+}
+
+const texts = (view: FileView) => view.readLines(0, 100).lines;
+
+it('sorts and filters the data lines, header apart, by whole cells', async () => {
+  const view = open('name,group\n"c,1",x\na,y\nb,x\nd,\n');
+  expect(await view.sortByColumn({ ...TABLE, col: 0, dir: 'desc' })).toEqual({
+    active: true,
+    sorted: true,
+    filtered: false,
+    matched: 4,
+    total: 5,
+  });
+  expect(texts(view)).toEqual(['d,', '"c,1",x', 'b,x', 'a,y']);
+  expect([view.toOriginalLine(1), view.toFilteredIndex(3), view.toFilteredIndex(0)]).toEqual([1, 2, 0]);
+
+  await view.setColumnFilter({ ...TABLE, col: 1, keep: ['x', 'y'] });
+  await view.setColumnFilter({ ...TABLE, col: 0, keep: ['c,1', 'a'] });
+  expect(texts(view)).toEqual(['"c,1",x', 'a,y']);
+  expect(await view.facetOfColumn({ ...TABLE, col: 0 })).toEqual({
+    values: ['c,1', 'a', 'b'].map((value) => ({ value, count: 1 })),
+  });
+  expect(await view.setColumnFilter({ ...TABLE, col: 1, keep: [] })).toMatchObject({
+    filtered: true,
+    matched: 0,
+  });
+
+  for (const col of [0, 1]) await view.setColumnFilter({ ...TABLE, col, keep: null });
+  expect(await view.sortByColumn({ ...TABLE, col: 0, dir: 'none' })).toEqual({
+    active: false,
+    sorted: false,
+    filtered: false,
+    total: 5,
+  });
+  expect(texts(view)).toHaveLength(5);
+});
+
+it('applies changes in the order sent, and answers each with what they led to', async () => {
+  const view = open('name\nb\na\nc\n');
+  const replies = await Promise.all([
+    view.sortByColumn({ ...TABLE, col: 0, dir: 'desc' }),
+    view.setColumnFilter({ ...TABLE, col: 0, keep: ['a', 'b'] }),
+  ]);
+  expect(replies).toEqual(
+    Array(2).fill({ active: true, sorted: true, filtered: true, matched: 2, total: 4 }),
+  );
+  expect(texts(view)).toEqual(['b', 'a']);
+
+  const sorted = view.sortByColumn({ ...TABLE, col: 0, dir: 'asc' });
+  view.resetTableView();
+  expect(await sorted).toMatchObject({ active: false, sorted: false });
+  expect(texts(view)).toHaveLength(4);
+});
+
+it('waits for the index, so that no row is missing and the limit is the real one', async () => {
+  // Longer than a slice of the index, and most lines at the end: an estimate misses them.
+  const view = open(`${`${'9'.repeat(10_000)}\n`.repeat(1700)}${'1\n'.repeat(10_000)}`);
+  expect(view.lineCount().exact).toBe(false);
+  const table = { ...TABLE, headerDepth: 0, col: 0 };
+  const all = 11_700;
+  expect(await view.sortByColumn({ ...table, dir: 'asc', maxRows: all })).toMatchObject({
+    matched: all,
+    total: all,
+  });
+  expect(view.toOriginalLine(0)).toBe(1700);
+
+  const refusal = { error: '行数过多（11700），暂不支持排序与筛选' };
+  const maxRows = all - 1;
+  expect(await view.sortByColumn({ ...table, dir: 'desc', maxRows })).toEqual({ ...refusal, active: true });
+  expect(await view.facetOfColumn({ ...table, maxRows })).toEqual({ ...refusal, values: [] });
+});
+
+it('shows the new content after its cells were saved, in the encoding a person chose', async () => {
+  const test = testFiles();
+  const page = test.window();
+  const path = test.write('table.csv', Buffer.from('b4ba0ab4ba0a', 'hex'));
+  await page.reopen(path);
+  await page.encoding.set(path, 'gb18030');
+  const view = test.files.registry.viewOf(page.page, path);
+  await view.sortByColumn({ ...TABLE, col: 0, dir: 'asc' });
+  const save = ({
+    encoding,
+    replacements,
+  }: {
+    encoding: string;
+    replacements: ReadonlyMap<number, string>;
+  }) => {
+    expect([encoding, [...replacements]]).toEqual(['gb18030', [[1, 'spring']]]);
+    test.write('table.csv', Buffer.from('b4ba0a737072696e670a', 'hex'));
+    return { ok: true };
+  };
+  expect(await view.saveCells({ replacements: [[1, 'spring']], save })).toEqual({ ok: true });
+  expect(texts(view)).toEqual(['春', 'spring']);
+  expect(await view.saveCells({ save: () => ({ ok: false, error: 'changed' }) })).toMatchObject({
+    error: 'changed',
+  });
+});
+
+it('ends with the file: nobody waits for its index any more', async () => {
+  const view = open('9'.repeat(20_000_000));
+  const facet = view.facetOfColumn({ ...TABLE, col: 0 });
+  view.session.close();
+  await expect(facet).rejects.toThrow('文件已关闭');
+});

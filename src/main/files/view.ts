@@ -1,0 +1,316 @@
+/**
+ * How one window looks at one open line file: all its lines, those that match a filter, or the rows of a sorted and
+ * filtered table. The page scrolls through view rows and need not know which of these it shows.
+ *
+ * Changes of the rows take effect in the order in which they were asked for. One that is overtaken ends early and
+ * answers with what the later one has led to; until then reads answer from the rows in force.
+ */
+
+import type { FilterReply, LineCountReply, LinesReply } from '../../bridge/records/files.ts';
+import type { ColumnFacet, SortDirection, TableViewReply } from '../../bridge/records/table.ts';
+import { messageOf } from '../../core/project/json.ts';
+import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
+import { readRows, readWindow } from './line-window.ts';
+import { type BigFileSession, linesToRead } from './session.ts';
+import { readColumns, type TableShape } from './table-columns.ts';
+
+export interface ViewFilter {
+  /** Null for a table view. */
+  readonly query: QueryLike;
+  /** Row i of the view is this original line. Ascending, unless `sorted`. */
+  readonly lines: Uint32Array;
+  readonly sorted?: true;
+}
+
+export interface TableViewState {
+  readonly sort: { readonly col: number; readonly dir: 'asc' | 'desc' } | null;
+  /** By column, the values to keep. */
+  readonly filters: ReadonlyMap<number, ReadonlySet<string>>;
+}
+
+/** What knows tables; the view only knows rows and texts. Keys are aligned with the rows. */
+export interface TableKernels {
+  sortRows(input: {
+    readonly rows: readonly number[];
+    readonly keys: readonly string[];
+    readonly dir: SortDirection;
+  }): readonly number[] | Promise<readonly number[]>;
+  applyFilters(input: {
+    readonly rows: readonly number[];
+    readonly filters: readonly { readonly keys: readonly string[]; readonly keep: ReadonlySet<string> }[];
+  }): readonly number[] | Promise<readonly number[]>;
+  buildFacet(input: {
+    readonly rows: readonly number[];
+    readonly keys: readonly string[];
+  }): ColumnFacet | Promise<ColumnFacet>;
+}
+
+export interface TableRequest extends TableShape, Pick<TableKernels, 'sortRows' | 'applyFilters'> {
+  readonly maxRows?: number;
+}
+
+/** Lines of a file up to which its columns can be sorted, filtered and counted. */
+const MAX_TABLE_ROWS = 200_000;
+
+const UNTOUCHED: TableViewState = { sort: null, filters: new Map() };
+
+export class FileView {
+  session: BigFileSession;
+  /** Null: row n is line n. */
+  filter: ViewFilter | null = null;
+  tableView: TableViewState = UNTOUCHED;
+
+  #changes = 0;
+  #lastChange: Promise<unknown> = Promise.resolve();
+
+  constructor(session: BigFileSession) {
+    this.session = session;
+  }
+
+  get path(): string {
+    return this.session.path;
+  }
+
+  /** Waits until these rows can be read at once. */
+  readable(start: number, count: number): Promise<void> {
+    // Tables are sorted once their index is complete, so the last row is the last line wherever it matters.
+    const rows = this.filter?.lines.subarray(start, start + linesToRead(count));
+    return this.session.indexed(rows ? (rows.at(-1) ?? 0) : start);
+  }
+
+  readLines(start: number, count: number): LinesReply {
+    const { index } = this.session;
+    const wanted = linesToRead(count);
+    if (!(start >= 0) || wanted === 0) return { lines: [], originalLineNumbers: [] };
+    const rows = this.filter?.lines.subarray(start, start + wanted);
+    const { lines, cut } = rows ? readRows(index, rows) : readWindow(index, start, wanted);
+    const originalLineNumbers = lines.map((_, i) => (rows ? rows[i]! : start + i));
+    return { lines, originalLineNumbers, ...(cut && { cut }) };
+  }
+
+  lineCount(): LineCountReply {
+    return this.filter
+      ? { count: this.filter.lines.length, exact: true, filtered: true }
+      : this.session.lineCount();
+  }
+
+  /** −1 outside the rows. */
+  toOriginalLine(viewRow: number): number {
+    return this.filter ? (this.filter.lines[viewRow] ?? -1) : viewRow;
+  }
+
+  /** The row of the line, or of the next one that matches the filter; in a table view 0 for a line it doesn't hold. */
+  toFilteredIndex(originalLine: number): number {
+    if (!this.filter) return originalLine;
+    const { lines, sorted } = this.filter;
+    if (sorted) return Math.max(0, lines.indexOf(originalLine));
+    let [low, high] = [0, lines.length];
+    while (low < high) {
+      const middle = (low + high) >>> 1;
+      if (lines[middle]! < originalLine) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+
+  /** An empty query shows the whole file again; one that can't be used changes nothing. */
+  async applyFilter(query: QueryLike): Promise<FilterReply> {
+    const { session } = this;
+    const { ok, empty, error } = compileQuery(query, session.encoding);
+    if (empty) {
+      this.invalidateFilter();
+      return this.#filterReply();
+    }
+    if (!ok) return { ...this.#filterReply(), total: 0, error: error ?? '' };
+    return this.#change(
+      async (isOvertaken) => {
+        try {
+          const found = await session.scanFilter(query, isOvertaken);
+          const { lines, totalLines: total, ms } = found;
+          if (!isOvertaken()) this.filter = { query, lines };
+          return {
+            active: true,
+            needle: normalizeQuery(query).text,
+            matched: lines.length,
+            total,
+            ms,
+            memoryBytes: lines.byteLength,
+            ...(found.error && { error: found.error }),
+          };
+        } catch (error) {
+          return { ...this.#filterReply(), total: 0, error: messageOf(error) };
+        }
+      },
+      () => this.#filterReply(),
+    );
+  }
+
+  sortByColumn({
+    col,
+    dir,
+    ...table
+  }: TableRequest & { readonly col: number; readonly dir: SortDirection }): Promise<TableViewReply> {
+    this.tableView = { ...this.tableView, sort: dir === 'none' ? null : { col, dir } };
+    return this.rebuildTableView(table);
+  }
+
+  /** Without values to keep the column's filter ends; an empty list keeps no row. */
+  setColumnFilter({
+    col,
+    keep,
+    ...table
+  }: TableRequest & {
+    readonly col: number;
+    readonly keep: Iterable<string> | null;
+  }): Promise<TableViewReply> {
+    const filters = new Map(this.tableView.filters);
+    if (keep) filters.set(col, new Set(keep));
+    else filters.delete(col);
+    this.tableView = { ...this.tableView, filters };
+    return this.rebuildTableView(table);
+  }
+
+  /** The rows anew from the stored settings: filters first, then the sort. Header lines are never among them. */
+  rebuildTableView({
+    sortRows,
+    applyFilters,
+    maxRows = MAX_TABLE_ROWS,
+    ...shape
+  }: TableRequest): Promise<TableViewReply> {
+    const { sort, filters } = this.tableView;
+    return this.#change(
+      async (isOvertaken) => {
+        const total = await this.#exactLineCount();
+        if (total > maxRows) return { error: tooManyRows(total), active: this.filter !== null };
+        let lines: Uint32Array | null = null;
+        if (sort || filters.size > 0) {
+          const columns = new Set([...filters.keys(), ...(sort ? [sort.col] : [])]);
+          const { rows, keysOf } = await readColumns(this.session, shape, columns, isOvertaken);
+          let kept: readonly number[] = rows;
+          if (filters.size > 0) kept = await applyFilters({ rows, filters: keysToKeep(filters, keysOf) });
+          if (sort) {
+            const keys = keysAt(kept, rows, keysOf.get(sort.col)!);
+            kept = await sortRows({ rows: kept, keys, dir: sort.dir });
+          }
+          lines = Uint32Array.from(kept);
+        }
+        if (!isOvertaken()) this.filter = lines && { query: null, lines, sorted: true };
+        return this.#tableReply(total);
+      },
+      () => this.#tableReply(this.session.lineCount().count),
+    );
+  }
+
+  /** Shows the whole file again, also in place of a text filter. */
+  resetTableView(): TableViewReply {
+    this.tableView = UNTOUCHED;
+    this.invalidateFilter();
+    return { active: false, sorted: false, filtered: false };
+  }
+
+  /** The values of a column in the rows that the filters of the other columns keep. */
+  async facetOfColumn({
+    col,
+    applyFilters,
+    buildFacet,
+    maxRows = MAX_TABLE_ROWS,
+    ...shape
+  }: TableShape &
+    Pick<TableKernels, 'applyFilters' | 'buildFacet'> & {
+      readonly col: number;
+      readonly maxRows?: number;
+    }): Promise<ColumnFacet> {
+    const others = new Map(this.tableView.filters);
+    others.delete(col);
+    const total = await this.#exactLineCount();
+    if (total > maxRows) return { values: [], error: tooManyRows(total) };
+    const { rows, keysOf } = await readColumns(this.session, shape, [...others.keys(), col], () => false);
+    const kept = await applyFilters({ rows, filters: keysToKeep(others, keysOf) });
+    return buildFacet({ rows: kept, keys: keysAt(kept, rows, keysOf.get(col)!) });
+  }
+
+  /** Whole new lines by their original number. Other windows keep their rows: no line comes or goes. */
+  async saveCells<Result extends { readonly ok: boolean }, Stamp>({
+    replacements,
+    expect = null,
+    save,
+  }: {
+    readonly replacements?: Iterable<readonly [line: number, text: string]> | null;
+    readonly expect?: Stamp | null;
+    readonly save: (request: {
+      readonly path: string;
+      readonly encoding: BigFileSession['encoding'];
+      readonly replacements: ReadonlyMap<number, string>;
+      readonly expect: Stamp | null;
+    }) => Result | Promise<Result>;
+  }): Promise<Result> {
+    const { path, encoding } = this.session;
+    const result = await save({ path, encoding, replacements: new Map(replacements), expect });
+    if (result.ok) {
+      this.session.reindex();
+      this.resetTableView();
+    }
+    return result;
+  }
+
+  /** Drops the rows, as their line numbers mean nothing any more, and whatever change of them is under way. */
+  invalidateFilter(): void {
+    this.#changes++;
+    this.filter = null;
+  }
+
+  async #change<Reply>(
+    work: (isOvertaken: () => boolean) => Promise<Reply>,
+    outcome: () => Reply,
+  ): Promise<Reply> {
+    const change = ++this.#changes;
+    const isOvertaken = () => change !== this.#changes;
+    const done = work(isOvertaken);
+    this.#lastChange = done;
+    try {
+      const reply = await done;
+      if (!isOvertaken()) return reply;
+    } catch (error) {
+      if (!isOvertaken()) throw error;
+    }
+    for (let last: unknown; last !== this.#lastChange; ) {
+      last = this.#lastChange;
+      await this.#lastChange.catch(() => {});
+    }
+    return outcome();
+  }
+
+  /** Cap and rows go by the real count: an estimate would cut off the last rows. */
+  async #exactLineCount(): Promise<number> {
+    return (await this.session.buildIndex()).lines;
+  }
+
+  #filterReply(): FilterReply {
+    const matched = this.filter?.lines.length ?? 0;
+    return { active: this.filter !== null, matched, total: this.session.index.lineCount, ms: 0 };
+  }
+
+  #tableReply(total: number): TableViewReply {
+    const { sort, filters } = this.tableView;
+    const state = { active: this.filter !== null, sorted: sort !== null, filtered: filters.size > 0, total };
+    return this.filter ? { ...state, matched: this.filter.lines.length } : state;
+  }
+}
+
+function tooManyRows(total: number): string {
+  return `行数过多（${total}），暂不支持排序与筛选`;
+}
+
+function keysToKeep(
+  filters: TableViewState['filters'],
+  keysOf: ReadonlyMap<number, readonly string[]>,
+): { keys: readonly string[]; keep: ReadonlySet<string> }[] {
+  return [...filters]
+    .sort(([a], [b]) => a - b)
+    .map(([column, keep]) => ({ keys: keysOf.get(column)!, keep }));
+}
+
+/** The keys of some of the rows. All rows follow each other in the file. */
+function keysAt(some: readonly number[], rows: readonly number[], keys: readonly string[]): string[] {
+  return some.map((row) => keys[row - rows[0]!]!);
+}

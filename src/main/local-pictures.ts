@@ -1,0 +1,35 @@
+/**
+ * Reads the pictures that Markdown documents show. The page has checked the address; here the same holds again, and for
+ * the files that the names really lead to: a picture inside the document's folder, on no network share.
+ */
+
+import { readFile, realpath, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { isNetworkPath, localPictureFile, pictureTypeOf } from '../parsers/markdown/pictures.ts';
+
+export interface LocalPicture {
+  readonly body: Uint8Array;
+  readonly contentType: string;
+}
+
+/** Answers an address made by `localPictureAddress`; null refuses it. */
+export async function answerLocalPicture({ searchParams }: URL): Promise<LocalPicture | null> {
+  const document = searchParams.get('document') ?? '';
+  const named = localPictureFile(document, searchParams.get('source') ?? '');
+  if (!named || !path.isAbsolute(document)) return null;
+  try {
+    const [file, folder] = await Promise.all([realpath(named), realpath(path.dirname(document))]);
+    const contentType = pictureTypeOf(file);
+    if (!contentType || isNetworkPath(file) || !isBelow(file, folder)) return null;
+    // Reading a pipe or a device would never end.
+    if (!(await stat(file)).isFile()) return null;
+    return { body: await readFile(file), contentType };
+  } catch {
+    return null;
+  }
+}
+
+function isBelow(file: string, folder: string): boolean {
+  const way = path.relative(folder, file);
+  return way !== '' && way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way);
+}

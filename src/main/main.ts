@@ -1,0 +1,61 @@
+/**
+ * The entry of the main process. The browser that shows the windows takes longest to start, so it comes first; what
+ * serves the pages is loaded while it does.
+ */
+import path from 'node:path';
+import { getTheme } from '../core/paper/theme.ts';
+import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
+import { startDesktop } from '../platform/desktop.ts';
+import { findBrowser } from '../platform/find-browser.ts';
+import { detectDisplay, NO_DISPLAY_NOTICE } from '../platform/system/display.ts';
+import { type Launch, takeInstanceLock } from '../platform/system/instance-lock.ts';
+import { applyChannel, detectChannel, readBuild } from './run-channel.ts';
+import { reportFileFromArgv, writeUpdateReport } from './update/report.ts';
+import { findUpdateSource } from './update/source.ts';
+
+const { platform } = process;
+setPlatformCaseInsensitive(platform);
+
+const build = readBuild(import.meta.dirname);
+const run = applyChannel(build, detectChannel(build));
+const updateSource = findUpdateSource();
+
+// The script that Node runs stands in place of an executable: nobody asked to read it.
+const launch: Launch = { argv: [process.execPath, ...process.argv.slice(2)], cwd: process.cwd() };
+const waiting = [launch];
+let open = (next: Launch): void => {
+  waiting.push(next);
+};
+
+const lock = await takeInstanceLock(run.userDataDir, launch, (next) => open(next));
+if (!lock) process.exit(0);
+
+const reportFile = reportFileFromArgv(launch.argv);
+if (reportFile !== null) process.exit(await writeUpdateReport(reportFile, run.version, updateSource));
+
+const browser = findBrowser();
+if (!browser) {
+  console.error('没有找到 Chromium、Chrome 或 Edge 浏览器。');
+  process.exit(1);
+}
+
+const display = detectDisplay();
+if (display === 'headless') console.log(NO_DISPLAY_NOTICE);
+const testMode = process.env.KOVI_SMOKE === '1' && !run.packaged;
+
+const desktop = await startDesktop({
+  browser,
+  profileDir: path.join(run.userDataDir, 'browser'),
+  pageDir: path.join(run.folder, 'page'),
+  facts: { platform, channel: run.channel, appVersion: run.version, testMode },
+  display,
+  testDoor: testMode,
+  blank: { title: '澄页阅读器', background: getTheme(null).bg },
+  windowSize: { width: 1280, height: 860 },
+});
+const { startApplication } = await import('./application.ts');
+({ open } = startApplication({ desktop, run, lock, updateSource, platform }));
+waiting.forEach(open);
+
+// From now on there may be unsaved work in a window: no task that fails elsewhere takes it down.
+process.on('unhandledRejection', (reason) => console.error(reason));

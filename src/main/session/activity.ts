@@ -1,0 +1,74 @@
+/**
+ * What each window shows and which one was used last, and the record of it that the next start goes by. Only the main
+ * process can tell: a page knows of no other window.
+ */
+import type { Handlers } from '../../bridge/handlers.ts';
+import type { ReadingPosition } from '../../bridge/records/app.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import type { Workspaces } from '../project/workspaces.ts';
+import type { SessionStore } from './session-store.ts';
+
+export interface WindowActivity {
+  /** The file each window shows, as the open request named it. */
+  readonly windowActiveFile: Map<PageId, string>;
+  /** The page of the window that gained the focus last; it may be gone. */
+  readonly lastFocused: { wcId: PageId | null };
+  /** Notes the window's workspace as the one used last. Completes when it is written; never fails. */
+  recordWindowActivity(
+    page: PageId,
+    filePath?: string | null,
+    position?: ReadingPosition | null,
+  ): Promise<void>;
+}
+
+export interface ActivityContext extends WindowActivity {
+  readonly handlers: Pick<Handlers, 'handle'>;
+  readonly workspaces: Pick<Workspaces, 'effectiveRootFor'>;
+  readonly sessionStore: SessionStore;
+  isPageAlive(page: PageId): boolean;
+}
+
+export function createWindowActivity({
+  sessionStore,
+  workspaces,
+}: Pick<ActivityContext, 'sessionStore' | 'workspaces'>): WindowActivity {
+  return {
+    windowActiveFile: new Map(),
+    lastFocused: { wcId: null },
+    async recordWindowActivity(page, filePath = null, position = null) {
+      const root = workspaces.effectiveRootFor(page, filePath);
+      if (root) await sessionStore.recordActivity({ root, filePath, position }).catch(() => {});
+    },
+  };
+}
+
+/**
+ * Puts the workspace of this page's window first, whatever the others have reported since, with the position that is
+ * known of its file. Of a window that is gone only the record still knows the file.
+ */
+export async function recordLastWindow(ctx: ActivityContext, page: PageId): Promise<void> {
+  const isOpen = ctx.isPageAlive(page);
+  const openFile = ctx.windowActiveFile.get(page) ?? null;
+  const root = ctx.workspaces.effectiveRootFor(page, openFile);
+  await ctx.sessionStore.flush();
+  const stored = (await ctx.sessionStore.getRecent()).find((entry) => entry.root === root);
+  const filePath = isOpen ? openFile : (stored?.filePath ?? null);
+  const position = stored?.filePath === filePath ? stored.position : null;
+  await ctx.recordWindowActivity(page, filePath, position);
+}
+
+export function registerSessionChannels(ctx: ActivityContext): void {
+  const { handle } = ctx.handlers;
+
+  handle('session:recent', async () => {
+    const entries = await ctx.sessionStore.getRecent().catch(() => []);
+    return entries.map(({ root, filePath, lastActive }) => ({ root, filePath, lastActive }));
+  });
+
+  handle('session:report-position', (page, { position }) => {
+    const filePath = ctx.windowActiveFile.get(page);
+    if (filePath === undefined) return false;
+    void ctx.recordWindowActivity(page, filePath, position ?? null);
+    return true;
+  });
+}

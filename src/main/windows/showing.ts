@@ -1,0 +1,52 @@
+/** Finds the window that shows a file or a comparison, or is about to, however the paths are written. */
+import { realpathSync } from 'node:fs';
+import type { PageId } from '../../bridge/transport.ts';
+import { pathIdentityKey } from '../../core/project/identity.ts';
+import type { AppWindow } from '../../platform/types.ts';
+import type { Intents } from './intents.ts';
+
+export interface ShowingContext {
+  /** The one used last first. */
+  readonly windows: () => readonly AppWindow[];
+  readonly intents: Pick<Intents, 'unclaimed'>;
+  readonly windowActiveFile: ReadonlyMap<PageId, string>;
+}
+
+/** The same for every way of writing a path, links included; "" for no path, which equals nothing. */
+export function fileIdentityKey(path: string | null | undefined): string {
+  if (!path) return '';
+  try {
+    return pathIdentityKey(realpathSync.native(path));
+  } catch {
+    // A file that is gone is still known by the way it is written.
+    return pathIdentityKey(path);
+  }
+}
+
+export function windowShowingFile(ctx: ShowingContext, filePath: string): AppWindow | null {
+  const key = fileIdentityKey(filePath);
+  if (!key) return null;
+  const shows = (window: AppWindow) => {
+    const active = ctx.windowActiveFile.get(window.page);
+    if (active !== undefined) return fileIdentityKey(active) === key;
+    const intent = ctx.intents.unclaimed(window.id);
+    if (intent?.kind === 'file') return fileIdentityKey(intent.path) === key;
+    return intent?.kind === 'restore' && fileIdentityKey(intent.filePath) === key;
+  };
+  return ctx.windows().find((window) => window.pageAlive && shows(window)) ?? null;
+}
+
+/** The order counts: A against B and B against A are two comparisons. */
+export function windowShowingDiff(ctx: ShowingContext, pathA: string, pathB: string): AppWindow | null {
+  const [keyA, keyB] = [fileIdentityKey(pathA), fileIdentityKey(pathB)];
+  if (!keyA || !keyB) return null;
+  const compares = (window: AppWindow) => {
+    const intent = ctx.intents.unclaimed(window.id);
+    return (
+      intent?.kind === 'diff' &&
+      fileIdentityKey(intent.pathA) === keyA &&
+      fileIdentityKey(intent.pathB) === keyB
+    );
+  };
+  return ctx.windows().find((window) => window.pageAlive && compares(window)) ?? null;
+}

@@ -1,0 +1,100 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { WindowIntent } from '../../bridge/records/app.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import { createFakeDesktop } from '../test-support.ts';
+import { createIntents } from './intents.ts';
+import { intentOfLaunch } from './launches.ts';
+import { type CreateWindow, createWindowFactory, type WindowsContext } from './windows.ts';
+
+let folder: string;
+let notes: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-windows-'));
+  mkdirSync(path.join(folder, 'books'));
+  symlinkSync(path.join(folder, 'books'), path.join(folder, 'link'));
+  notes = path.join(folder, 'books', 'notes.txt');
+  for (const name of ['notes.txt', 'b.csv', 'access']) writeFileSync(path.join(folder, 'books', name), '');
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+describe('createWindow', () => {
+  const windowActiveFile = new Map<PageId, string>();
+  const lastFocused: { wcId: PageId | null } = { wcId: null };
+  const windowProjectRoot = new Map<PageId, string>();
+  let ctx: WindowsContext;
+  let createWindow: CreateWindow;
+  beforeEach(() => {
+    windowActiveFile.clear();
+    ctx = {
+      desktop: createFakeDesktop(),
+      intents: createIntents(),
+      windowActiveFile,
+      lastFocused,
+      workspaces: { windowProjectRoot },
+    } as unknown as WindowsContext;
+    createWindow = createWindowFactory(ctx);
+  });
+
+  const restore = (): WindowIntent => ({ kind: 'restore', root: folder, filePath: notes, position: null });
+  const file = (name = notes): WindowIntent => ({ kind: 'file', path: name });
+  const diff = (pathA: string, pathB: string): WindowIntent => ({ kind: 'diff', pathA, pathB });
+
+  it.each<[string, () => WindowIntent, () => WindowIntent, boolean]>([
+    ['a file that is opening, by another name', file, () => file(`${folder}/link//./notes.txt`), true],
+    ['a file that is being restored', restore, file, true],
+    ['a comparison that is opening', () => diff(notes, folder), () => diff(notes, folder), true],
+    ['a comparison the other way round', () => diff(notes, folder), () => diff(folder, notes), false],
+    ['a comparison of a file that is open alone', file, () => diff(notes, folder), false],
+    ['a file that is gone, by the same name', () => file('/gone/a.txt'), () => file('/gone/a.txt'), true],
+    ['an intent without its file', () => file(''), () => file(''), false],
+    ['nothing in particular', () => ({ kind: 'empty' }), () => ({ kind: 'empty' }), false],
+  ])('for %s', (_, first, second, isShared) => {
+    const window = createWindow(first());
+    expect(createWindow(second()) === window).toBe(isShared);
+  });
+
+  it('knows a window by what it shows now, not by what it was made for', () => {
+    const first = createWindow(file());
+    ctx.intents.take(first.id);
+    const other = path.join(folder, 'books', 'b.csv');
+    windowActiveFile.set(first.page, other);
+    expect(createWindow(file(other))).toBe(first);
+    windowActiveFile.delete(first.page);
+    expect(createWindow(file())).not.toBe(first);
+  });
+
+  it('prefers the window used last of two that show the file', () => {
+    const windows = [createWindow(), createWindow()];
+    for (const { page } of windows) windowActiveFile.set(page, notes);
+    lastFocused.wcId = windows[1]!.page;
+    expect(createWindow(file())).toBe(windows[1]);
+  });
+
+  it('gives a restored window its workspace at once, and forgets the intent of a closed one', () => {
+    const window = createWindow(restore());
+    expect(windowProjectRoot.get(window.page)).toBe(folder);
+    expect(ctx.intents.take(window.id)).toEqual(restore());
+    expect(ctx.intents.take(window.id)).toEqual(restore());
+    void window.close();
+    expect(ctx.intents.take(window.id)).toBeNull();
+  });
+});
+
+it.each([
+  [['books/notes.txt'], { kind: 'file', path: 'books/notes.txt' }],
+  [['books//access'], { kind: 'file', path: 'books/access' }],
+  [
+    ['--diff', './books/b.csv', 'link/notes.txt'],
+    { kind: 'diff', pathA: 'books/b.csv', pathB: 'link/notes.txt' },
+  ],
+  [['notes.txt', 'books', '--diff'], { kind: 'restore' }],
+])('reads %j from the folder of the launch', (args, intent) => {
+  const absolute = Object.entries(intent).map(([key, value]) => [
+    key,
+    key === 'kind' ? value : path.join(folder, value),
+  ]);
+  expect(intentOfLaunch({ argv: ['node', ...args], cwd: folder })).toEqual(Object.fromEntries(absolute));
+});

@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest';
+import { splitColumn, splitRow } from './cells.ts';
+
+it.each([
+  ['a,b,,d', ['a', 'b', '', 'd']],
+  ['', ['']],
+  ['a,,', ['a', '', '']],
+  ['a,"b,c",d', ['a', 'b,c', 'd']],
+  ['"say ""hi""",x', ['say "hi"', 'x']],
+  ['ab"c,d"e', ['abc,de']],
+  ['a"",b', ['a', 'b']],
+  ['a,"b,c', ['a', 'b,c']],
+  [' "a" ,b', [' a ', 'b']],
+])('%s', (line, cells) => {
+  expect(splitRow(line)).toEqual(cells);
+  expect([...cells.keys(), cells.length].map((col) => splitColumn(line, ',', col))).toEqual([...cells, '']);
+});

@@ -1,0 +1,91 @@
+/** Open files in the real application: several windows, one main process, the real bridge between them. */
+import { closeSync, ftruncateSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { startApp } from '../harness.ts';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi 文件 '));
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const LINES = 20_000;
+const numbered = (label: string) => Array.from({ length: LINES }, (_, i) => `${label} ${i}\n`).join('');
+
+/** Takes next to no place: the same lines after every 64 MiB, and nothing between. */
+function sparseLog(gigabytes: number): { readonly file: string; readonly blocks: number } {
+  const file = path.join(folder, 'big.log');
+  const blocks = gigabytes * 16;
+  const text = Buffer.from(numbered('entry'));
+  const fd = openSync(file, 'w');
+  ftruncateSync(fd, gigabytes * 1024 ** 3);
+  for (let i = 0; i < blocks; i++) writeSync(fd, text, 0, text.length, i * 64 * 1024 ** 2);
+  closeSync(fd);
+  return { file, blocks };
+}
+
+it('reads on in one window while another scans a file of gigabytes', async () => {
+  const { file, blocks } = sparseLog(1);
+  const small = path.join(folder, 'small.log');
+  writeFileSync(small, numbered('line'));
+  const app = await startApp();
+  const reader = await app.nextPage();
+  await reader.evaluate(() => window.koviReader.window.open({ kind: 'empty' }));
+  const scanner = await app.nextPage();
+
+  const open = await scanner.evaluate((file) => window.koviReader.reopen(file), file);
+  expect(open).toMatchObject({ channel: 'indexed', bytes: 1024 ** 3, exact: false });
+  await reader.evaluate((file) => window.koviReader.reopen(file), small);
+
+  const scan = scanner.evaluate(async (file) => {
+    const { bigfile, on } = window.koviReader;
+    let pushed = 0;
+    on('bigfile:scan-all-progress', ({ hits }) => {
+      pushed += hits.length;
+    });
+    const { matched, done } = await bigfile.scanAll(file, 'entry 1234', { jobId: 'scan' });
+    return { matched, done, pushed };
+  }, file);
+  let scanning = true;
+  void scan.finally(() => {
+    scanning = false;
+  });
+  let reads = 0;
+  while (scanning) {
+    const start = (reads * 997) % (LINES - 50);
+    const lines = await reader.evaluate(
+      async ([file, start]) => (await window.koviReader.bigfile.readLines(file, start, 50)).lines,
+      [small, start] as const,
+    );
+    expect([lines[0], lines.length]).toEqual([`line ${start}`, 50]);
+    reads++;
+  }
+  // "entry 1234" and "entry 12340" to "entry 12349"; every push has come before the reply.
+  expect(await scan).toEqual({ matched: blocks * 11, done: true, pushed: blocks * 11 });
+  expect(reads).toBeGreaterThan(1);
+});
+
+it('hands a picture over as a file, whatever its size', async () => {
+  const picture = path.join(folder, '图 1.png');
+  writeFileSync(picture, Buffer.alloc(40_000_000, 7));
+  const app = await startApp();
+  const page = await app.nextPage();
+  const seen = await page.evaluate(async (picture) => {
+    const { reopen, binaryBytes, imageNeighbors } = window.koviReader;
+    const open = await reopen(picture);
+    const reply = await binaryBytes(picture);
+    if (reply.error !== undefined) throw new Error(reply.error);
+    const end = new Uint8Array(await reply.bytes.slice(-2).arrayBuffer());
+    const missing = await binaryBytes(`${picture}.gone`);
+    return { open, size: reply.bytes.size, end: [...end], missing, neighbors: await imageNeighbors() };
+  }, picture);
+  expect(seen).toMatchObject({
+    open: { channel: 'image', bytes: 40_000_000 },
+    size: 40_000_000,
+    end: [7, 7],
+    missing: { error: '文件已不在原位置' },
+    neighbors: { files: [picture], index: 0 },
+  });
+});
