@@ -5,6 +5,7 @@ import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { encode } from '../src/bigfile/decoder.ts';
 import type { EncodingId } from '../src/core/text/encodings.ts';
 
@@ -12,7 +13,7 @@ export const SCAN_WORKER = path.resolve('dist/scan.worker.js');
 
 const LOG_BYTES = 1e9;
 const BLOCK_LINES = 100_000;
-const ROUNDS = 5;
+const ROUNDS = 9;
 
 const LEVELS = ['INFO', 'INFO', 'INFO', 'DEBUG', 'WARN', 'ERROR'];
 const MODULES = ['网关', '支付', '订单', 'auth', 'db.pool', 'cache'];
@@ -73,22 +74,26 @@ export async function race(
 ): Promise<void> {
   let toolMs = Number.POSITIVE_INFINITY;
   let ourMs = Number.POSITIVE_INFINITY;
-  const pauses = monitorEventLoopDelay({ resolution: 1 });
+  let longestPauseMs = 0;
   for (let round = 0; round < ROUNDS; round++) {
     let started = performance.now();
     const expected = Number.parseInt(execFileSync(tool, toolArguments, { encoding: 'utf8' }), 10);
     toolMs = Math.min(toolMs, performance.now() - started);
 
+    // The tool held the event loop up: its next turn starts the clock.
+    await nextTurn();
+    const pauses = monitorEventLoopDelay({ resolution: 1 });
     pauses.enable();
     started = performance.now();
     const answer = await ours();
     ourMs = Math.min(ourMs, performance.now() - started);
     pauses.disable();
+    longestPauseMs = Math.max(longestPauseMs, pauses.max / 1e6);
     if (answer !== expected) throw new Error(`${tool} counts ${expected}, the reader ${answer}`);
   }
   const command = [tool, ...toolArguments.slice(0, -1)].join(' ');
   const ratio = (ourMs / toolMs).toFixed(2);
   console.log(
-    `  ${ratio} × ${command} (aim: ${aim}); longest pause of the event loop ${Math.round(pauses.max / 1e6)} ms`,
+    `  ${ratio} × ${command} (aim: ${aim}); longest pause of the event loop ${Math.round(longestPauseMs)} ms`,
   );
 }

@@ -1,0 +1,58 @@
+/**
+ * Which pictures of a Markdown document load by themselves: those in the document's folder or below it. The page asks
+ * for one by an address of the application's own origin; the main process checks the same again before it reads a file.
+ */
+
+/** Below the application's origin; the query names document and picture. */
+export const LOCAL_PICTURE_PATH = '/markdown-picture';
+
+const PICTURE_TYPES: Readonly<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+  avif: 'image/avif',
+  bmp: 'image/bmp',
+};
+
+/** The content type by the file's name; undefined for what is no picture. */
+export const pictureTypeOf = (file: string): string | undefined =>
+  PICTURE_TYPES[/\.([^./\\]+)$/.exec(file)?.[1]?.toLowerCase() ?? ''];
+
+export const isRemoteAddress = (source: string) => /^https?:\/\//i.test(source);
+
+/** Two slashes lead to another machine. */
+export const isNetworkPath = (path: string) => /^[\\/]{2}/.test(path);
+
+/**
+ * The file behind a picture's address as the document writes it, percent-encoded and relative to the document; null when
+ * it lies elsewhere or is no picture. Pure text: where links on the disk lead is for the main process to find out.
+ */
+export function localPictureFile(documentPath: string, source: string): string | null {
+  const elsewhere = isNetworkPath(documentPath) || /^(?:$|[a-z][a-z\d+.-]*:|[\\/])/i.test(source);
+  const steps = elsewhere ? null : decodeSteps(source.replace(/[?#].*$/s, ''));
+  if (!steps) return null;
+  const folder = documentPath.replaceAll('\\', '/').split('/').slice(0, -1);
+  const place = [...folder];
+  for (const step of steps) {
+    if (step === '..') place.pop();
+    else if (step !== '.' && step !== '') place.push(step);
+  }
+  const isInside = place.length > folder.length && folder.every((name, i) => name === place[i]);
+  return isInside && pictureTypeOf(place.at(-1)!) ? place.join('/') : null;
+}
+
+/** Null when a name would hide a separator, or can't be read at all. */
+function decodeSteps(path: string): string[] | null {
+  try {
+    const steps = path.split('/').map(decodeURIComponent);
+    return steps.some((step) => /[\\/\0]/.test(step)) ? null : steps;
+  } catch {
+    return null;
+  }
+}
+
+export const localPictureAddress = (documentPath: string, source: string) =>
+  `${LOCAL_PICTURE_PATH}?document=${encodeURIComponent(documentPath)}&source=${encodeURIComponent(source)}`;

@@ -1,0 +1,89 @@
+/**
+ * From Markdown to a document fragment that is safe to show: only known elements, no style but a column's alignment, no
+ * link that leaves by itself, and every picture a button that has asked nobody for anything yet.
+ */
+
+import createSanitiser, { type Config } from 'dompurify';
+import MarkdownIt from 'markdown-it';
+import {
+  createMarkdownParser,
+  type MarkdownEnv,
+  type MarkdownHeading,
+} from '../../parsers/markdown/parser.ts';
+
+export interface RenderedMarkdown {
+  readonly fragment: DocumentFragment;
+  readonly headings: readonly MarkdownHeading[];
+}
+
+const PLACEHOLDER_ATTRIBUTES = ['data-md-src', 'data-md-alt', 'data-source-line'];
+
+const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
+  ALLOWED_TAGS: [
+    ...[
+      'section',
+      'div',
+      'p',
+      'h1',
+      'h2',
+      'h3',
+      'h4',
+      'h5',
+      'h6',
+      'strong',
+      'em',
+      's',
+      'a',
+      'button',
+      'input',
+    ],
+    ...['ul', 'ol', 'li', 'blockquote', 'pre', 'code', 'hr', 'br'],
+    ...['table', 'thead', 'tbody', 'tr', 'th', 'td'],
+  ],
+  ALLOWED_ATTR: [
+    ...['href', 'title', 'class', 'id', 'start', 'type', 'disabled', 'checked', 'style', 'aria-expanded'],
+    ...PLACEHOLDER_ATTRIBUTES,
+  ],
+  // Their values are read as text, never followed.
+  ADD_URI_SAFE_ATTR: PLACEHOLDER_ATTRIBUTES,
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+  RETURN_DOM_FRAGMENT: true,
+};
+
+export function createMarkdownRenderer(): (source: string) => RenderedMarkdown {
+  const parser = createMarkdownParser(MarkdownIt);
+  const { escapeHtml } = parser.utils;
+  parser.renderer.rules.image = (tokens, index, options, env, self) => {
+    const token = tokens[index]!;
+    const alt = escapeHtml(self.renderInlineAsText(token.children ?? [], options, env));
+    const source = escapeHtml(token.attrGet('src') ?? '');
+    return `<button type="button" class="md-image" data-md-src="${source}" data-md-alt="${alt}">图片：${alt || '未命名'}</button>`;
+  };
+  const sanitiser = createSanitiser(window);
+  return (source) => {
+    const env: MarkdownEnv = {};
+    const html = parser.render(source, env);
+    const fragment = sanitiser.sanitize(html, ALLOWED) ?? new DocumentFragment();
+    for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) keepAlignment(element);
+    for (const link of fragment.querySelectorAll('a')) restrictLink(link);
+    return { fragment, headings: env.headings ?? [] };
+  };
+}
+
+function keepAlignment(element: HTMLElement): void {
+  const { textAlign } = element.style;
+  element.removeAttribute('style');
+  if (/^(?:left|right|center)$/.test(textAlign)) element.style.textAlign = textAlign;
+}
+
+function restrictLink(link: HTMLAnchorElement): void {
+  const address = link.getAttribute('href') ?? '';
+  if (/^(?:https?|mailto):/i.test(address)) {
+    link.target = '_blank';
+    link.rel = 'noopener noreferrer';
+  } else if (!address.startsWith('#')) {
+    link.removeAttribute('href');
+    link.title = '本地文档链接请通过“打开”选择文件';
+  }
+}

@@ -1,0 +1,184 @@
+/**
+ * Shows a Markdown file as a document in natural flow, over the text view. The whole document is in the page; places are
+ * told as lines of the file, counted from 0, by the line that every block carries.
+ */
+
+import type { MarkdownHeading } from '../../parsers/markdown/parser.ts';
+import { isRemoteAddress } from '../../parsers/markdown/pictures.ts';
+import { type LineReader, readMarkdownSource } from '../../parsers/markdown/source.ts';
+import { createMarkdownRenderer, type RenderedMarkdown } from './document.ts';
+import { loadPicture, setupPictures } from './pictures.ts';
+
+export interface PreparedMarkdown extends RenderedMarkdown {
+  readonly source: string;
+  readonly lineCount: number;
+  readonly path: string;
+  readonly ticket: number;
+}
+
+/** The line being read stands this far below the top edge, in px. */
+const READING_EDGE = 12;
+/** What the browser rounds away when it scrolls, in px. */
+const SCROLL_ROUNDING = 2;
+
+export class MarkdownView {
+  active = false;
+  lineCount = 0;
+  readonly host = document.createElement('section');
+  private readonly article = document.createElement('article');
+  private headings: readonly MarkdownHeading[] = [];
+  /** The blocks with a line and a height, from top to bottom. */
+  private anchors: readonly HTMLElement[] = [];
+  private render: ((source: string) => RenderedMarkdown) | undefined;
+  /** Raised by every `prepare` and `hide`: what was prepared under an older one is no longer wanted. */
+  private generation = 0;
+
+  constructor(
+    sourceHost: HTMLElement,
+    private readonly api: LineReader,
+    private readonly onChange: () => void = () => {},
+  ) {
+    const { host, article } = this;
+    host.id = 'markdown-view';
+    host.className = 'paper-scroll';
+    host.tabIndex = 0;
+    host.ariaLabel = 'Markdown 阅读';
+    host.hidden = true;
+    host.append(article);
+    sourceHost.after(host);
+    host.addEventListener('scroll', () => this.active && this.onChange(), { passive: true });
+    host.addEventListener('click', (event) => this.handleClick(event));
+    // Another button of the mouse would open a link within the document in a window of its own.
+    host.addEventListener('auxclick', (event) => {
+      if (event.button !== 2 && closestTo(event, 'a[href^="#"]')) event.preventDefault();
+    });
+  }
+
+  /** Null when another document was asked for meanwhile. Fails with a sentence to show. */
+  async prepare(path: string, bytes: number): Promise<PreparedMarkdown | null> {
+    const ticket = ++this.generation;
+    const read = await readMarkdownSource(this.api, path, bytes, () => ticket === this.generation);
+    if (!read) return null;
+    this.render ??= createMarkdownRenderer();
+    return { ...read, ...this.render(read.source), path, ticket };
+  }
+
+  /** False for a document that is no longer wanted. */
+  show(prepared: PreparedMarkdown, line = 0): boolean {
+    if (prepared.ticket !== this.generation) return false;
+    const { host, article } = this;
+    this.lineCount = prepared.lineCount;
+    this.headings = prepared.headings;
+    article.replaceChildren(prepared.fragment);
+    this.active = true;
+    host.hidden = false;
+    document.body.classList.add('markdown-mode');
+    setupPictures(article, prepared.path);
+    const blocks = [...article.querySelectorAll<HTMLElement>('[data-source-line]')];
+    this.anchors = blocks.filter((block) => block.getBoundingClientRect().height > 0);
+    this.gotoLine(line);
+    host.focus({ preventScroll: true });
+    return true;
+  }
+
+  hide(): void {
+    this.generation++;
+    this.active = false;
+    this.host.hidden = true;
+    this.article.replaceChildren();
+    this.anchors = [];
+    document.body.classList.remove('markdown-mode');
+  }
+
+  dispose(): void {
+    this.hide();
+    this.host.remove();
+  }
+
+  /** The line at the top of the view; at the very end the last one. */
+  get currentLine(): number {
+    const { scrollTop, clientHeight, scrollHeight } = this.host;
+    if (scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - SCROLL_ROUNDING) return this.lastLine;
+    const block = this.currentBlock();
+    return block ? lineOf(block) : 0;
+  }
+
+  gotoLine(line: number): void {
+    const beyond = this.anchors.findIndex((anchor) => lineOf(anchor) > line);
+    const target = this.anchors.at(beyond === -1 ? -1 : Math.max(0, beyond - 1));
+    if (line <= 0) this.host.scrollTop = 0;
+    else if (target) this.host.scrollTop += this.belowEdge(target);
+    this.onChange();
+  }
+
+  get progress(): number {
+    return this.currentLine / Math.max(1, this.lastLine);
+  }
+
+  restoreProgress(ratio: number): void {
+    this.gotoLine(Math.round(ratio * this.lastLine));
+  }
+
+  /** What is being read stays where it is, also in the middle of a long paragraph. */
+  setFontSize(px: number): void {
+    const block = this.currentBlock();
+    const read = block ? this.belowEdge(block) / block.offsetHeight : 0;
+    this.host.style.setProperty('--md-font-size', `${px}px`);
+    if (block) this.host.scrollTop += this.belowEdge(block) - read * block.offsetHeight;
+  }
+
+  private get lastLine(): number {
+    return Math.max(0, this.lineCount - 1);
+  }
+
+  /** The last block that begins at the reading edge or above it. */
+  private currentBlock(): HTMLElement | undefined {
+    let low = 0;
+    let high = this.anchors.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (this.belowEdge(this.anchors[middle]!) <= SCROLL_ROUNDING) low = middle + 1;
+      else high = middle;
+    }
+    return this.anchors[low - 1];
+  }
+
+  /** How far a block's top is below the place where the line being read stands. */
+  private belowEdge(block: HTMLElement): number {
+    return block.getBoundingClientRect().top - this.host.getBoundingClientRect().top - READING_EDGE;
+  }
+
+  /** Links to the web are left to the page, which hands them to the system. */
+  private handleClick(event: MouseEvent): void {
+    const toggle = closestTo(event, 'button.md-fm-toggle');
+    const picture = closestTo(event, 'button.md-image') as HTMLButtonElement | null;
+    const link = closestTo(event, 'a[href^="#"]');
+    if (toggle) {
+      event.preventDefault();
+      const open = toggle.closest('.md-frontmatter')?.classList.toggle('md-fm-open') ?? false;
+      toggle.ariaExpanded = String(open);
+      toggle.textContent = open ? '收起原始文本' : '查看原始文本';
+    } else if (picture && isRemoteAddress(picture.dataset.mdSrc ?? '')) {
+      event.preventDefault();
+      loadPicture(picture, picture.dataset.mdSrc!);
+    } else if (link) {
+      event.preventDefault();
+      const name = decoded(link.getAttribute('href')!.slice(1));
+      const heading = this.headings.find(({ id }) => id === name || id === `md-${name}`);
+      if (heading) this.gotoLine(heading.line);
+    }
+  }
+}
+
+const closestTo = ({ target }: Event, selector: string): HTMLElement | null =>
+  target instanceof Element ? target.closest<HTMLElement>(selector) : null;
+
+const lineOf = (anchor: HTMLElement) => Number(anchor.dataset.sourceLine) || 0;
+
+function decoded(text: string): string | null {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,191 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { MarkdownPage } from './page.ts';
+import { PICTURE, README } from './readme.ts';
+import { type MarkdownSite, startMarkdownSite } from './site.ts';
+
+declare const markdownPage: MarkdownPage;
+
+let site: MarkdownSite;
+beforeAll(async () => {
+  site = await startMarkdownSite();
+  mkdirSync(path.join(site.folder, '图片'));
+  writeFileSync(path.join(site.folder, '图片/总体 架构.svg'), PICTURE);
+});
+afterAll(() => site?.close());
+beforeEach(() => {
+  site.foreignRequests.length = 0;
+});
+
+async function open(text: string, line = 0): Promise<void> {
+  const file = path.join(site.folder, 'README.md');
+  writeFileSync(file, text);
+  await site.page.evaluate(([file, line]) => markdownPage.open(file, 1000, line), [file, line] as const);
+}
+
+const textsOf = (selector: string) => site.page.locator(selector).allInnerTexts();
+
+describe('a README from a Windows machine', () => {
+  beforeAll(() => open(README.replaceAll('\n', '\r\n')));
+
+  it('renders right, and asks no other host for anything', async () => {
+    const { page, foreignRequests } = site;
+    expect(await textsOf('.md-fm-fields tr')).toEqual([
+      'title\t澄页示例项目',
+      'tags\t阅读, Markdown',
+      'homepage\thttps://example.com/start',
+    ]);
+    const picture = page.locator('img');
+    await picture.evaluate((image: HTMLImageElement) => image.decode());
+    expect(await picture.evaluate((image: HTMLImageElement) => [image.alt, image.naturalWidth])).toEqual([
+      '架构图',
+      640,
+    ]);
+    expect(await textsOf('button.md-image')).toEqual(['加载远程图片：构建状态', '加载远程图片：版本']);
+    const boxes = await page
+      .locator('li > input')
+      .evaluateAll((inputs) =>
+        inputs.map((input) => [(input as HTMLInputElement).checked, (input as HTMLInputElement).disabled]),
+      );
+    expect(boxes).toEqual([
+      [true, true],
+      [false, true],
+      [true, true],
+      [false, true],
+    ]);
+    const cells = await page
+      .locator('tbody tr:nth-child(2) td')
+      .evaluateAll((cells) =>
+        cells
+          .filter((cell) => !cell.closest('.md-frontmatter'))
+          .map((cell) => `${getComputedStyle(cell).textAlign} ${cell.textContent}`),
+      );
+    expect(cells).toEqual(['left 跳转', 'right 9 ms', 'center 索引已建立']);
+    expect(await page.locator('article').innerText()).toContain('<b>原始 HTML</b> 会按文字显示');
+    expect(foreignRequests).toEqual([]);
+  });
+
+  it('carries the lines of the file', async () => {
+    const lines = README.split('\n');
+    const headings = await site.page
+      .locator('article :is(h1, h2, h3)')
+      .evaluateAll((all) =>
+        all.map((heading) => [heading.textContent, Number((heading as HTMLElement).dataset.sourceLine)]),
+      );
+    expect(headings.length).toBe(5);
+    for (const [title, line] of headings) expect(lines[line as number]).toMatch(new RegExp(`^#+ ${title}$`));
+  });
+
+  it('shows the raw metadata on demand', async () => {
+    await site.page.click('.md-fm-toggle');
+    expect(await site.page.locator('.md-fm-raw').innerText()).toContain("  - 'Markdown'");
+    expect(await site.page.locator('.md-fm-fields').isVisible()).toBe(false);
+    expect(await site.page.locator('.md-fm-toggle').getAttribute('aria-expanded')).toBe('true');
+  });
+
+  it('loads a remote picture on a click, and tells the server nothing of the document', async () => {
+    await site.page.click('text=加载远程图片：版本');
+    await expect
+      .poll(() => textsOf('button.md-image'))
+      .toEqual(['加载远程图片：构建状态', '图片加载失败：版本']);
+    expect(site.foreignRequests.map((request) => [request.url(), request.headers().referer])).toEqual([
+      ['https://badges.example.com/version.svg', undefined],
+    ]);
+  });
+});
+
+it('loads no picture from outside the folder of the document', async () => {
+  symlinkSync('/etc/hostname', path.join(site.folder, 'link.png'));
+  const sources = [
+    '../a.png',
+    '/etc/a.png',
+    'C:\\a.png',
+    'a.txt',
+    'data:image/png;base64,AA',
+    '图片/%2e%2e/%2e%2e/a.png',
+    '',
+  ];
+  await open(
+    [
+      ...sources.map((source, i) => `![${i}](<${source}>)`),
+      '![link](link.png)',
+      '![inside](图片/../图片/总体%20架构.svg)',
+    ].join('\n\n'),
+  );
+  await expect
+    .poll(() => textsOf('button.md-image:disabled'))
+    .toEqual([...sources.map((_, i) => `图片：${i}`), '图片加载失败：link']);
+  expect(await site.page.locator('img').getAttribute('alt')).toBe('inside');
+});
+
+it('lets no link leave by itself', async () => {
+  await open(
+    [
+      '[web](https://example.com/) [mail](mailto:a@example.com) [file](other.md) [here](#%E7%AC%AC%E4%BA%8C%E8%8A%82)',
+      '[script](javascript:alert(1)) <a onclick="alert(1)">raw</a> https://example.org',
+      'text\n\n'.repeat(60),
+      '## 第二节',
+      'text\n\n'.repeat(60),
+    ].join('\n\n'),
+  );
+  const links = await site.page
+    .locator('article a')
+    .evaluateAll((all) =>
+      all.map((link) => link.getAttributeNames().map((name) => `${name}=${link.getAttribute(name)}`)),
+    );
+  const leaving = (address: string) => [`href=${address}`, 'target=_blank', 'rel=noopener noreferrer'];
+  expect(links).toEqual([
+    leaving('https://example.com/'),
+    leaving('mailto:a@example.com'),
+    ['title=本地文档链接请通过“打开”选择文件'],
+    ['href=#%E7%AC%AC%E4%BA%8C%E8%8A%82'],
+    leaving('https://example.org'),
+  ]);
+  const address = site.page.url();
+  await site.page.click('text=here', { button: 'middle' });
+  expect(await site.page.evaluate(() => markdownPage.view.currentLine)).toBe(0);
+  await site.page.click('text=here');
+  expect(await site.page.evaluate(() => markdownPage.view.currentLine)).toBe(126);
+  expect([site.page.url(), site.page.context().pages().length]).toEqual([address, 1]);
+});
+
+it('keeps its place by line', async () => {
+  const paragraph = `${'一段足够长的文字，'.repeat(20)}\n\n`;
+  await open(`${paragraph.repeat(50)}结尾`, 40);
+  const places = await site.page.evaluate(() => {
+    const { view } = markdownPage;
+    const at = (go: () => void) => {
+      go();
+      return view.currentLine;
+    };
+    return {
+      opened: view.currentLine,
+      lines: [20, 21, 1, 0, 99, 5000].map((line) => at(() => view.gotoLine(line))),
+      half: at(() => view.restoreProgress(0.5)),
+      progress: view.progress,
+      enlarged: [14, 40, 24].map((px) => at(() => view.setFontSize(px))),
+    };
+  });
+  expect(places).toEqual({
+    opened: 40,
+    lines: [20, 20, 0, 0, 100, 100],
+    half: 50,
+    progress: 0.5,
+    enlarged: [50, 50, 50],
+  });
+});
+
+it('shows only the document that was asked for last', async () => {
+  const file = path.join(site.folder, 'README.md');
+  const shown = await site.page.evaluate(async (file) => {
+    const { view } = markdownPage;
+    const first = view.prepare(file, 10);
+    const second = view.prepare(file, 10);
+    const prepared = [await first, await second];
+    const wanted = prepared[1]!;
+    view.hide();
+    return [prepared[0], view.show(wanted), document.body.className, view.host.hidden];
+  }, file);
+  expect(shown).toEqual([null, false, '', true]);
+});

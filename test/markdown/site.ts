@@ -1,0 +1,75 @@
+// Serves the Markdown page to an installed browser as the application does: pictures through the main process's own
+// answer, and nothing from anywhere else. What the page asks of other hosts is written down and refused.
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { build } from 'esbuild';
+import { chromium, type Page, type Request } from 'playwright-core';
+import { answerLocalPicture } from '../../src/main/local-pictures.ts';
+import { LOCAL_PICTURE_PATH } from '../../src/parsers/markdown/pictures.ts';
+import { findBrowser } from '../../src/platform/find-browser.ts';
+
+const ORIGIN = 'https://kovi-reader.localhost';
+
+export interface MarkdownSite {
+  /** A folder of its own for the documents of the test. */
+  readonly folder: string;
+  readonly page: Page;
+  readonly foreignRequests: Request[];
+  close(): Promise<void>;
+}
+
+export async function startMarkdownSite(): Promise<MarkdownSite> {
+  const { outputFiles } = await build({
+    entryPoints: {
+      page: path.join(import.meta.dirname, 'page.ts'),
+      markdown: path.resolve(import.meta.dirname, '../../src/renderer/markdown/markdown.css'),
+    },
+    bundle: true,
+    format: 'esm',
+    outdir: '/',
+    write: false,
+  });
+  const bundled = (name: string) => outputFiles.find((file) => file.path.endsWith(name))!.text;
+  const folder = mkdtempSync(path.join(tmpdir(), '文档 '));
+  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
+  const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
+  const foreignRequests: Request[] = [];
+
+  await page.route('**', async (route, request) => {
+    const url = new URL(request.url());
+    if (url.origin !== ORIGIN) {
+      foreignRequests.push(request);
+      return route.abort();
+    }
+    if (url.pathname === LOCAL_PICTURE_PATH) {
+      const picture = await answerLocalPicture(url);
+      if (!picture) return route.abort();
+      return route.fulfill({ contentType: picture.contentType, body: Buffer.from(picture.body) });
+    }
+    if (url.pathname === '/page.js') {
+      return route.fulfill({ contentType: 'text/javascript', body: bundled('page.js') });
+    }
+    const style = `<style>body { position: relative; height: 100vh; margin: 0 } ${bundled('markdown.css')}</style>`;
+    const body = `<!doctype html><html lang="zh-CN">${style}<body><script type="module" src="/page.js"></script>`;
+    return route.fulfill({ contentType: 'text/html; charset=utf-8', body });
+  });
+  await page.exposeFunction('readLines', (file: string, start: number, count: number) => ({
+    // Lines of a Windows file end with a carriage return, which may still stand there.
+    lines: readFileSync(file, 'utf8')
+      .split('\n')
+      .slice(start, start + count),
+  }));
+  await page.goto(ORIGIN);
+  await page.waitForFunction(() => 'markdownPage' in globalThis);
+
+  return {
+    folder,
+    page,
+    foreignRequests,
+    async close() {
+      await browser.close();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
