@@ -68,7 +68,9 @@ export function startApplication(options: ApplicationOptions): Application {
     ctx.windowActiveFile.delete(page);
   });
 
-  ctx.handlers.handle('update:check', updates.promptUpdateCheck);
+  ctx.handlers.handle('update:check', () =>
+    updates.promptUpdateCheck().catch((error) => ({ status: 'error', error: messageOf(error) })),
+  );
   registerFileChannels(ctx, ctx.files);
   registerPrefsChannels(ctx.handlers, prefs);
   registerProjectChannels(ctx);

@@ -46,8 +46,7 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
         resolve();
       });
     });
-    // A window that can't be asked stays open.
-    for (const window of desktop.windows()) window.close().catch(() => {});
+    for (const window of desktop.windows()) void window.close();
     const areClosed = await within(LONGEST_CLOSE_MS, allClosed);
     if (!areClosed) lastUsed = null;
     return areClosed;

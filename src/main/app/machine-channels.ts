@@ -45,18 +45,14 @@ export function registerAppPathChannels(ctx: MachineContext): void {
 
 export function registerMemoryChannel({ handlers, desktop }: MachineContext): void {
   handlers.handle('app:memory-info', async (page) => {
-    try {
-      const memory = await desktop.windowOf(page)?.memory();
-      if (!memory?.usedKB && !memory?.reservedKB) return { error: `拿不到渲染进程 ${page} 的内存占用` };
-      return {
-        privateKB: memory.usedKB,
-        residentSetKB: memory.reservedKB,
-        sharedKB: 0,
-        systemTotalKB: Math.floor(totalmem() / 1024),
-        source: 'app-metrics',
-      };
-    } catch (error) {
-      return { error: messageOf(error) };
-    }
+    const memory = await desktop.windowOf(page)?.memory();
+    if (!memory?.usedKB && !memory?.reservedKB) return { error: `拿不到渲染进程 ${page} 的内存占用` };
+    return {
+      privateKB: memory.usedKB,
+      residentSetKB: memory.reservedKB,
+      sharedKB: 0,
+      systemTotalKB: Math.floor(totalmem() / 1024),
+      source: 'app-metrics',
+    };
   });
 }

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { UpdateCheckReply } from '../../bridge/records/app.ts';
 import { messageOf } from '../../core/project/json.ts';
+import type { MessageBoxOptions } from '../../platform/system/dialogs.ts';
 import type { AppContext } from '../context.ts';
 import { checkForUpdate, type UpdateOffer } from './check.ts';
 import { downloadUpdate } from './download.ts';
@@ -32,7 +33,6 @@ export interface Updates {
 
 const START_CHECK_DELAY_MS = 8000;
 const DOWNLOAD_FOLDER = path.join(tmpdir(), 'kovi-reader-update');
-const OK = ['好'];
 
 export function createUpdates(ctx: UpdateContext): Updates {
   const { run, broadcast, messageBox } = ctx;
@@ -42,6 +42,13 @@ export function createUpdates(ctx: UpdateContext): Updates {
 
   function showProgress(fraction: number | null): void {
     for (const window of ctx.desktop.windows()) window.setProgress(fraction);
+  }
+
+  /** Completes when the person has closed the box. What can't be shown is still answered to the page. */
+  async function tell(kind: MessageBoxOptions['kind'], message: string, detail: string): Promise<void> {
+    await messageBox({ kind, message, detail, buttons: ['好'] }).catch((error) =>
+      console.warn(`[update] ${messageOf(error)}`),
+    );
   }
 
   async function askUpdate({ version, currentVersion, notes }: UpdateOffer): Promise<boolean> {
@@ -58,12 +65,11 @@ export function createUpdates(ctx: UpdateContext): Updates {
   async function installUpdate(manifest: UpdateManifest): Promise<UpdateCheckReply> {
     const { version } = manifest;
     if (!run.packaged) {
-      await messageBox({
-        kind: 'warning',
-        message: '开发版不会安装更新',
-        detail: `当前是开发运行，检测到 ${version}。请用安装版验证更新流程，或用 --update-report 只看清单。`,
-        buttons: OK,
-      });
+      await tell(
+        'warning',
+        '开发版不会安装更新',
+        `当前是开发运行，检测到 ${version}。请用安装版验证更新流程，或用 --update-report 只看清单。`,
+      );
       return { status: 'dev-skip', version };
     }
     if (!installing) {
@@ -105,23 +111,18 @@ export function createUpdates(ctx: UpdateContext): Updates {
     preparedInstaller = null;
     showProgress(null);
     broadcast('update:progress', { phase: 'error', version, error });
-    await messageBox({ kind: 'error', message: '更新失败', detail: error, buttons: OK });
+    await tell('error', '更新失败', error);
   }
 
   return {
     async promptUpdateCheck() {
       const result = await check();
       if (result.status === 'error') {
-        await messageBox({ kind: 'error', message: '检查更新失败', detail: result.error, buttons: OK });
+        await tell('error', '检查更新失败', result.error);
         return result;
       }
       if (result.status === 'latest') {
-        await messageBox({
-          kind: 'info',
-          message: '已是最新版本',
-          detail: `当前 ${run.version}`,
-          buttons: OK,
-        });
+        await tell('info', '已是最新版本', `当前 ${run.version}`);
         return result;
       }
       return (await askUpdate(result)) ? installUpdate(result.manifest) : { ...result, deferred: true };
@@ -143,7 +144,7 @@ export function createUpdates(ctx: UpdateContext): Updates {
       try {
         await applyUpdate(preparedInstaller, ctx.startInstaller);
       } catch (error) {
-        await messageBox({ kind: 'error', message: '更新失败', detail: messageOf(error), buttons: OK });
+        await tell('error', '更新失败', messageOf(error));
       }
     },
   };

@@ -25,12 +25,7 @@ export function registerWindowControls({ handlers: { handle }, desktop }: Window
     return (await window.setState(window.state === 'maximized' ? 'normal' : 'maximized')) === 'maximized';
   });
   // Not awaited: the page is asked first, and it may take its time.
-  handle('window:close', (page) => {
-    desktop
-      .windowOf(page)
-      ?.close()
-      .catch(() => {});
-  });
+  handle('window:close', (page) => void desktop.windowOf(page)?.close());
   handle('window:is-maximized', (page) => desktop.windowOf(page)?.state === 'maximized');
 }
 

@@ -9,14 +9,12 @@ const RETRIES_MS = [400, 900, 1500];
 
 /** Waits for the window's first frame. Never takes the focus from another window of ours. */
 export async function bringWindowToFront(window: AppWindow, all: () => readonly AppWindow[]): Promise<void> {
-  // A window that can't be focused is still there to be clicked on.
-  const focus = () => void window.focus().catch(() => {});
   await window.firstFrame;
-  focus();
+  void window.focus();
   for (const delay of RETRIES_MS) {
     setTimeout(() => {
       const isWanted = !window.closed && window.state !== 'minimized';
-      if (isWanted && !all().some(({ focused }) => focused)) focus();
+      if (isWanted && !all().some(({ focused }) => focused)) void window.focus();
     }, delay).unref();
   }
 }

@@ -1,0 +1,79 @@
+/**
+ * Which files are watched for changes by other programs, since when, and for which windows. Decides from the stamps it
+ * is fed; it reads no file and sends nothing.
+ */
+
+import type { FileStamp } from '../../bridge/records/files.ts';
+import type { PageId } from '../../bridge/transport.ts';
+
+export type WatchVerdict = 'baseline' | 'unchanged' | 'changed' | 'gone';
+
+export interface WatchNews {
+  readonly verdict: WatchVerdict;
+  /** Whom to tell; empty when there is nothing to tell. */
+  readonly subscribers: readonly PageId[];
+}
+
+interface WatchEntry {
+  /** What the subscribers know of; null while nothing is known. */
+  stamp: FileStamp | null;
+  /** The subscribers were told that the file is gone, and nothing since. */
+  gone: boolean;
+  readonly subscribers: Set<PageId>;
+}
+
+/** Null: no baseline yet, or the file can't be found. */
+export function classifyChange(previous: FileStamp | null, next: FileStamp | null): WatchVerdict {
+  if (!previous) return 'baseline';
+  if (!next) return 'gone';
+  return previous.mtimeMs === next.mtimeMs && previous.size === next.size ? 'unchanged' : 'changed';
+}
+
+export class FileWatchRegistry {
+  readonly #entries = new Map<string, WatchEntry>();
+
+  get size(): number {
+    return this.#entries.size;
+  }
+
+  paths(): string[] {
+    return [...this.#entries.keys()];
+  }
+
+  /** A baseline that exists stays: what changed since then is news to its other subscribers. */
+  subscribe(path: string, page: PageId, stamp: FileStamp | null = null): void {
+    const entry = this.#entries.get(path) ?? { stamp, gone: false, subscribers: new Set() };
+    entry.stamp ??= stamp;
+    entry.subscribers.add(page);
+    this.#entries.set(path, entry);
+  }
+
+  /** Without a path: from every file. */
+  unsubscribe(page: PageId, path?: string): void {
+    for (const watched of path === undefined ? this.paths() : [path]) {
+      const entry = this.#entries.get(watched);
+      if (entry?.subscribers.delete(page) && entry.subscribers.size === 0) this.#entries.delete(watched);
+    }
+  }
+
+  /** Makes what the application itself wrote or read again the state that everybody knows. */
+  rebase(path: string, stamp: FileStamp | null): void {
+    const entry = this.#entries.get(path);
+    if (!entry) return;
+    entry.stamp = stamp;
+    entry.gone = false;
+  }
+
+  /** Tells each change once: the stamp becomes the baseline whatever the verdict. */
+  feed(path: string, next: FileStamp | null): WatchNews {
+    const entry = this.#entries.get(path);
+    if (!entry) return { verdict: 'unchanged', subscribers: [] };
+    const isBack = entry.gone && next !== null;
+    const verdict = isBack ? 'changed' : classifyChange(entry.stamp, next);
+    entry.stamp = next;
+    if (verdict === 'gone') entry.gone = true;
+    else if (isBack) entry.gone = false;
+    const isNews = verdict === 'changed' || verdict === 'gone';
+    return { verdict, subscribers: isNews ? [...entry.subscribers] : [] };
+  }
+}

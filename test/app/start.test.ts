@@ -1,0 +1,79 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type App, startApp } from '../harness.ts';
+import { ROOT } from '../launch.ts';
+
+let folder: string;
+let notes: string;
+let other: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-start-'));
+  mkdirSync(path.join(folder, '书'));
+  notes = path.join(folder, '书', 'notes.txt');
+  other = path.join(folder, 'other.txt');
+  writeFileSync(notes, 'notes');
+  writeFileSync(other, 'other');
+  symlinkSync(path.join(folder, '书'), path.join(folder, 'link'));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const intentOf = (page: Page) => page.evaluate(() => window.koviReader.window.takeIntent());
+
+/** Launches the application once more, as from another terminal; answers its exit code. */
+async function launchAgain({ userDataDir }: App, args: readonly string[], cwd: string): Promise<unknown> {
+  const main = path.join(ROOT, 'dist/main.js');
+  const child = spawn(process.execPath, [main, `--user-data-dir=${userDataDir}`, ...args], {
+    cwd,
+    stdio: 'ignore',
+  });
+  return (await once(child, 'exit'))[0];
+}
+
+it('opens the file of a launch, and that of a later one from its own folder, once each', async () => {
+  const app = await startApp({ args: ['notes.txt'], cwd: path.dirname(notes) });
+  const first = await app.nextPage();
+  expect(await intentOf(first)).toEqual({ kind: 'file', path: notes });
+  await first.evaluate((file) => window.koviReader.reopen(file), notes);
+
+  // The same file by other names: no window of its own, so the next one is that of the last launch.
+  expect(await launchAgain(app, ['link//notes.txt'], folder)).toBe(0);
+  expect(await launchAgain(app, ['../书/./notes.txt', '--no-sandbox'], path.join(folder, '书'))).toBe(0);
+  expect(await launchAgain(app, ['other.txt', notes], folder)).toBe(0);
+  expect(await intentOf(await app.nextPage())).toEqual({ kind: 'file', path: other });
+});
+
+it('makes one window of two launches in the same moment', async () => {
+  const userDataDir = path.join(folder, 'two launches');
+  const both = await Promise.all([1, 2].map(() => startApp({ args: [notes], userDataDir })));
+  const handedOver = await Promise.race(both.map((app) => app.ended.then(() => app)));
+  expect(await handedOver.ended).toBe(0);
+  const running = both.find((app) => app !== handedOver)!;
+  expect(await intentOf(await running.nextPage())).toEqual({ kind: 'file', path: notes });
+  await launchAgain(running, [other], folder);
+  expect(await intentOf(await running.nextPage())).toEqual({ kind: 'file', path: other });
+});
+
+it('goes on where reading stopped after the only window was closed', async () => {
+  const userDataDir = path.join(folder, 'restart');
+  const before = await startApp({ args: [notes], userDataDir });
+  const page = await before.nextPage();
+  await page.evaluate(async (file) => {
+    await window.koviReader.reopen(file);
+    await window.koviReader.window.reportPosition({ kind: 'text', line: 5000 });
+    void window.koviReader.window.close();
+  }, notes);
+  expect(await before.ended).toBe(0);
+
+  const after = await startApp({ userDataDir });
+  expect(await intentOf(await after.nextPage())).toEqual({
+    kind: 'restore',
+    root: path.dirname(notes),
+    filePath: notes,
+    position: { kind: 'text', line: 5000 },
+  });
+});
