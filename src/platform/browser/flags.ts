@@ -1,0 +1,41 @@
+/** The browser's command line. Each launch on one profile repeats the first one's, or it would not be taken over. */
+import type { DesktopOptions } from '../types.ts';
+
+const ALWAYS = [
+  // Its control connection runs over two pipes that only we hold: no port is open.
+  '--remote-debugging-pipe',
+  // The browser would end with its last window, and a launch at that moment would become one without an owner.
+  '--keep-alive-for-test',
+  // The system's key ring would ask for its password before the first page loads.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--class=kovi-reader',
+  '--no-first-run',
+  '--no-default-browser-check',
+  // After a crash it would offer to restore its windows.
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--autoplay-policy=no-user-gesture-required',
+  // A minimised or covered window goes on reading aloud, and saves in time.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+];
+
+export function browserFlags(options: DesktopOptions): readonly string[] {
+  const { width, height } = options.windowSize;
+  return [
+    ...ALWAYS,
+    `--user-data-dir=${options.profileDir}`,
+    `--window-size=${width},${height}`,
+    ...(options.display === 'headless' ? ['--headless=new', '--screen-info={1600x1000}'] : []),
+    ...(options.testDoor ? ['--remote-debugging-port=0'] : []),
+    // The browser's own sandbox can't run as root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ];
+}
+
+/** A window without address bar and tabs. */
+export const showing = (address: string) => `--app=${address}`;

@@ -1,0 +1,78 @@
+/** The browser's process: its start, its further launches that open windows, and its end. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Duplex } from 'node:stream';
+import { type Connection, connect } from './connection.ts';
+
+export interface BrowserProcess {
+  readonly connection: Connection;
+  /** Starts the program once more: it hands its arguments to the running browser and ends. */
+  launch(argument: string): Promise<void>;
+  /** Ends the browser; settles when it has written its data and is gone. */
+  end(): Promise<void>;
+}
+
+const LONGEST_END_MS = 5000;
+
+/** An end that nobody asked for. */
+export interface Loss {
+  readonly code: number | NodeJS.Signals | null;
+  readonly lastWords: string;
+}
+
+/** Settles once the process runs. */
+export async function startBrowser(
+  program: string,
+  flags: readonly string[],
+  firstArgument: string,
+  onLost: (loss: Loss) => void,
+): Promise<BrowserProcess> {
+  const child = start(program, [...flags, firstArgument]);
+  let ending = false;
+  const lastWords = keepLastWords(child);
+  const gone = new Promise<void>((resolve) => {
+    child.once('exit', (code, signal) => {
+      resolve();
+      if (!ending) onLost({ code: signal ?? code, lastWords: lastWords() });
+    });
+  });
+  await new Promise<void>((resolve, reject) => {
+    child.once('spawn', resolve);
+    child.once('error', reject);
+  });
+  const [, , , toBrowser, fromBrowser] = child.stdio as unknown as Duplex[];
+  const connection = connect(toBrowser!, fromBrowser!);
+
+  return {
+    connection,
+    launch: (argument) =>
+      new Promise((resolve, reject) => {
+        const launcher = start(program, [...flags, argument]);
+        launcher.stderr?.resume();
+        launcher.once('error', reject);
+        launcher.once('exit', (code) =>
+          code === 0 ? resolve() : reject(new Error(`The browser refused a window (${code})`)),
+        );
+      }),
+    async end() {
+      ending = true;
+      connection.close();
+      const killer = setTimeout(() => child.kill('SIGKILL'), LONGEST_END_MS);
+      await gone;
+      clearTimeout(killer);
+    },
+  };
+}
+
+/** In a process group of its own, so that Ctrl+C in a terminal reaches only us. */
+function start(program: string, args: readonly string[]): ChildProcess {
+  return spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true });
+}
+
+/** The last lines that the browser has printed. */
+function keepLastWords(child: ChildProcess): () => string {
+  let words = '';
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    words = (words + text).slice(-2000);
+  });
+  return () => words.trim().split('\n').slice(-3).join('\n');
+}

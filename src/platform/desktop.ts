@@ -1,0 +1,127 @@
+/** Starts the desktop shell: the browser that carries the windows, and the surface over it. */
+import type { MainTransport, PageId } from '../bridge/transport.ts';
+import type { Session } from './browser/connection.ts';
+import { browserFlags, showing } from './browser/flags.ts';
+import { startBrowser } from './browser/process.ts';
+import { prepareProfile } from './browser/profile.ts';
+import { createNotice } from './notice.ts';
+import { createOrigin, ORIGIN } from './origin.ts';
+import { createQuit } from './quit.ts';
+import type { Desktop, DesktopOptions, NewWindowRequest } from './types.ts';
+import { createWindows } from './window/windows.ts';
+
+export type * from './types.ts';
+export { WholeFile } from './whole-file.ts';
+
+/** Answers as soon as the browser's process runs: windows can be opened and requests handled from then on. */
+export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
+  const pageDestroyed = createNotice<PageId>();
+  const newWindowRequest = createNotice<NewWindowRequest>();
+  const activate = createNotice<void>();
+  let answer: Parameters<MainTransport['handleRequests']>[0] = () => {
+    throw new Error('The application is still starting');
+  };
+
+  await prepareProfile(options.profileDir);
+  const program = await startBrowser(
+    options.browser,
+    browserFlags(options),
+    showing(blankPage(options.blank)),
+    ({ code, lastWords }) => {
+      console.error(
+        `显示窗口的浏览器意外退出（${code}），阅读器只能关闭，请重新启动。${lastWords && `\n${lastWords}`}`,
+      );
+      process.exit(1);
+    },
+  );
+  const { browser } = program.connection;
+
+  const windows = createWindows({
+    display: options.display,
+    windowSize: options.windowSize,
+    connection: program.connection,
+    launch: (address) => program.launch(showing(address)),
+    host: {
+      answer: (page, channel, args) => answer(page, channel, args),
+      onPageDestroyed: pageDestroyed.send,
+      onNewWindowRequest: newWindowRequest.send,
+    },
+    onLastClosed() {
+      if (!exiting) quit.lastWindowClosed();
+    },
+    onStrayWindow() {
+      if (windows.all().length === 0) activate.send();
+    },
+  });
+  const origin = createOrigin({
+    pageDir: options.pageDir,
+    facts: options.facts,
+    pageOfFrame: (frame) => windows.ofTarget(frame)?.page ?? null,
+  });
+
+  let exiting: Promise<never> | undefined;
+  const exit = (code: number) => {
+    exiting ??= program.end().then(() => process.exit(code));
+    return exiting;
+  };
+  const quit = createQuit(windows.all, exit);
+  quitOnSignals(quit.quit, exit);
+  // The browser takes the calls in this order, so whoever opens a window now finds them done.
+  void Promise.all([origin.guard(browser), setUp(browser)]);
+
+  return {
+    transport: {
+      handleRequests(handler) {
+        answer = handler;
+      },
+      push: (page, channel, payload) => windows.ofPage(page)?.send({ is: 'push', channel, payload }),
+    },
+    openWindow: windows.open,
+    windows: windows.all,
+    windowOf: windows.ofPage,
+    sendPort(page, channel, payload, port) {
+      const window = windows.ofPage(page);
+      if (!window) throw new Error(`No page takes the port of ${channel}`);
+      window.sendPort(channel, payload, port);
+    },
+    serve: origin.serve,
+    quit: quit.quit,
+    exit,
+    onQuit: quit.onQuit,
+    onAllWindowsClosed: quit.onAllWindowsClosed,
+    onPageDestroyed: pageDestroyed.listen,
+    onNewWindowRequest: newWindowRequest.listen,
+    onActivate: activate.listen,
+  };
+}
+
+async function setUp(browser: Session): Promise<void> {
+  await Promise.all([
+    browser.call('Browser.setDownloadBehavior', { behavior: 'deny' }),
+    browser.call('Browser.grantPermissions', {
+      origin: ORIGIN,
+      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+    }),
+    browser.call('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page', exclude: false }, { exclude: true }],
+    }),
+  ]);
+}
+
+/** The first signal asks like a closed window would, the second doesn't. */
+function quitOnSignals(quit: () => void, exit: (code: number) => void): void {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.once(signal, () => {
+      process.once(signal, () => exit(1));
+      quit();
+    });
+  }
+}
+
+function blankPage({ title, background }: DesktopOptions['blank']): string {
+  const html = `<!doctype html><meta charset="utf-8"><title>${title}</title><body style="background:${background}">`;
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+}

@@ -1,0 +1,113 @@
+/**
+ * One load of a page, as the main process speaks to it: messages arrive whole and in the order sent. All pages share
+ * one pipe to the browser, so each sends small pieces and waits for its page to take them; the rest stays in the
+ * page's own queue here. Ends with the load, and drops what still waits.
+ */
+import { RECEIVER, type ToPage } from '../../bridge/wire/messages.ts';
+import { PIECE_LENGTH } from '../../bridge/wire/pieces.ts';
+import { createValueCodec } from '../../bridge/wire/values.ts';
+import type { Session } from '../browser/connection.ts';
+import { WholeFile } from '../whole-file.ts';
+import { byteText } from './byte-text.ts';
+
+export interface PageStream {
+  send(message: ToPage): void;
+  /** Evaluates an expression in this load and nowhere else; answers with the object's id. */
+  objectOf(expression: string): Promise<string>;
+  readonly ended: boolean;
+  end(): void;
+}
+
+const MOST_UNANSWERED = 8;
+
+interface Waiting {
+  readonly text: string;
+  readonly files: readonly Passenger[];
+}
+
+interface Passenger {
+  readonly name: number;
+  readonly path: string;
+}
+
+export function createPageStream(session: Session, contextId: number): PageStream {
+  const queue: Waiting[] = [];
+  let boarded: Passenger[] = [];
+  let lastPassenger = 0;
+  let position = 0;
+  let unanswered = 0;
+  let handingOver = false;
+  let ended = false;
+
+  const codec = createValueCodec({
+    ...byteText,
+    board(value) {
+      if (!(value instanceof WholeFile)) return undefined;
+      boarded.push({ name: ++lastPassenger, path: value.path });
+      return lastPassenger;
+    },
+  });
+
+  const evaluate = (expression: string) => session.call('Runtime.evaluate', { expression, contextId });
+
+  async function objectOf(expression: string): Promise<string> {
+    const { result } = await evaluate(expression);
+    if (!result.objectId) throw new Error(`The page has no ${expression}`);
+    return result.objectId;
+  }
+
+  async function handOver(files: readonly Passenger[]): Promise<void> {
+    for (const { name, path } of files) {
+      const objectId = await objectOf(`${RECEIVER}.fileInput(${name})`);
+      await session.call('DOM.setFileInputFiles', { files: [path], objectId });
+      await session.call('Runtime.releaseObject', { objectId });
+    }
+  }
+
+  /** A load that ends takes its answers along: then nothing waits for them either. */
+  const settled = (work: Promise<unknown>, then: () => void) => void work.catch(() => {}).finally(then);
+
+  function pump(): void {
+    while (!ended && !handingOver && queue.length > 0 && unanswered < MOST_UNANSWERED) {
+      const { text, files } = queue[0]!;
+      if (position === 0 && files.length > 0) {
+        handingOver = true;
+        queue[0] = { text, files: [] };
+        settled(handOver(files), () => {
+          handingOver = false;
+          pump();
+        });
+        return;
+      }
+      const piece = text.slice(position, position + PIECE_LENGTH);
+      position += piece.length;
+      const last = position === text.length;
+      if (last) {
+        queue.shift();
+        position = 0;
+      }
+      unanswered++;
+      settled(evaluate(`${RECEIVER}.receive(${JSON.stringify(piece)},${last})`), () => {
+        unanswered--;
+        pump();
+      });
+    }
+  }
+
+  return {
+    send(message) {
+      if (ended) return;
+      boarded = [];
+      queue.push({ text: codec.encode(message), files: boarded });
+      pump();
+    },
+    objectOf,
+    get ended() {
+      return ended;
+    },
+    end() {
+      ended = true;
+      queue.length = 0;
+    },
+  };
+}

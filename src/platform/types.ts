@@ -1,0 +1,153 @@
+/**
+ * The surface of the desktop shell that the main process builds on: windows, their pages, quitting. Nothing here
+ * speaks of the browser that carries it.
+ *
+ * Two ids name a window: its own (`WindowId`, for its whole life) and that of the page it shows (`PageId`, the
+ * sender of every request). A reload keeps the page id. A crash destroys the page; should the person load the
+ * page again, the window shows a new page with a new id.
+ */
+import type { MessagePort } from 'node:worker_threads';
+import type { MainTransport, PageFacts, PageId } from '../bridge/transport.ts';
+
+export type WindowId = number & { readonly __brand: 'WindowId' };
+
+export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+
+/** Calls `listener` on each notice; returns the end of this one subscription. */
+export type Listen<T> = (listener: (notice: T) => void) => () => void;
+
+/** In pixels of the screen's coordinates, the system's frame included. */
+export interface Bounds {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface DesktopOptions {
+  /** The installed browser that carries the windows. */
+  readonly browser: string;
+  /** Below the user-data folder. The caller holds the single-instance lock of that folder. */
+  readonly profileDir: string;
+  /** The built page: index.html and what it loads. */
+  readonly pageDir: string;
+  readonly facts: PageFacts;
+  /** "headless" where the machine has no display. */
+  readonly display: 'screen' | 'headless';
+  /** Opens the browser's debugging port on the loopback address for a test driver. Never in an ordinary run. */
+  readonly testDoor: boolean;
+  /** What a window shows until its page paints. */
+  readonly blank: { readonly title: string; readonly background: string };
+  readonly windowSize: { readonly width: number; readonly height: number };
+}
+
+export interface WindowOptions {
+  /** Places the window this far from the top-left corner of a live one; else the system places it. */
+  readonly near?: { readonly window: AppWindow; readonly dx: number; readonly dy: number };
+}
+
+/** In kilobytes. */
+export interface PageMemory {
+  /** Held by the page's live objects, byte buffers included. */
+  readonly usedKB: number;
+  /** Reserved for them. */
+  readonly reservedKB: number;
+}
+
+/**
+ * No call fails: on a closed window, and when the system refuses, it does nothing or answers null. The title is the
+ * page's own (`document.title`).
+ */
+export interface AppWindow {
+  readonly id: WindowId;
+  /** The page shown now; after a crash still the id of the destroyed page, until a new page loads. */
+  readonly page: PageId;
+  /** False after a crash and after the window has closed. */
+  readonly pageAlive: boolean;
+  readonly closed: boolean;
+  readonly focused: boolean;
+  readonly state: WindowState;
+  /** Settles when the first frame of the page is on the screen, or when the window closes before. Never fails. */
+  readonly firstFrame: Promise<void>;
+
+  /** Answers once the system has confirmed the state, after 0.5 s at the latest: with the state then in force. */
+  setState(state: WindowState): Promise<WindowState>;
+  bounds(): Promise<Bounds | null>;
+  setBounds(bounds: Partial<Bounds>): Promise<void>;
+  /** Restores a minimised window, brings it to the front and gives it the focus. */
+  focus(): Promise<void>;
+  /** On the taskbar: 0 to 1, or null for none. No system so far offers this for a window of the browser's. */
+  setProgress(fraction: number | null): void;
+  memory(): Promise<PageMemory | null>;
+
+  /** Loads the page again without asking it. */
+  reload(): void;
+  /** Asks the page, which may refuse (`beforeunload`). Answers whether the window has closed. */
+  close(): Promise<boolean>;
+  /** Closes without asking. */
+  destroy(): void;
+
+  readonly onStateChange: Listen<WindowState>;
+  readonly onFocus: Listen<void>;
+  /** After `onPageDestroyed` of its page. */
+  readonly onClosed: Listen<void>;
+}
+
+/** A page asks for a window of its own: a link clicked in it, or `window.open`. No window opens by itself. */
+export interface NewWindowRequest {
+  readonly page: PageId;
+  readonly url: string;
+}
+
+export interface QuitNotice {
+  /** Keeps the application running; a later `quit` sends a new notice. */
+  cancel(): void;
+}
+
+/** A request of a page to its own origin that no built file answers. */
+export interface OriginRequest {
+  readonly url: URL;
+  /** The page that asks; null when a worker does. */
+  readonly page: PageId | null;
+}
+
+export interface OriginResponse {
+  readonly body: Uint8Array;
+  readonly contentType: string;
+}
+
+export interface Desktop {
+  readonly transport: MainTransport;
+
+  /** The window exists at once, with both ids; it appears and loads its page by and by. */
+  openWindow(options?: WindowOptions): AppWindow;
+  /** The open windows in the order they were made. */
+  windows(): readonly AppWindow[];
+  windowOf(page: PageId): AppWindow | undefined;
+
+  /**
+   * Sends `port` to a page beside a push: what the page's end posts arrives here and the reverse, samples and other
+   * byte arrays included. The port closes when the page goes or loads again; no browser tells that a page has closed
+   * its end, so it has to say so. Throws when the page is gone.
+   */
+  sendPort(page: PageId, channel: string, payload: unknown, port: MessagePort): void;
+
+  /** Answers the addresses of the page's origin whose path begins with `prefix`. Null refuses the request. */
+  serve(prefix: string, answer: (request: OriginRequest) => Promise<OriginResponse | null>): () => void;
+
+  /**
+   * Sends the quit notice; unless it is cancelled, asks every window to close, and ends the process once none is left.
+   * A window that stays open cancels the quit.
+   */
+  quit(): void;
+  /** Ends windows, browser and process without asking anyone. */
+  exit(code: number): Promise<never>;
+
+  readonly onQuit: Listen<QuitNotice>;
+  readonly onAllWindowsClosed: Listen<void>;
+  /** The page's window closed, or the page crashed. Once a page id. */
+  readonly onPageDestroyed: Listen<PageId>;
+  readonly onNewWindowRequest: Listen<NewWindowRequest>;
+  /** The person asked the system for the application while it had no window. */
+  readonly onActivate: Listen<void>;
+}

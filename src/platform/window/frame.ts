@@ -1,0 +1,79 @@
+/**
+ * Place, size and state of one window on the screen. The browser tells of no change of state: `refresh` asks, when
+ * the page notices that something about its window is different.
+ */
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Session } from '../browser/connection.ts';
+import type { TargetId } from '../browser/protocol.ts';
+import type { Bounds, WindowState } from '../types.ts';
+
+export interface Frame {
+  readonly state: WindowState;
+  refresh(): Promise<void>;
+  setState(state: WindowState): Promise<void>;
+  bounds(): Promise<Bounds>;
+  setBounds(bounds: Partial<Bounds>): Promise<void>;
+}
+
+const LONGEST_CONFIRMATION_MS = 500;
+
+export async function findFrame(
+  browser: Session,
+  targetId: TargetId,
+  onStateChange: (state: WindowState) => void,
+): Promise<Frame> {
+  const { windowId, bounds: first } = await browser.call('Browser.getWindowForTarget', { targetId });
+  let state: WindowState = first.windowState ?? 'normal';
+  let told = state;
+  let changing = 0;
+
+  const set = (bounds: Partial<Bounds> | { windowState: WindowState }) =>
+    browser.call('Browser.setWindowBounds', { windowId, bounds });
+
+  async function read(): Promise<Bounds> {
+    const { bounds } = await browser.call('Browser.getWindowBounds', { windowId });
+    const { left = 0, top = 0, width = 0, height = 0, windowState = 'normal' } = bounds;
+    state = windowState;
+    tell();
+    return { left, top, width, height };
+  }
+
+  /** Says nothing of the states on the way to the one that was asked for. */
+  function tell(): void {
+    if (changing > 0 || state === told) return;
+    told = state;
+    onStateChange(state);
+  }
+
+  async function reach(wanted: WindowState): Promise<void> {
+    if (state === wanted) return;
+    await set({ windowState: wanted });
+    const until = Date.now() + LONGEST_CONFIRMATION_MS;
+    for (await read(); state !== wanted && Date.now() < until; await read()) await sleep(15);
+  }
+
+  return {
+    get state() {
+      return state;
+    },
+    async refresh() {
+      await read();
+    },
+    async setState(wanted) {
+      changing++;
+      try {
+        await read();
+        // The browser takes no other way between two states that are not the normal one.
+        if (wanted !== state) await reach('normal');
+        await reach(wanted);
+      } finally {
+        changing--;
+        tell();
+      }
+    },
+    bounds: read,
+    async setBounds(bounds) {
+      await set(bounds);
+    },
+  };
+}

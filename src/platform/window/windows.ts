@@ -1,0 +1,124 @@
+/**
+ * The windows of the application and their way onto the screen. The browser's first launch shows a blank window that
+ * the first of ours moves into. Each further one is a launch of its own that the running browser takes over; they turn
+ * up in any order, and the id in the address tells which is which. Whatever else the browser opens is closed.
+ */
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageId } from '../../bridge/transport.ts';
+import type { Connection } from '../browser/connection.ts';
+import type { TargetId } from '../browser/protocol.ts';
+import { ORIGIN } from '../origin.ts';
+import type { Bounds, DesktopOptions, WindowId, WindowOptions } from '../types.ts';
+import { createWindow, type ShellWindow, type Target, type WindowHost } from './window.ts';
+
+export interface Windows {
+  open(options?: WindowOptions): ShellWindow;
+  /** The open ones, in the order they were made. */
+  all(): readonly ShellWindow[];
+  ofPage(page: PageId): ShellWindow | undefined;
+  ofTarget(target: TargetId): ShellWindow | undefined;
+}
+
+export interface WindowsOptions extends Pick<DesktopOptions, 'display' | 'windowSize'> {
+  readonly connection: Connection;
+  /** Launches the browser once more, for a window at this address. */
+  launch(address: string): Promise<void>;
+  readonly host: Pick<WindowHost, 'answer' | 'onPageDestroyed' | 'onNewWindowRequest'>;
+  onLastClosed(): void;
+  /** The browser was asked for a window, not by us. */
+  onStrayWindow(): void;
+}
+
+/** A launch that was taken over shows its window long before. */
+const LONGEST_LAUNCH_MS = 20_000;
+/** Without a display, further windows have the browser's tabs and address bar. */
+const HEADLESS_BARS_HEIGHT = 87;
+
+export function createWindows(options: WindowsOptions): Windows {
+  const { connection, windowSize } = options;
+  const { browser } = connection;
+  const headless = options.display === 'headless';
+  const windows = new Map<WindowId, ShellWindow>();
+  /** Who waits for a window at which address. */
+  const awaited = new Map<string, (target: Target) => void>();
+  let lastWindowId = 0;
+  let lastPageId = 0;
+
+  let blankArrives: ((target: Target) => void) | null = null;
+  let blank: Promise<Target> | null = new Promise((resolve) => {
+    blankArrives = resolve;
+  });
+
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    const target: Target = { id: targetInfo.targetId, session: connection.page(sessionId) };
+    const arrive = blankArrives ?? awaited.get(targetInfo.url);
+    blankArrives = null;
+    awaited.delete(targetInfo.url);
+    if (arrive) return arrive(target);
+    options.onStrayWindow();
+    void close(target).catch(() => {});
+  });
+
+  /** Closed while it is paused, a page would block the one that opened it for ever. */
+  async function close({ id, session }: Target): Promise<void> {
+    await session.call('Runtime.runIfWaitingForDebugger');
+    await browser.call('Target.closeTarget', { targetId: id });
+  }
+
+  async function show(window: ShellWindow, near: WindowOptions['near']): Promise<void> {
+    const url = `${ORIGIN}/?w=${window.id}`;
+    if (blank) {
+      const first = blank;
+      blank = null;
+      const target = await first;
+      await window.attach(target, windowSize);
+      await target.session.call('Page.navigate', { url });
+      return;
+    }
+    const size = headless ? { ...windowSize, height: windowSize.height + HEADLESS_BARS_HEIGHT } : windowSize;
+    const [target, corner] = await Promise.all([launch(url), cornerNear(near)]);
+    await window.attach(target, { ...corner, ...size });
+    await target.session.call('Runtime.runIfWaitingForDebugger');
+  }
+
+  async function launch(url: string): Promise<Target> {
+    const arrival = new Promise<Target>((resolve) => {
+      awaited.set(url, resolve);
+    });
+    if (headless) await browser.call('Target.createTarget', { url, newWindow: true });
+    else await options.launch(url);
+    const tooLate = sleep(LONGEST_LAUNCH_MS, null, { ref: false });
+    const target = await Promise.race([arrival, tooLate]);
+    if (!target) throw new Error('The browser opened no window');
+    return target;
+  }
+
+  return {
+    open({ near } = {}) {
+      const id = ++lastWindowId as WindowId;
+      const window = createWindow(id, {
+        ...options.host,
+        browser,
+        newPageId: () => ++lastPageId as PageId,
+        onClosed() {
+          windows.delete(id);
+          if (windows.size === 0) options.onLastClosed();
+        },
+      });
+      windows.set(id, window);
+      show(window, near).catch((failure: Error) => {
+        if (!window.closed) console.error(`[window] ${failure.message}`);
+        window.end();
+      });
+      return window;
+    },
+    all: () => [...windows.values()],
+    ofPage: (page) => [...windows.values()].find((window) => window.page === page),
+    ofTarget: (target) => [...windows.values()].find((window) => window.targetId === target),
+  };
+}
+
+async function cornerNear(near: WindowOptions['near']): Promise<Partial<Bounds>> {
+  const from = await near?.window.bounds();
+  return near && from ? { left: from.left + near.dx, top: from.top + near.dy } : {};
+}

@@ -1,0 +1,33 @@
+/**
+ * The first script of every page. It keeps the way to the main process to itself, gives the page's own code one
+ * object, `koviReader`, and keeps the browser's own habits (its keys, its windows, its links) out of the application.
+ */
+import { createKoviReader, type KoviReader } from '../bridge/api.ts';
+import { BINDING, FACTS_META } from '../bridge/wire/messages.ts';
+import { keepBrowserKeysAway } from './bridge/browser-keys.ts';
+import { keepWindowsToOurselves } from './bridge/links.ts';
+import { relaySpeechPort } from './bridge/speech-port.ts';
+import { connectMainProcess } from './bridge/stream.ts';
+import { reportWindow } from './bridge/window-reports.ts';
+
+declare global {
+  interface Window {
+    readonly koviReader: KoviReader;
+  }
+}
+
+const globals = globalThis as unknown as Record<string, (text: string) => void>;
+const speak = globals[BINDING]!;
+delete globals[BINDING];
+
+const factsElement = document.querySelector<HTMLMetaElement>(`meta[name="${FACTS_META}"]`)!;
+const facts = JSON.parse(factsElement.content);
+factsElement.remove();
+
+const { transport, send, onPort } = connectMainProcess(facts, speak);
+onPort(relaySpeechPort);
+Object.defineProperty(window, 'koviReader', { value: createKoviReader(transport), enumerable: true });
+
+reportWindow(send);
+keepWindowsToOurselves(send);
+keepBrowserKeysAway(facts.platform);

@@ -1,0 +1,131 @@
+/**
+ * The page's end of its stream to the main process: requests, pushes, message ports, whole files, paths of dropped
+ * files. Everything is handled in the order in which the main process sent it.
+ */
+import type { PageFacts, PageTransport } from '../../bridge/transport.ts';
+import { RECEIVER, type Receiver, type ToMain, type ToPage } from '../../bridge/wire/messages.ts';
+import { speakInPieces } from '../../bridge/wire/pieces.ts';
+import { createValueCodec } from '../../bridge/wire/values.ts';
+import { bytesToText, textToBytes } from './byte-text.ts';
+import { watchDrops } from './drops.ts';
+import { createPorts } from './ports.ts';
+
+type PortTaker = (channel: string, port: MessagePort) => void;
+
+export interface MainProcess {
+  readonly transport: PageTransport;
+  send(message: ToMain): void;
+  /** Takes the ports that come beside a push. */
+  onPort(take: PortTaker): void;
+}
+
+interface Pending {
+  resolve(value: unknown): void;
+  reject(reason: Error): void;
+}
+
+export function connectMainProcess(facts: PageFacts, speak: (text: string) => void): MainProcess {
+  const pending = new Map<number, Pending>();
+  const subscriptions = new Map<string, Set<{ readonly call: (payload: unknown) => void }>>();
+  const fileInputs = new Map<number, HTMLInputElement>();
+  let lastRequest = 0;
+  let takePort: PortTaker = () => {};
+
+  const codec = createValueCodec({
+    bytesToText,
+    textToBytes,
+    meet(passenger) {
+      const file = fileInputs.get(passenger)?.files?.[0];
+      fileInputs.delete(passenger);
+      return file;
+    },
+  });
+  const send = (message: ToMain) => speakInPieces(codec.encode(message), speak);
+  const ports = createPorts(send);
+  const drops = watchDrops((id) => send({ is: 'drop', id }));
+
+  function settle(id: number): Pending | undefined {
+    const request = pending.get(id);
+    pending.delete(id);
+    return request;
+  }
+
+  function publish(channel: string, payload: unknown): void {
+    for (const { call } of [...(subscriptions.get(channel) ?? [])]) {
+      try {
+        call(payload);
+      } catch (failure) {
+        // One listener's fault is not the next one's.
+        reportError(failure);
+      }
+    }
+  }
+
+  function handle(message: ToPage): void {
+    switch (message.is) {
+      case 'reply':
+        settle(message.id)?.resolve(message.value);
+        break;
+      case 'failure':
+        settle(message.id)?.reject(new Error(message.message));
+        break;
+      case 'push':
+        publish(message.channel, message.payload);
+        break;
+      case 'port':
+        takePort(message.channel, ports.open(message.port));
+        publish(message.channel, message.payload);
+        break;
+      case 'port-message':
+      case 'port-closed':
+        ports.receive(message);
+        break;
+      case 'paths':
+        drops.resolve(message.drop, message.paths);
+        break;
+    }
+  }
+
+  let pieces: string[] = [];
+  const receiver: Receiver = {
+    receive(piece, last) {
+      pieces.push(piece);
+      if (!last) return;
+      const text = pieces.join('');
+      pieces = [];
+      handle(codec.decode(text) as ToPage);
+    },
+    fileInput(passenger) {
+      const input = document.createElement('input');
+      input.type = 'file';
+      fileInputs.set(passenger, input);
+      return input;
+    },
+    dropped: drops.waiting,
+  };
+  Object.defineProperty(globalThis, RECEIVER, { value: Object.freeze(receiver) });
+
+  const transport: PageTransport = {
+    facts,
+    request: (channel, args) =>
+      new Promise((resolve, reject) => {
+        const id = ++lastRequest;
+        send({ is: 'request', id, channel, args });
+        pending.set(id, { resolve, reject });
+      }),
+    subscribe(channel, call) {
+      const entry = { call };
+      const listeners = subscriptions.get(channel) ?? new Set();
+      subscriptions.set(channel, listeners.add(entry));
+      return () => listeners.delete(entry);
+    },
+    pathForFile: drops.pathOf,
+  };
+  return {
+    transport,
+    send,
+    onPort(take) {
+      takePort = take;
+    },
+  };
+}

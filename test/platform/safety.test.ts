@@ -1,0 +1,69 @@
+/** What must not happen: a way in for others, a browser without its application, an application without its browser. */
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { buildDesktopFixture, type DesktopFixture } from '../fixtures/desktop.ts';
+import { startApp } from '../harness.ts';
+import { openPorts, processesOf } from './processes.ts';
+
+let fixture: DesktopFixture;
+beforeAll(async () => {
+  fixture = await buildDesktopFixture();
+});
+afterAll(() => fixture.remove());
+
+it('loads no foreign document, neither in the window nor in a frame', async () => {
+  const visits: string[] = [];
+  const foreign = createServer((request, response) => {
+    visits.push(request.url!);
+    response.setHeader('content-type', 'text/html').end('<title>foreign</title>');
+  }).listen(0, '127.0.0.1');
+  await once(foreign, 'listening');
+  const address = `http://127.0.0.1:${(foreign.address() as AddressInfo).port}`;
+
+  const app = await startApp({ main: fixture.main });
+  const page = await app.nextPage();
+  await page.evaluate((address) => {
+    const frame = document.createElement('iframe');
+    frame.src = `${address}/frame`;
+    document.body.append(frame);
+    location.href = `${address}/window`;
+  }, address);
+  const refused = await page.evaluate((address) => fetch(`${address}/fetch`).catch(() => 'refused'), address);
+  foreign.close();
+  expect({ visits, refused }).toEqual({ visits: [], refused: 'refused' });
+  expect(await page.evaluate(() => [origin, typeof window.koviReader])).toEqual([
+    'https://kovi-reader.localhost',
+    'object',
+  ]);
+});
+
+describe.runIf(process.platform === 'linux')('processes', () => {
+  it('open no port in an ordinary run', async () => {
+    const app = await startApp({ main: fixture.main, testDoor: false });
+    await expect.poll(app.output, { timeout: 20_000 }).toContain('first frame');
+    const processes = processesOf(app.userDataDir);
+    expect(processes.length).toBeGreaterThan(1);
+    expect(openPorts(processes)).toBe(0);
+  });
+
+  it('all end when the main process is killed, and the next run starts at once', async () => {
+    const app = await startApp({ main: fixture.main });
+    await app.nextPage();
+    app.process.kill('SIGKILL');
+    await app.ended;
+    const next = await startApp({ main: fixture.main, userDataDir: app.userDataDir });
+    await next.nextPage();
+    await next.stop();
+    await expect.poll(() => processesOf(app.userDataDir), { timeout: 10_000 }).toEqual([]);
+  });
+
+  it('end with a message when the browser dies', async () => {
+    const app = await startApp({ main: fixture.main });
+    await app.nextPage();
+    for (const pid of processesOf(app.userDataDir)) if (pid !== app.process.pid) process.kill(pid, 'SIGKILL');
+    expect(await app.ended).toBe(1);
+    expect(app.output()).toContain('浏览器意外退出');
+  });
+});
