@@ -28,6 +28,5 @@ export function gutterDigits(request?: GutterRequest): number {
 }
 
 function countOf(lines = 0): number {
-  const count = Math.floor(lines);
-  return count > 0 ? count : 0;
+  return Math.max(0, Math.floor(lines) || 0);
 }

@@ -37,9 +37,6 @@ const EPSILON = 0.5;
 /** Room that the bar keeps on both sides while there is text, in viewports: what one stroke of the wheel may use up. */
 const ROOM_SCREENS = 2;
 
-/** The least height of a row, in line heights: blank paragraphs are lower than a line. */
-const LEAST_ROW = 0.4;
-
 export const TOP: ReadingPlace = { row: 0, inside: 0 };
 
 export const endOf = (drawn: DrawnRows): number => drawn.start + drawn.edges.length - 1;
@@ -96,11 +93,9 @@ export function barAt(offset: number, drawn: DrawnRows, request: BarRequest): Ba
   if (drawn.start === 0 && end >= totalRows) return { height: bottom, scrollTop: Math.max(0, offset) };
 
   const map = mapOf(request);
-  const above = Math.max(0, offset + drawn.start * lineHeight * LEAST_ROW);
-  const below = Math.max(
-    0,
-    bottom - offset - viewportHeight + Math.max(0, totalRows - end) * lineHeight * LEAST_ROW,
-  );
+  // Rows that are not measured count as one line each. Where that is too much, the bar has room left at the end.
+  const above = Math.max(0, offset + drawn.start * lineHeight);
+  const below = Math.max(0, bottom - offset - viewportHeight + Math.max(0, totalRows - end) * lineHeight);
   const room = viewportHeight * ROOM_SCREENS;
   const [roomAbove, roomBelow] = [Math.min(room, above), Math.min(room, below)];
   const height = Math.max(map.scrollHeight, roomAbove + viewportHeight + roomBelow);

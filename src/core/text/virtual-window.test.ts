@@ -79,6 +79,10 @@ describe('virtual window', () => {
     expect(currentLineAt(1480, 20, 100, 500)).toBe(74);
   });
 
+  it('begins a text that is taller than the screen by less than a line at its first line', () => {
+    expect([0, 1].map((line) => scrollTopForLine(line, 20, 26, 510))).toEqual([0, 10]);
+  });
+
   it('has nothing to show without lines', () => {
     const nothing = { start: 0, end: 0, count: 0, offsetY: 0, totalHeight: 0, scaled: false };
     for (const totalLines of [0, -3, Number.NaN]) {

@@ -93,8 +93,8 @@ export function scrollMapper(
   }
 
   function toScroll(line: number): number {
-    if (count === 0) return 0;
     const target = clamp(Math.floor(positiveOr(0, line)), 0, lastLine);
+    if (target === 0) return 0;
     // A smaller position would leave a line of the last screen below the viewport.
     if (target >= maxStartLine) return scrollRange;
     return scaled

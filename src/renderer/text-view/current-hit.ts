@@ -1,0 +1,46 @@
+/** Brings the current hit into the viewport: the row it stands in may be taller than a screen, or far wider. */
+
+import { findMatches } from '../../core/text/query.ts';
+import { lineTextOf, viewLineOf } from './lines.ts';
+import { widthBefore } from './long-lines.ts';
+import type { TextSurface } from './seams.ts';
+import { pixelsTo } from './wrapped-lines.ts';
+
+/** Heights of text that was never laid out are estimates: each step comes nearer. */
+const MAX_STEPS = 6;
+
+export async function revealCurrentHit(view: TextSurface): Promise<void> {
+  const { host, list } = view;
+  if (!currentMark(view)) await bringPartIn(view);
+  const mark = currentMark(view)?.getBoundingClientRect();
+  if (!mark) return;
+  const box = host.getBoundingClientRect();
+  if (mark.top < box.top || mark.bottom > box.top + host.clientHeight) {
+    list.scrollBy((mark.top + mark.bottom) / 2 - box.top - host.clientHeight / 2);
+  }
+  if (mark.left < box.left || mark.right > box.left + host.clientWidth) {
+    host.scrollLeft += (mark.left + mark.right) / 2 - box.left - host.clientWidth / 2;
+  }
+}
+
+const currentMark = ({ list }: TextSurface) => list.win.querySelector('mark.hit.cur');
+
+/** The row is in the page, but not the part of its line that holds the hit. */
+async function bringPartIn(view: TextSurface): Promise<void> {
+  const { state, list, host, parts } = view;
+  if (!state.current || !state.compiled || parts.structure) return;
+  const row = viewLineOf(view, state.current.line);
+  const element = () => list.win.querySelector(`:scope > [data-line-no="${row}"]`);
+  const text = element() && lineTextOf(view, row as number);
+  const match = text ? findMatches(text, state.compiled)[state.current.ordinal] : undefined;
+  if (!text || !match) return;
+  if (!list.flow) {
+    host.scrollLeft = widthBefore(view, text, match.start) - host.clientWidth / 2;
+    return list.render(true);
+  }
+  list.gotoLine(row);
+  for (let step = 0; step < MAX_STEPS && !currentMark(view); step++) {
+    const drawn = element();
+    if (drawn) list.scrollBy(pixelsTo(view, drawn, match.start));
+  }
+}

@@ -1,0 +1,122 @@
+/**
+ * The fogged texts in the page. An element remembers which part of which line it was drawn from, so that a stroke of the
+ * pointer finds both under any filter and in the middle of a long line, and lines that are not under fog are never
+ * touched. A change draws anew only the elements whose line it concerns: a whole paint takes several times as long, and
+ * strokes come with every frame.
+ */
+
+import { type Box, type FogMotion, motionBounds } from '../../../core/fog/circle.ts';
+import { type FogState, unlockedOf, veiledOf } from '../../../core/fog/progress.ts';
+import type { CharRange, RangeList } from '../../../core/fog/ranges.ts';
+import { type FogSegment, fogSegments } from '../../../core/fog/segments.ts';
+import { motionCharRanges, visibleArea } from '../../fog/hit.ts';
+import { keepSelection } from '../../fog/selection.ts';
+import { appendFogged } from '../../fog/text-veil.ts';
+import type { FogPart, LineRun, TextSurface } from '../seams.ts';
+import type { FileLine } from '../state.ts';
+
+export interface FoggedRun extends LineRun {
+  readonly element: HTMLElement;
+  readonly line: FileLine;
+  readonly clear: Parameters<FogPart['draw']>[3];
+}
+
+interface Drawn extends FoggedRun {
+  /** The lists it was drawn from: others in their place mean that it looks different now. */
+  readonly unlocked: RangeList;
+  readonly covered: RangeList;
+}
+
+export interface FoggedRuns {
+  draw(run: FoggedRun): void;
+  /** Those in the page, from top to bottom. */
+  all(): readonly FoggedRun[];
+  /** What the circle touches on its way, as offsets of the lines. */
+  touched(motion: FogMotion): readonly { readonly run: FoggedRun; readonly ranges: readonly CharRange[] }[];
+  /** Shows the progress as it is now, and tells the page. */
+  refresh(): void;
+}
+
+export function createFoggedRuns(
+  { host, list, emit }: TextSurface,
+  progress: { readonly state: FogState },
+): FoggedRuns {
+  const drawn = new WeakMap<Element, Drawn>();
+
+  function draw(run: FoggedRun): void {
+    const { element, line, text } = run;
+    const unlocked = unlockedOf(progress.state, line);
+    const covered = veiledOf(progress.state, line);
+    const segments = fogSegments(text, unlocked, undefined, covered);
+    appendFogged(element, text, segmentsWithin(segments, run), run.clear);
+    drawn.set(element, { ...run, unlocked, covered });
+  }
+
+  const all = (): Drawn[] =>
+    Array.from(host.querySelectorAll('.line-body, .line-run'), (element) => drawn.get(element)).filter(
+      (run) => run !== undefined,
+    );
+
+  return {
+    draw,
+    all,
+    touched(motion) {
+      const bounds = motionBounds(motion);
+      if (!bounds) return [];
+      const area = textArea(host);
+      return all().flatMap((run) => {
+        const { top, bottom } = run.element.getBoundingClientRect();
+        if (bottom < bounds.top || top > bounds.bottom) return [];
+        const ranges = motionCharRanges(run.element, motion, area).map(
+          ([start, end]): CharRange => [start + run.from, end + run.from],
+        );
+        return ranges.length > 0 ? [{ run, ranges }] : [];
+      });
+    },
+    refresh() {
+      const { state } = progress;
+      const changed = all().filter(
+        ({ line, unlocked, covered }) =>
+          unlocked !== unlockedOf(state, line) || covered !== veiledOf(state, line),
+      );
+      const elements = changed.map(({ element }) => element);
+      if (isSelected(elements)) {
+        // Only the view knows the ends of a selection that reaches beyond the rows in the page.
+        void list.render(true);
+        return;
+      }
+      keepSelection(elements, () => {
+        for (const run of changed) {
+          run.element.replaceChildren();
+          draw(run);
+        }
+      });
+      emit();
+    },
+  };
+}
+
+/** A caret, where a drag has begun, is no selection yet. */
+function isSelected(elements: readonly Element[]): boolean {
+  const selection = document.getSelection();
+  return (
+    !!selection && !selection.isCollapsed && elements.some((element) => selection.containsNode(element, true))
+  );
+}
+
+function segmentsWithin(segments: readonly FogSegment[], { from, to }: LineRun): FogSegment[] {
+  return segments
+    .filter((segment) => segment.to > from && segment.from < to)
+    .map((segment) => ({
+      kind: segment.kind,
+      from: Math.max(segment.from, from),
+      to: Math.min(segment.to, to),
+    }));
+}
+
+/** Text that was scrolled under the line numbers can't be seen. */
+function textArea(host: HTMLElement): Box {
+  const area = visibleArea(host);
+  const numbers = host.querySelector('.line-no')?.getBoundingClientRect();
+  return { ...area, left: Math.max(area.left, numbers?.right ?? 0) };
+}

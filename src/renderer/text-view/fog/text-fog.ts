@@ -1,0 +1,199 @@
+/**
+ * Fog over the text view: rows are veiled, and text clears for good where the pointer passes; on devices without a
+ * hovering pointer, whatever scrolls above the reading line. Only lines of the file are fogged: formatted JSON and
+ * rendered Markdown stand clear, and the pointer over them is the usual one.
+ */
+
+import { type FogBlob, serializeFog } from '../../../core/fog/blob.ts';
+import { checkHitTest } from '../../../core/fog/budget.ts';
+import { unlock } from '../../../core/fog/progress.ts';
+import { radiusEmOf, radiusPxOf } from '../../../core/fog/radius.ts';
+import { touchText } from '../../../core/fog/touch.ts';
+import { grainOf } from '../../../core/fog/units.ts';
+import { metricsOf } from '../../../core/view/options.ts';
+import { bindFogGestures, type Point } from '../../fog/gestures.ts';
+import { createFogPath, leavePointOf } from '../../fog/path.ts';
+import { hideFogRing, showFogRing } from '../../fog/ring.ts';
+import { lineTextOf, viewLineOf } from '../lines.ts';
+import type { FogPart } from '../seams.ts';
+import type { FileLine } from '../state.ts';
+import type { TextView } from '../text-view.ts';
+import { createFogProgress, type FogStore } from './progress.ts';
+import { createFoggedRuns } from './runs.ts';
+
+/** Where the eyes of a reader who only scrolls are taken to be, as a share of the viewport's height. */
+const READING_LINE = 0.62;
+
+export interface TextFog extends FogPart {
+  /** Brings back what is stored for the open file. Nothing is saved for it before. */
+  restoreFog(): Promise<void>;
+  /** Saves at once what would be saved in a moment: the window closes, or shows something else. */
+  flushFog(): void;
+  /** The file was rewritten, and its stored progress moved with the lines: what is shown here must not overwrite it. */
+  abandonFog(): void;
+  exportFog(): FogBlob;
+  importFog(blob: unknown): void;
+  /** Veils everything again, in the store as well. */
+  resetFog(): void;
+  /** Clears a match, widened to the grain. False when it was clear already, or its line is not at hand. */
+  revealAt(line: FileLine, from?: number, to?: number): boolean;
+  /** One listener, for a radius chosen with the wheel. The view's own option has it already. */
+  onFogRadiusChange(listener: (value: string) => void): void;
+}
+
+export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, store: FogStore): TextFog {
+  const { host, state, parts } = view.surface;
+  const progress = createFogProgress(store);
+  const runs = createFoggedRuns(view.surface, progress);
+  const canHover = !matchMedia('(hover: none)').matches;
+  let radiusListener: (value: string) => void = () => {};
+  let hitMs = 0;
+  let scrollFrame = 0;
+
+  const isOn = () => state.options.fog === 'on' && !parts.structure && !parts.markdown?.active;
+
+  // Clearing and covering
+
+  const path = createFogPath((from, to, cover) => {
+    const start = performance.now();
+    const motion = { x0: from.x, y0: from.y, x1: to.x, y1: to.y, r: radiusPx() };
+    const grain = grainOf(state.options.fogGrain);
+    change(() => {
+      for (const { run, ranges } of runs.touched(motion)) {
+        touchText(progress.state, run.line, run.text, ranges, grain, cover);
+      }
+      hitMs = performance.now() - start;
+    });
+  });
+
+  /** Whether anything has changed is told by the revision: a cover over veiled text changes no count. */
+  function change(touch: () => void): void {
+    const { revision } = progress.state;
+    touch();
+    if (progress.state.revision === revision) return;
+    progress.changed();
+    runs.refresh();
+  }
+
+  function clearAboveReadingLine(): void {
+    scrollFrame = 0;
+    if (!isOn()) return;
+    const readingLine = host.getBoundingClientRect().top + READING_LINE * host.clientHeight;
+    const passed = runs.all().filter(({ element }) => element.getBoundingClientRect().top <= readingLine);
+    change(() => {
+      for (const { line, from, to } of passed) unlock(progress.state, line, from, to);
+    });
+  }
+
+  // The pointer
+
+  const gestures = bindFogGestures({
+    area: [host],
+    fogOn: isOn,
+    optionEm: () => radiusEmOf(state.options.fogRadius),
+    onCover(covering) {
+      showPointer();
+      if (covering) path.rest(true);
+    },
+    onPreview: showPointer,
+    onRadius(value) {
+      view.setOptions({ fogRadius: value });
+      radiusListener(value);
+      path.rest(false);
+    },
+  });
+
+  function radiusPx(): number {
+    return radiusPxOf(gestures.radiusEm(), metricsOf(state.options, state.fontSize).fontSize);
+  }
+
+  /** The ring takes the cursor's place, but only once the pointer has moved: before, nobody knows where it is. */
+  function showPointer(): void {
+    const at = isOn() ? path.at : null;
+    host.style.cursor = at ? 'none' : '';
+    if (at) showFogRing(at.x, at.y, radiusPx(), { cover: gestures.covering });
+    else hideFogRing();
+  }
+
+  function forgetPointer(): void {
+    path.forget();
+    gestures.cancel();
+    showPointer();
+  }
+
+  const listening = new AbortController();
+  const passive = { signal: listening.signal, passive: true };
+  host.addEventListener(
+    'pointermove',
+    (event) => {
+      if (isOn()) {
+        path.move(pointOf(event), gestures.modeOf(event));
+        showPointer();
+      } else if (path.at) forgetPointer();
+    },
+    passive,
+  );
+  host.addEventListener(
+    'pointerleave',
+    (event) => {
+      path.leave(leavePointOf(event, host.getBoundingClientRect()), gestures.modeOf(event));
+      gestures.endCover();
+      showPointer();
+    },
+    passive,
+  );
+
+  return {
+    draw: (element, run, line, clear) => runs.draw({ ...run, element, line, clear }),
+    reset() {
+      progress.open(state.path);
+      forgetPointer();
+    },
+    optionsChanged() {
+      if (isOn()) showPointer();
+      else forgetPointer();
+    },
+    scrolled() {
+      if (!canHover && isOn()) scrollFrame ||= requestAnimationFrame(clearAboveReadingLine);
+    },
+    get status() {
+      return { unlockedChars: progress.state.unlockedChars, hitMs, overBudget: !checkHitTest(hitMs).ok };
+    },
+    dispose() {
+      listening.abort();
+      cancelAnimationFrame(scrollFrame);
+      progress.flush();
+      forgetPointer();
+      gestures.dispose();
+    },
+
+    async restoreFog() {
+      if (await progress.restore()) runs.refresh();
+    },
+    flushFog: progress.flush,
+    abandonFog: progress.abandon,
+    exportFog: () => serializeFog(progress.state),
+    importFog(blob) {
+      progress.replace(blob);
+      runs.refresh();
+    },
+    resetFog() {
+      progress.clear();
+      runs.refresh();
+    },
+    revealAt(line, from = 0, to = from + 1) {
+      const row = parts.structure ? -1 : (viewLineOf(view.surface, line) as number);
+      const text = lineTextOf(view.surface, row);
+      if (!text) return false;
+      const before = progress.state.unlockedChars;
+      const match = [from, Math.max(to, from + 1)] as const;
+      change(() => touchText(progress.state, line, text, [match], grainOf(state.options.fogGrain)));
+      return progress.state.unlockedChars > before;
+    },
+    onFogRadiusChange(listener) {
+      radiusListener = listener;
+    },
+  };
+}
+
+const pointOf = ({ clientX, clientY }: MouseEvent): Point => ({ x: clientX, y: clientY });

@@ -1,0 +1,125 @@
+/**
+ * Makes the JSON of a file ready to show, in a state of its own: until it is shown, and when it is refused, nothing has
+ * changed. What may be one value is read to its last row before anything is said about it; line-wise JSON is judged by
+ * its first rows.
+ */
+
+import { canExpandWhole, SNIFF_LINES } from '../../../core/json/budget.ts';
+import type { JsonShapeDetection } from '../../../core/json/detect.ts';
+import type { SourceRow } from '../../../core/json/lint.ts';
+import {
+  acceptExpansion,
+  createJsonState,
+  enterWindow,
+  foldInfoAt,
+  type JsonViewState,
+  windowStatsOf,
+} from '../../../core/json/view.ts';
+import type { WholeExpansion } from '../../../core/json/whole.ts';
+import { availableModes } from '../../../core/view/modes.ts';
+import { readWhole } from '../../json/reader.ts';
+import type { TextSurface } from '../seams.ts';
+import { createBlockReader } from './blocks.ts';
+import type { JsonLines, Place } from './lines.ts';
+import { findPlaces, lastUpTo } from './places.ts';
+import { createBreath, readAllRows, readSomeRows } from './reading.ts';
+import { REASON, Refusal } from './refusal.ts';
+import { shapeOfStart } from './shape.ts';
+import type { Turn } from './turns.ts';
+import { createWholeLines } from './whole-lines.ts';
+import { blockSizeFor, createWindowLines, loadAround } from './window-lines.ts';
+
+export interface PreparedJson {
+  readonly state: JsonViewState;
+  /** For the view's own state, once that has taken over the prepared one. */
+  readonly createLines: (json: JsonViewState) => JsonLines;
+  readonly facts: JsonFacts;
+}
+
+export interface JsonFacts {
+  /** View lines of a whole text. */
+  readonly expanded?: number;
+  /** Containers too deep to expand stand as one line each. */
+  readonly truncated?: boolean;
+  /** The number of view lines rests on few rows. */
+  readonly estimated?: boolean;
+}
+
+/** `total` rows are in the file; `place` will be shown first. */
+export async function prepareJson(
+  view: TextSurface,
+  total: number,
+  place: Place,
+  turn: Turn,
+): Promise<PreparedJson> {
+  if (total <= 0) throw new Refusal(REASON.noRows);
+  const { path, bytes } = view.state;
+  const file = { name: path ?? '', byteSize: bytes };
+  const sample = await readSomeRows(view, 0, SNIFF_LINES, turn.check);
+  const texts = sample.map((row) => row.text);
+  const detect = shapeOfStart(texts, { ...file, exact: sample.length === total });
+  checkShape(detect);
+  if (detect.shape !== 'whole') return prepareWindow(view, detect, total, place, turn);
+
+  if (!canExpandWhole(bytes)) throw new Refusal(REASON.tooLargeToExpand(bytes));
+  const rows = await readAllRows(view, total, turn.check, sample);
+  const whole = await readWhole(rows, { ...file, signal: turn.signal });
+  turn.check();
+  checkShape(whole.detect);
+  return whole.expansion
+    ? prepareWhole(view, whole.detect, rows, whole.expansion, turn)
+    : prepareWindow(view, whole.detect, total, place, turn);
+}
+
+function checkShape(detect: JsonShapeDetection): void {
+  if (availableModes(detect).some(({ id, available }) => id === 'json' && available)) return;
+  throw new Refusal(detect.strictError ? REASON.broken(detect.strictError) : REASON.noJson);
+}
+
+async function prepareWhole(
+  view: TextSurface,
+  detect: JsonShapeDetection,
+  rows: readonly SourceRow[],
+  { projection, roundtripFailed }: WholeExpansion,
+  turn: Turn,
+): Promise<PreparedJson> {
+  // Its rows would stand there as they are, under the name of formatted JSON.
+  const refused = roundtripFailed ?? projection.errors[0]?.message;
+  if (refused !== undefined) throw new Refusal(refused);
+  const { fileLines, offsets } = await findPlaces(rows, projection.lines, createBreath());
+  turn.check();
+  const notes = projection.notes.map((note) => ({
+    ...note,
+    line: fileLines[lastUpTo(offsets, note.pos ?? 0)]!,
+  }));
+  const state = createJsonState();
+  state.detect = detect;
+  acceptExpansion(state, { projection: { ...projection, originalLineNumbers: fileLines, notes } });
+  // Folds are worked out when first asked for: not only when the rows are painted.
+  foldInfoAt(state, 0);
+  return {
+    state,
+    createLines: (json) => createWholeLines(view, json, offsets),
+    facts: { expanded: projection.lines.length, truncated: projection.truncated },
+  };
+}
+
+async function prepareWindow(
+  view: TextSurface,
+  detect: JsonShapeDetection,
+  rowCount: number,
+  place: Place,
+  turn: Turn,
+): Promise<PreparedJson> {
+  const state = createJsonState();
+  state.detect = detect;
+  enterWindow(state, { shape: detect.shape, rowCount, blockSize: blockSizeFor(view.state.bytes, rowCount) });
+  const readBlock = createBlockReader(view, state, turn.check);
+  const lines = await loadAround(state, place, Math.max(1, view.list.linesPerPage), readBlock);
+  if (lines === 0) throw new Refusal(REASON.unreadable(rowCount));
+  return {
+    state,
+    createLines: (json) => createWindowLines(view, json),
+    facts: { estimated: windowStatsOf(state)!.estimated },
+  };
+}

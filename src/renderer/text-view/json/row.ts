@@ -1,0 +1,95 @@
+/** Dresses a row of formatted JSON: colours, and at the head of a node the button that folds it. */
+
+import { foldSummary } from '../../../core/json/view.ts';
+import { placeRun, runOf } from '../long-lines.ts';
+import type { LineRun, RowDraft, TextSurface } from '../seams.ts';
+import type { ExpandedLine } from '../state.ts';
+import { drawParts, isLongWrapped } from '../wrapped-lines.ts';
+import { piecesOfLine } from './pieces.ts';
+
+/** What a row shows beyond its text. */
+export interface JsonRow {
+  readonly line: ExpandedLine;
+  /** Nesting level; absent when it isn't known. */
+  readonly depth?: number;
+  readonly fold?: RowFold;
+}
+
+export interface RowFold {
+  readonly collapsed: boolean;
+  /** Lines that folding hides. */
+  readonly hidden: number;
+  readonly toggle: () => void;
+}
+
+/** Returns the cell between line number and body. */
+export function drawJsonRow(view: TextSurface, draft: RowDraft, { line, depth, fold }: JsonRow): HTMLElement {
+  const { element, body } = draft;
+  element.classList.add('json-line');
+  if (depth !== undefined) element.dataset.depth = String(depth);
+  drawText(view, draft);
+  const gutter = document.createElement('span');
+  gutter.className = 'json-fold-gutter';
+  if (!fold) return gutter;
+
+  element.classList.add('json-foldable');
+  element.dataset.folded = fold.collapsed ? 'on' : 'off';
+  element.dataset.foldHidden = String(fold.hidden);
+  gutter.append(foldButton(view, line, fold));
+  if (fold.collapsed) {
+    const summary = document.createElement('span');
+    summary.className = 'json-fold-sum';
+    summary.textContent = ` ${foldSummary(fold.hidden)}`;
+    body.append(summary);
+  }
+  return gutter;
+}
+
+/** Of a very long line only the part around the viewport, as in every other mode. */
+function drawText(view: TextSurface, { body, text, row, append }: RowDraft): void {
+  const pieces = piecesOfLine(text);
+  const draw = (parent: HTMLElement, { from, to }: LineRun) => {
+    let at = 0;
+    for (const piece of pieces) {
+      const part = piece.text.slice(Math.max(0, from - at), Math.max(0, to - at));
+      at += piece.text.length;
+      if (part === '') continue;
+      const span = document.createElement('span');
+      if (piece.className) span.className = piece.className;
+      append(span, part);
+      parent.append(span);
+    }
+  };
+  if (isLongWrapped(view, text)) {
+    drawParts(view, body, text, row, draw);
+    return;
+  }
+  const run = runOf(view, text);
+  draw(body, run);
+  if (run.to - run.from < text.length) placeRun(view, body, run);
+}
+
+function foldButton({ list }: TextSurface, line: ExpandedLine, fold: RowFold): HTMLElement {
+  const button = document.createElement('button');
+  const action = fold.collapsed ? '展开' : '折叠';
+  button.type = 'button';
+  button.className = 'json-fold-toggle';
+  button.ariaExpanded = String(!fold.collapsed);
+  button.ariaLabel = `${action}第 ${line + 1} 行`;
+  button.title = `${action}此节点（Enter 或空格）`;
+  // Nobody else may take the press for a click into the text, or for a key that turns the page.
+  const toggle = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    fold.toggle();
+  };
+  button.addEventListener('click', toggle);
+  button.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return;
+    toggle(event);
+    // The rows are new ones, and so is the button: the next press belongs to the same node.
+    const again = list.win.querySelector<HTMLElement>(`[data-line="${line + 1}"] .json-fold-toggle`);
+    again?.focus({ preventScroll: true });
+  });
+  return button;
+}

@@ -1,0 +1,105 @@
+/**
+ * The rows of a file that is one JSON text: its whole expansion, less what is folded. Everything is in memory, so every
+ * answer comes at once. Folds are kept by expanded lines, which folding never renumbers.
+ */
+
+import {
+  collapseToTopLevel,
+  expandAllFolds,
+  foldInfoAt,
+  type JsonViewState,
+  toggleFold,
+  toViewLine,
+  visibleMask,
+} from '../../../core/json/view.ts';
+import { changeRows } from '../line-space.ts';
+import { syncGutterWidth } from '../lines.ts';
+import type { TextSurface } from '../seams.ts';
+import type { ExpandedLine, ScreenRow } from '../state.ts';
+import type { JsonLines } from './lines.ts';
+import { lastUpTo } from './places.ts';
+import { drawJsonRow } from './row.ts';
+
+/** `offsets`: where in the source each expanded line begins. */
+export function createWholeLines(
+  view: TextSurface,
+  json: JsonViewState,
+  offsets: readonly number[],
+): JsonLines {
+  const { lines, originalLineNumbers, depths } = json.expanded!;
+  /** The expanded lines that show, in order; null while all do. */
+  let shown: readonly ExpandedLine[] | null = null;
+  let marks = notedLines(json, offsets);
+
+  const expandedAt = (row: ScreenRow): ExpandedLine =>
+    shown ? (shown[row] ?? lines.length) : (row as number);
+  /** Of a hidden line, the head that hides it. */
+  const rowOfExpanded = (line: ExpandedLine): ScreenRow => (shown ? lastUpTo(shown, line) : (line as number));
+
+  function refold(head: ExpandedLine | null): void {
+    const mask = visibleMask(json);
+    shown = mask && Array.from(mask.keys()).filter((line) => mask[line]);
+    const row = head === null ? view.list.currentLine : rowOfExpanded(head);
+    changeRows(view, shown?.length ?? lines.length, row);
+    // Rows keep their numbers in the whole text, which are longer than that of the last row may be.
+    syncGutterWidth(view, lines.length);
+  }
+
+  function toggle(row: ScreenRow): boolean {
+    const line = expandedAt(row);
+    if (!toggleFold(json, line)) return false;
+    refold(line);
+    return true;
+  }
+
+  /** Of all rows with the file line of a note, only the one it is about: a text in one line would be marked from top to end. */
+  function isNoted(line: ExpandedLine): boolean {
+    if (marks.source !== json.lint) marks = notedLines(json, offsets);
+    return marks.lines.has(line);
+  }
+
+  return {
+    total: lines.length,
+    fetch: (start, count) =>
+      shown
+        ? shown.slice(start, start + count).map((line) => lines[line]!)
+        : lines.slice(start, start + count),
+    fileLineOf: (row) => originalLineNumbers[expandedAt(row)] ?? null,
+    rowOf: (line) => rowOfExpanded(toViewLine(json, line)),
+    numberOf: expandedAt,
+    placeAt(row) {
+      const line = expandedAt(row);
+      const fileLine = originalLineNumbers[line] ?? 0;
+      return { row: fileLine, offset: line - toViewLine(json, fileLine) };
+    },
+    rowAt: ({ row, offset }) => rowOfExpanded(Math.min(toViewLine(json, row) + offset, lines.length - 1)),
+    draw(draft) {
+      const line = expandedAt(draft.row);
+      const { foldable, collapsed, hidden } = foldInfoAt(json, line);
+      if (!isNoted(line)) draft.element.classList.remove('json-note');
+      return drawJsonRow(view, draft, {
+        line,
+        depth: depths[line],
+        fold: foldable ? { collapsed, hidden, toggle: () => toggle(draft.row) } : undefined,
+      });
+    },
+    folds: {
+      toggle,
+      expandAll() {
+        const changed = expandAllFolds(json);
+        if (changed) refold(null);
+        return changed;
+      },
+      collapseToTopLevel() {
+        const changed = collapseToTopLevel(json);
+        if (changed) refold(null);
+        return changed;
+      },
+    },
+  };
+}
+
+function notedLines({ notes, lint }: JsonViewState, offsets: readonly number[]) {
+  const noted = [...notes.values()].flat();
+  return { source: lint, lines: new Set(noted.map(({ pos = 0 }) => lastUpTo(offsets, pos))) };
+}

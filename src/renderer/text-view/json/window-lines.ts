@@ -1,0 +1,158 @@
+/**
+ * The rows of line-wise JSON, of a file of any size: only the blocks around the reader are expanded, the length of the
+ * others is estimated. Every block that is read moves the numbers of all rows after it. They change in one step, in
+ * which the list is told where the reader now is: what is on the screen stays put.
+ */
+
+import { JSON_WINDOW_BLOCK_ROWS, JSON_WINDOW_MAX_BLOCKS } from '../../../core/json/budget.ts';
+import type { JsonProjection } from '../../../core/json/project.ts';
+import {
+  type JsonViewState,
+  windowAnchorAt,
+  windowAnchorLine,
+  windowPlanOf,
+  windowRecord,
+  windowRowToViewLine,
+  windowSliceWith,
+  windowTotal,
+  windowTrim,
+} from '../../../core/json/view.ts';
+import { blockOfRow, isMaterialized, type WindowPlan } from '../../../core/json/window.ts';
+import { syncGutterWidth } from '../lines.ts';
+import type { TextSurface } from '../seams.ts';
+import type { FileLine, ScreenRow } from '../state.ts';
+import { type BlockReader, createBlockReader } from './blocks.ts';
+import type { JsonLines, Place } from './lines.ts';
+import { drawJsonRow } from './row.ts';
+
+/** Of rows this long on average a block takes fewer, so that it stays a matter of milliseconds. */
+const BLOCK_BYTES = 1024 * 1024;
+
+/** Rows whose file line and depth are kept: several screens, and what the minimap shows. */
+const MAX_KNOWN_ROWS = 4000;
+
+export const blockSizeFor = (bytes: number, rowCount: number): number =>
+  Math.max(1, Math.min(JSON_WINDOW_BLOCK_ROWS, Math.floor((BLOCK_BYTES * rowCount) / Math.max(1, bytes))));
+
+/** Expands what a screen around a place needs, so that it can show at once; returns the lines that gave. */
+export async function loadAround(
+  json: JsonViewState,
+  place: Place,
+  screenRows: number,
+  readBlock: BlockReader,
+): Promise<number> {
+  let lines = 0;
+  for (;;) {
+    const line = Math.floor(windowAnchorLine(json, place));
+    const plan = windowPlanOf(json, Math.max(0, line - screenRows), 3 * screenRows)!;
+    const [index] = plan.missing;
+    if (index === undefined) {
+      trim(json, plan);
+      return lines;
+    }
+    const block = await readBlock(index);
+    lines += block.lines.length;
+    windowRecord(json, index, block);
+  }
+}
+
+function trim(json: JsonViewState, { firstBlock, lastBlock }: WindowPlan): void {
+  const needed = lastBlock - firstBlock + 1;
+  const aroundBlock = (firstBlock + lastBlock) / 2;
+  windowTrim(json, { aroundBlock, max: Math.max(JSON_WINDOW_MAX_BLOCKS, needed) });
+}
+
+export function createWindowLines(view: TextSurface, json: JsonViewState): JsonLines {
+  const { list, parts, state } = view;
+  const known = new Map<ScreenRow, { readonly fileLine: FileLine; readonly depth: number }>();
+  const readBlock = createBlockReader(view, json, () => {
+    if (parts.structure !== self) throw new Error('JSON is no longer shown');
+  });
+  /** The file line whose row was asked for just now: whoever asks goes there in the same breath. */
+  let sought: FileLine | null = null;
+
+  function sliceOf(plan: WindowPlan, start: ScreenRow, count: number): readonly string[] {
+    const { lines, originalLineNumbers, depths } = windowSliceWith(json, plan, start, count)!;
+    lines.forEach((_, i) => {
+      known.delete(start + i);
+      known.set(start + i, { fileLine: originalLineNumbers[i]!, depth: depths[i]! });
+    });
+    for (const row of known.keys()) {
+      if (known.size <= MAX_KNOWN_ROWS) break;
+      known.delete(row);
+    }
+    return lines;
+  }
+
+  async function fetchLater(
+    start: ScreenRow,
+    count: number,
+    target: FileLine | null,
+  ): Promise<readonly string[] | null> {
+    for (;;) {
+      const plan = windowPlanOf(json, start, count)!;
+      if (plan.missing.length === 0) return sliceOf(plan, start, count);
+      const blocks = new Map<number, JsonProjection>();
+      for (const index of plan.missing) blocks.set(index, await readBlock(index));
+      // The list has asked for the rows under their new numbers.
+      if (takeIn(blocks, plan, target)) return null;
+    }
+  }
+
+  /** Returns whether rows have other numbers now. */
+  function takeIn(
+    blocks: ReadonlyMap<number, JsonProjection>,
+    plan: WindowPlan,
+    target: FileLine | null,
+  ): boolean {
+    const top = list.currentLine;
+    const place = self.placeAt(top);
+    const { rowCount } = json.window!;
+    const isEnd =
+      top + list.linesPerPage >= list.totalLines && blocks.has(blockOfRow(json.window!, rowCount - 1));
+    for (const [index, block] of blocks) windowRecord(json, index, block);
+    trim(json, plan);
+    const row = self.rowAt(place);
+    if (row === top && self.total === list.totalLines) return false;
+    known.clear();
+    state.textVersion++;
+    syncGutterWidth(view, self.total);
+    // Who went to the end, or to a certain line, went there by an estimate.
+    if (isEnd) list.showRows(self.total, self.total - 1);
+    else list.renumberRows(self.total, row);
+    if (target !== null) list.gotoLine(self.rowOf(target), 'center');
+    return true;
+  }
+
+  const self: JsonLines = {
+    get total() {
+      return Math.floor(windowTotal(json));
+    },
+    fetch(start, count) {
+      const plan = windowPlanOf(json, start, count)!;
+      if (plan.missing.length === 0) return sliceOf(plan, start, count);
+      const isTarget = sought !== null && self.rowOf(sought) >= start && self.rowOf(sought) < start + count;
+      return fetchLater(start, count, isTarget ? sought : null);
+    },
+    fileLineOf: (row) => known.get(row)?.fileLine ?? null,
+    rowOf(line) {
+      if (json.window && !isMaterialized(json.window, blockOfRow(json.window, line))) {
+        if (sought === null) queueMicrotask(() => (sought = null));
+        sought = line;
+      }
+      return Math.floor(windowRowToViewLine(json, line));
+    },
+    numberOf: (row) => row as number,
+    placeAt(row) {
+      const place = windowAnchorAt(json, row);
+      // Estimates have fractions: a file line that begins within this row is the one that shows here.
+      const next = { row: place.row + 1, offset: 0 };
+      return next.row < json.window!.rowCount && self.rowAt(next) === row ? next : place;
+    },
+    rowAt: (place) => Math.floor(windowAnchorLine(json, place)),
+    draw: (draft) =>
+      drawJsonRow(view, draft, { line: draft.row as number, depth: known.get(draft.row)?.depth }),
+    folds: null,
+  };
+  return self;
+}

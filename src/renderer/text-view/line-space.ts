@@ -1,0 +1,87 @@
+/**
+ * Changes of what the rows are: a filter, a table's order, a structural mode. Each clears the lines first, so that
+ * answers still on their way are void, then gives the list its new total, and ends where the reader was, or at the top.
+ */
+
+import type { FilterReply } from '../../bridge/records/files.ts';
+import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
+import { clearLines, originalLineOf, syncGutterWidth } from './lines.ts';
+import type { StructuredLines, TextSurface } from './seams.ts';
+import type { ScreenRow, TextState } from './state.ts';
+
+export interface LineSpace {
+  readonly viewMode: TextState['viewMode'];
+  /** What brings the rows; null for the file's own lines. */
+  readonly structure: StructuredLines | null;
+  readonly total: number;
+  readonly row: ScreenRow;
+}
+
+/** Shows other rows from now on, at one of them. The caller has checked that nothing newer came first. */
+export function enterLineSpace(view: TextSurface, space: LineSpace): void {
+  view.state.viewMode = space.viewMode;
+  view.parts.structure = space.structure;
+  view.host.dataset.viewMode = space.viewMode;
+  view.list.resetHorizontalRange();
+  changeRows(view, space.total, space.row);
+}
+
+/** The same source of rows, which now gives others: folded, filtered or sorted. */
+export function changeRows(view: TextSurface, total: number, row: ScreenRow): void {
+  clearLines(view);
+  view.state.current = null;
+  syncGutterWidth(view, total);
+  view.list.showRows(total, row);
+  view.emit();
+}
+
+/** A stale answer changes nothing here and is returned as it came: the page knows what it has opened since. */
+export async function applyFilter(view: TextSurface, query: QueryLike): Promise<FilterReply> {
+  const { state, api, list } = view;
+  if (view.parts.structure) return { error: '请先回到原文再过滤 JSON 内容', active: false, matched: 0 };
+  const path = state.path ?? '';
+  const line = originalLineOf(view, list.currentLine) ?? 0;
+  const generation = ++state.generation;
+  const isStale = () => state.generation !== generation;
+
+  const reply = await api.filter(path, normalizeQuery(query));
+  if (isStale()) return reply;
+  if (reply.error !== undefined) throw new Error(reply.error);
+  // The rows mean other lines from here on, although their number and the place among them come a moment later.
+  clearLines(view);
+  state.filterActive = reply.active;
+  if (reply.active) {
+    if (reply.total) state.sourceLines = reply.total;
+    const position = await api.toFilteredIndex(path, line);
+    if (!isStale()) changeRows(view, reply.matched, position.filteredIndex ?? 0);
+  } else {
+    const count = await api.lineCount(path);
+    if (isStale()) return reply;
+    // A count that failed is none; the file's lines were known before the filter.
+    if (count.error === undefined) state.sourceLines = count.count;
+    changeRows(view, state.sourceLines, line as number);
+  }
+  return reply;
+}
+
+/** After the main process has sorted a table or filtered its columns; the old place means nothing in the new order. */
+export async function reloadAfterReorder(
+  view: TextSurface,
+  matched: number | null,
+  sorted: boolean,
+): Promise<void> {
+  const { state, api, list } = view;
+  const generation = ++state.generation;
+  clearLines(view);
+  state.filterActive = sorted;
+  state.reordered = sorted;
+  let total = sorted ? matched : null;
+  if (total === null) {
+    const reply = await api.lineCount(state.path ?? '');
+    if (state.generation !== generation) return;
+    total = reply.error === undefined ? reply.count : list.totalLines;
+  }
+  view.parts.table?.reordered();
+  changeRows(view, total, 0);
+  await list.render(true);
+}

@@ -1,0 +1,279 @@
+/**
+ * The texts behind the rows: a cache of the view's lines, and the reads that fill it. Whatever draws, copies or counts
+ * lines asks here. Lines at hand are answered at once; whoever had to wait gets null when the lines have changed since.
+ */
+
+import type { LinesReply } from '../../bridge/records/files.ts';
+import { gutterDigits } from '../../core/text/gutter.ts';
+import type { Lines, TextSurface } from './seams.ts';
+import type { FileLine, ScreenRow, ViewRow } from './state.ts';
+
+/** The most lines of one request. */
+const MAX_LINES_PER_READ = 2000;
+
+const CACHE_LINES = 4000;
+
+/** Lines of a megabyte each would fill the memory long before there are so many. */
+const CACHE_CHARS = 64 * 1024 * 1024;
+
+/** Ends a fill whose reads keep bringing next to nothing. */
+const MAX_FILL_READS = 1001;
+
+export interface LineStore {
+  /** Texts as on disk, in the order in which they first came. */
+  readonly texts: Map<ViewRow, string>;
+  /** File lines of the rows read; rows of the first screen have no entry. */
+  readonly origins: Map<ViewRow, FileLine>;
+  limit: number;
+  normalLimit: number;
+  /** Raised when rows stop meaning the lines they did: answers to older questions are void. */
+  space: number;
+  /** A row of the first screen that holds only the start of its line. */
+  cutRow: ViewRow | null;
+  /** What the list asked for last: never dropped, it may be on the screen. */
+  asked: { readonly start: number; readonly end: number };
+}
+
+/** Set by a test on the page's global object, in place of the constants of the same meaning. */
+interface Knobs {
+  readonly __cacheLimit?: number;
+  readonly __fillChunk?: number;
+}
+
+const knob = (name: keyof Knobs, normal: number): number => {
+  const value = (globalThis as Knobs)[name];
+  return typeof value === 'number' && value > 0 ? value : normal;
+};
+
+export function createLineStore(): LineStore {
+  return {
+    texts: new Map(),
+    origins: new Map(),
+    limit: CACHE_LINES,
+    normalLimit: CACHE_LINES,
+    space: 0,
+    cutRow: null,
+    asked: { start: 0, end: 0 },
+  };
+}
+
+/** Another file, and its first screen; `cut`: the last of its lines is not whole. */
+export function seedLines(view: TextSurface, firstLines: readonly string[], cut: boolean): void {
+  const { lines } = view;
+  clearLines(view);
+  lines.normalLimit = lines.limit = knob('__cacheLimit', CACHE_LINES);
+  firstLines.forEach((text, row) => {
+    lines.texts.set(row, text);
+  });
+  lines.cutRow = cut && firstLines.length > 0 ? firstLines.length - 1 : null;
+}
+
+/** For every change of what a row number means, and of the text behind it. */
+export function clearLines(view: TextSurface): void {
+  const { lines, state } = view;
+  lines.texts.clear();
+  lines.origins.clear();
+  lines.cutRow = null;
+  lines.space++;
+  state.textVersion++;
+}
+
+// Reading
+
+/** The one source of everything that draws lines. Never async: an answer at hand must show in this very frame. */
+export function fetchLines(view: TextSurface, start: number, count: number): Lines {
+  const { structure } = view.parts;
+  if (structure) return structure.fetch(start, count);
+  return linesAtHand(view, start, count) ?? readMissing(view, start, count);
+}
+
+/** As `fetchLines`, for the list: what it asks for stays in the cache. */
+export function fetchForScreen(view: TextSurface, start: number, count: number): Lines {
+  view.lines.asked = { start, end: start + count };
+  return fetchLines(view, start, count);
+}
+
+function linesAtHand(view: TextSurface, start: ViewRow, count: number): string[] | null {
+  const found: string[] = [];
+  for (let row = start; row < start + count; row++) {
+    const text = view.lines.texts.get(row);
+    if (text === undefined) return null;
+    found.push(withPending(view, row, text));
+  }
+  return found;
+}
+
+/** One read from the first missing line to the last, and more only where a reply was cut short by its size. */
+async function readMissing(view: TextSurface, start: ViewRow, count: number): Promise<string[] | null> {
+  const { lines } = view;
+  const missing = Array.from({ length: count }, (_, index) => start + index).filter(
+    (row) => !lines.texts.has(row) || row === lines.cutRow,
+  );
+  const last = missing.at(-1) ?? start;
+  const { space } = lines;
+  let at = missing[0] ?? start;
+  while (at <= last) {
+    const reply = await view.api.readLines(
+      view.state.path ?? '',
+      at,
+      Math.min(MAX_LINES_PER_READ, last - at + 1),
+    );
+    if (lines.space !== space) return null;
+    if (reply.error !== undefined) throw new Error(reply.error);
+    store(view, at, reply);
+    at += reply.lines.length;
+    if (reply.cut && reply.lines.length > 0) continue;
+    if (at <= last) correctTotal(view, at);
+    break;
+  }
+  const found = linesFrom(view, start, count);
+  trimCache(view, { start, end: start + count });
+  return found;
+}
+
+/** As many as follow each other without a gap. */
+function linesFrom(view: TextSurface, start: ViewRow, count: number): string[] {
+  const found: string[] = [];
+  for (let row = start; row < start + count; row++) {
+    const text = view.lines.texts.get(row);
+    if (text === undefined) break;
+    found.push(withPending(view, row, text));
+  }
+  return found;
+}
+
+function store(view: TextSurface, from: ViewRow, reply: LinesReply): void {
+  const { lines } = view;
+  reply.lines.forEach((text, index) => {
+    const row = from + index;
+    lines.texts.set(row, text);
+    lines.origins.set(row, reply.originalLineNumbers[index] ?? row);
+    if (row === lines.cutRow) lines.cutRow = null;
+  });
+}
+
+/** An estimate may promise lines that don't exist. The reader is moved only when looking at such. */
+function correctTotal(view: TextSurface, realTotal: number): void {
+  const { state, list } = view;
+  if (state.exactLines || realTotal <= 0 || realTotal >= list.totalLines) return;
+  if (!state.filterActive) state.sourceLines = realTotal;
+  setTotal(view, realTotal);
+}
+
+/** The column of line numbers first: the first paint with a total already has its width. */
+export function setTotal(view: TextSurface, total: number, keepPosition = true): void {
+  syncGutterWidth(view, total);
+  view.list.setTotalLines(total, { keepPosition });
+}
+
+export function syncGutterWidth({ host, list, state }: TextSurface, viewTotal = list.totalLines): void {
+  const { sourceLines, filterActive } = state;
+  const digits = String(gutterDigits({ totalLines: viewTotal, sourceLines, filtered: filterActive }));
+  if (host.style.getPropertyValue('--gutter-digits') !== digits) {
+    host.style.setProperty('--gutter-digits', digits);
+  }
+}
+
+/** Drops what came first, except what is on the screen or was just asked for. */
+function trimCache({ lines }: TextSurface, wanted = lines.asked): void {
+  const isNeeded = (row: ViewRow) =>
+    (row >= wanted.start && row < wanted.end) || (row >= lines.asked.start && row < lines.asked.end);
+  let surplus = lines.texts.size - lines.limit;
+  let chars = 0;
+  for (const text of lines.texts.values()) chars += text.length;
+  for (const [row, text] of lines.texts) {
+    if (surplus <= 0 && chars <= CACHE_CHARS) break;
+    if (isNeeded(row)) continue;
+    lines.texts.delete(row);
+    lines.origins.delete(row);
+    surplus--;
+    chars -= text.length;
+  }
+}
+
+/** Reads whole selections; returns how many lines are new. The room stays until `releaseCache`. */
+export async function fillCache(view: TextSurface, rows: readonly ViewRow[] = []): Promise<number> {
+  const { lines, state, api } = view;
+  const wanted = rows.filter((row) => !lines.texts.has(row) || row === lines.cutRow);
+  if (wanted.length === 0) return 0;
+  lines.limit = Math.max(lines.limit, lines.texts.size + wanted.length + 64);
+  const chunk = knob('__fillChunk', MAX_LINES_PER_READ);
+  const { space } = lines;
+  const { path } = state;
+  const last = wanted.reduce((highest, row) => Math.max(highest, row));
+  let at = wanted.reduce((lowest, row) => Math.min(lowest, row));
+  let filled = 0;
+  for (let reads = 0; at <= last && reads < MAX_FILL_READS; reads++) {
+    const reply = await api.readLines(path ?? '', at, Math.min(chunk, last - at + 1));
+    if (lines.space !== space) break;
+    if (reply.error !== undefined) throw new Error(reply.error);
+    if (reply.lines.length === 0) break;
+    const before = lines.texts.size;
+    store(view, at, reply);
+    filled += lines.texts.size - before;
+    at += reply.lines.length;
+  }
+  return filled;
+}
+
+export function releaseCache(view: TextSurface): void {
+  view.lines.limit = view.lines.normalLimit;
+  trimCache(view);
+}
+
+/** Reads a first line that the open record holds only the start of, however long it is. */
+export async function completeFirstLine(view: TextSurface): Promise<void> {
+  const { cutRow } = view.lines;
+  if (cutRow === null || view.parts.structure) return;
+  const completed = await readMissing(view, cutRow, 1).catch(() => null);
+  if (!completed || view.lines.cutRow !== null) return;
+  view.state.textVersion++;
+  await view.list.render(true);
+}
+
+/** A followed file grows by ending its last line first: what the cache holds of it is only a part. */
+export function forgetLine({ lines, state }: TextSurface, row: ViewRow): void {
+  if (!lines.texts.delete(row)) return;
+  lines.origins.delete(row);
+  lines.space++;
+  state.textVersion++;
+}
+
+// Single lines
+
+/** What the screen shows of a row at hand, unsaved edits included; null when there is nothing whole to copy from. */
+export function lineTextOf(view: TextSurface, row: ViewRow): string | null {
+  const text = originalTextOf(view, row);
+  return text === null ? null : withPending(view, row, text);
+}
+
+/** The text on disk: edits are applied to it anew. */
+export function originalTextOf({ lines }: TextSurface, row: ViewRow): string | null {
+  return row === lines.cutRow ? null : (lines.texts.get(row) ?? null);
+}
+
+function withPending(view: TextSurface, row: ViewRow, text: string): string {
+  const { pending } = view.state;
+  if (!pending) return text;
+  const line = viewRowToFileLine(view, row);
+  return (line === null ? undefined : pending.get(line)) ?? text;
+}
+
+/** Null when it isn't known: a guess would save positions and edits to another line. */
+export function originalLineOf(view: TextSurface, row: ScreenRow): FileLine | null {
+  const { structure } = view.parts;
+  return structure ? structure.fileLineOf(row) : viewRowToFileLine(view, row as number);
+}
+
+function viewRowToFileLine({ lines, state }: TextSurface, row: ViewRow): FileLine | null {
+  return lines.origins.get(row) ?? (state.filterActive ? null : (row as number));
+}
+
+/** −1 when a filter hides the line, or hasn't shown it yet. */
+export function viewLineOf(view: TextSurface, line: FileLine): ScreenRow {
+  const { parts, state, lines } = view;
+  if (parts.structure) return parts.structure.rowOf(line);
+  if (!state.filterActive) return line as number;
+  for (const [row, origin] of lines.origins) if (origin === line) return row as number;
+  return -1;
+}

@@ -1,0 +1,138 @@
+/**
+ * Builds one row of the text view. A row is made anew at every paint, from state that lives elsewhere, and has the same
+ * structure whatever the options: what they change in the look, the style sheet reads from the host's attributes. The
+ * body's text equals the line's, character for character; in a row that shows only part of a long line, `data-from`
+ * tells the offset at which it begins.
+ */
+
+import { findMatches } from '../../core/text/query.ts';
+import { originalLineOf } from './lines.ts';
+import { placeRun, runOf } from './long-lines.ts';
+import { appendHighlighted, appendMarked } from './marks.ts';
+import type { CellHighlighter, LineRun, TablePart, TextSurface } from './seams.ts';
+import type { FileLine, ScreenRow } from './state.ts';
+import { drawParts, isLongWrapped } from './wrapped-lines.ts';
+
+/** Log levels as whole words; the first that occurs colours the line. */
+const LEVEL_STYLE = [
+  [/\b(?:ERROR|FATAL|CRITICAL)\b/, 'lv-error'],
+  [/\b(?:WARN|WARNING)\b/, 'lv-warn'],
+  [/\b(?:DEBUG|TRACE)\b/, 'lv-debug'],
+  [/\bINFO\b/, 'lv-info'],
+] as const;
+
+/** A level stands at a line's beginning: a line of a million characters isn't searched for one. */
+const LEVEL_WITHIN = 2000;
+
+export function renderLine(view: TextSurface, lineText: string, row: ScreenRow): HTMLElement {
+  const { parts, state } = view;
+  const { structure } = parts;
+  const text = lineText.endsWith('\r') ? lineText.slice(0, -1) : lineText;
+  const fileLine = originalLineOf(view, row);
+  const shown = structure ? structure.numberOf(row) + 1 : fileLine === null ? '' : fileLine + 1;
+
+  const element = document.createElement('div');
+  element.className = 'line';
+  element.dataset.line = String(shown);
+  element.dataset.lineNo = String(row);
+  if (!/\S/.test(text)) element.classList.add('blank');
+  if (/^\s/.test(text)) element.classList.add('pre-indented');
+  if (state.options.jsonLint === 'on' && fileLine !== null) {
+    const lint = parts.json?.lintClassOf(fileLine);
+    if (lint) element.classList.add(lint);
+  }
+
+  const number = document.createElement('span');
+  number.className = 'line-no';
+  number.textContent = String(shown);
+  const body = document.createElement('span');
+  body.className = 'line-body';
+  if (state.options.accent === 'on') {
+    const start = text.slice(0, LEVEL_WITHIN);
+    const level = LEVEL_STYLE.find(([words]) => words.test(start));
+    if (level) body.classList.add(level[1]);
+  }
+
+  if (parts.table && state.options.schema === 'on') {
+    drawTableRow(view, parts.table, body, text, fileLine);
+  } else if (structure) {
+    const gutter = structure.draw({ element, body, text, row, append: countingMarker(view, fileLine) });
+    element.append(number, gutter, body);
+    return element;
+  } else {
+    drawLine(view, body, text, row, fileLine);
+  }
+  element.append(number, body);
+  return element;
+}
+
+/** The text, its marks and its fog; of a very long line, the part around the viewport. */
+function drawLine(
+  view: TextSurface,
+  body: HTMLElement,
+  text: string,
+  row: ScreenRow,
+  fileLine: FileLine | null,
+): void {
+  const { parts, state } = view;
+  const { compiled, options } = state;
+  const matches = compiled?.ok ? findMatches(text, compiled) : [];
+  const current = currentOrdinalOf(view, fileLine);
+  const fog = options.fog === 'on' && fileLine !== null ? parts.fog : null;
+  const drawPlain = (parent: Node, piece: string, from: number) =>
+    appendMarked(parent, piece, from, matches, current);
+  const draw = (parent: HTMLElement, run: LineRun) => {
+    if (fog) fog.draw(parent, run, fileLine as FileLine, drawPlain);
+    else drawPlain(parent, text.slice(run.from, run.to), run.from);
+  };
+  if (isLongWrapped(view, text)) {
+    drawParts(view, body, text, row, draw);
+    return;
+  }
+  const run = runOf(view, text);
+  draw(body, run);
+  if (run.to - run.from < text.length) placeRun(view, body, run);
+}
+
+/** The place of the current hit among the line's matches; −1 when it stands in another line. */
+function currentOrdinalOf({ state }: TextSurface, fileLine: FileLine | null): number {
+  return fileLine !== null && state.current?.line === fileLine ? state.current.ordinal : -1;
+}
+
+/** Marks a row piece by piece, counting its matches over all of them. */
+function countingMarker(view: TextSurface, fileLine: FileLine | null): (parent: Node, piece: string) => void {
+  const current = currentOrdinalOf(view, fileLine);
+  let seen = 0;
+  return (parent, piece) => {
+    seen += appendHighlighted(parent, piece, view.state.compiled, seen, current);
+  };
+}
+
+/** Sorted or filtered, a row is a header line by its place in the file, not by its place on the screen. */
+function drawTableRow(
+  view: TextSurface,
+  table: TablePart,
+  body: HTMLElement,
+  text: string,
+  fileLine: FileLine | null,
+): void {
+  if (fileLine !== null && fileLine < table.headerDepth) {
+    body.classList.add('cell-header-row');
+    if (fileLine === table.typeRowIndex) body.classList.add('cell-type-row');
+    table.drawHeaderCells(body, text);
+    return;
+  }
+  const { dirty } = view.state;
+  const isDirty = dirty.size > 0 ? (column: number) => dirty.has(`${fileLine},${column}`) : null;
+  table.drawCells(body, text, cellHighlighter(view), isDirty);
+}
+
+/** Null without a search, so that cells are plain text: this runs for thousands of cells a paint. */
+function cellHighlighter({ state }: TextSurface): CellHighlighter | null {
+  const { compiled } = state;
+  if (!compiled?.ok) return null;
+  return {
+    test: (text) => findMatches(text, compiled, 1).length > 0,
+    render: (cell, text) => void appendHighlighted(cell, text, compiled),
+  };
+}

@@ -1,0 +1,154 @@
+/**
+ * Where other features join the text view. Each fills one slot of `TextParts`; an empty slot costs nothing, and no
+ * part knows another. What they work on, and what every module of the text view gets, is the `TextSurface`.
+ */
+
+import type { KoviReader } from '../../bridge/api.ts';
+import type { VirtualList } from '../virtual-list/virtual-list.ts';
+import type { LineStore } from './lines.ts';
+import type { LongLineStore } from './long-lines.ts';
+import type { ExpandedLine, FileLine, ScreenRow, TextState } from './state.ts';
+import type { WrappedStore } from './wrapped-lines.ts';
+
+/** Of the bridge, what the text view itself asks for. */
+export type LineApi = Pick<
+  KoviReader['bigfile'],
+  'readLines' | 'lineCount' | 'search' | 'filter' | 'toFilteredIndex'
+>;
+
+/**
+ * Line texts: at once when they are at hand, which puts them on the screen in the same frame, else later. Null: the
+ * lines have changed while they were read, so whoever still wants them asks again.
+ */
+export type Lines = readonly string[] | Promise<readonly string[] | null>;
+
+export interface TextSurface {
+  /** The scrolling element; its style sheet reads the options from its data attributes. */
+  readonly host: HTMLElement;
+  readonly api: LineApi;
+  readonly list: VirtualList<string>;
+  readonly state: TextState;
+  readonly lines: LineStore;
+  readonly longLines: LongLineStore;
+  readonly wrapped: WrappedStore;
+  readonly parts: TextParts;
+  /** Tells the page what is shown now. */
+  readonly emit: () => void;
+}
+
+export interface TextParts {
+  /** Set while a mode shows other lines than the file's own. */
+  structure: StructuredLines | null;
+  json: JsonPart | null;
+  fog: FogPart | null;
+  table: TablePart | null;
+  markdown: DocumentPart | null;
+}
+
+/** A structural mode: it brings its own rows, and what they show beyond a line's text. */
+export interface StructuredLines {
+  fetch(start: ScreenRow, count: number): Lines;
+  /** Null for a row that was not fetched yet. */
+  fileLineOf(row: ScreenRow): FileLine | null;
+  /** The first row of a file line. */
+  rowOf(line: FileLine): ScreenRow;
+  /** What the line-number cell counts. */
+  numberOf(row: ScreenRow): ExpandedLine;
+  /** Fills the body and dresses the row; returns the cell that stands between line number and body. */
+  draw(row: RowDraft): HTMLElement;
+}
+
+export interface RowDraft {
+  readonly element: HTMLElement;
+  readonly body: HTMLElement;
+  readonly text: string;
+  readonly row: ScreenRow;
+  /** Appends a piece of the text with its search marks; pieces come in order. */
+  readonly append: (parent: Node, piece: string) => void;
+}
+
+/** What JSON knows of the open file, whichever mode is shown. */
+export interface JsonPart {
+  /** Another file or another encoding: nothing known of the old text holds. */
+  reset(): void;
+  /** The exact line count has come: a shape detected without it is void. */
+  forgetShape(): void;
+  lintClassOf(line: FileLine): 'json-error' | 'json-note' | null;
+}
+
+/** A stretch of a line: long lines are drawn in part. Offsets are UTF-16 units of the line's text. */
+export interface LineRun {
+  readonly text: string;
+  readonly from: number;
+  readonly to: number;
+}
+
+export interface FogPart {
+  /** Draws a run under fog; `clear` draws what is open, with its search marks, from an offset of the line on. */
+  draw(
+    body: HTMLElement,
+    run: LineRun,
+    line: FileLine,
+    clear: (parent: Node, text: string, from: number) => void,
+  ): void;
+  /** Another file: progress, pointer and gestures of the old one end here. */
+  reset(): void;
+  /** Options have changed and are not painted yet. */
+  optionsChanged(): void;
+  scrolled(): void;
+  readonly status: FogStatus;
+  dispose(): void;
+}
+
+export interface FogStatus {
+  readonly unlockedChars: number;
+  /** How long the last pointer step took, and whether that was too long. */
+  readonly hitMs: number;
+  readonly overBudget: boolean;
+}
+
+/** The header lines and cells of a table file. */
+export interface TablePart {
+  /** Lines at the top of the file that form the header. */
+  readonly headerDepth: number;
+  /** The header line that names the columns' types. */
+  readonly typeRowIndex: number | null;
+  drawHeaderCells(body: HTMLElement, text: string): void;
+  /** Without a highlighter no cell has a match; without a predicate none is dirty. */
+  drawCells(
+    body: HTMLElement,
+    text: string,
+    highlighter: CellHighlighter | null,
+    isDirty: ((column: number) => boolean) | null,
+  ): void;
+  /** The frozen header follows the rows sideways. */
+  scrolled(): void;
+  /** The look has changed and the rows are not painted yet: the header may take another height. */
+  lookChanged(): void;
+  /** A sort has begun or ended: under one the header lines are no rows. */
+  reordered(): void;
+}
+
+export interface CellHighlighter {
+  test(text: string): boolean;
+  render(cell: HTMLElement, text: string): void;
+}
+
+/** A rendered document that is shown in place of the rows. */
+export interface DocumentPart {
+  readonly active: boolean;
+  readonly currentLine: number;
+  readonly lineCount: number;
+  readonly progress: number;
+  gotoLine(line: number): void;
+  restoreProgress(ratio: number): void;
+  setFontSize(px: number): void;
+  hide(): void;
+  dispose(): void;
+}
+
+/** What the minimap reads: the texts the rows are drawn from, and a number that changes when they do. */
+export interface MinimapText {
+  readonly textVersion: number;
+  fetchLinesFor(start: ScreenRow, count: number): Lines;
+}

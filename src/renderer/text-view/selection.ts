@@ -1,0 +1,150 @@
+/**
+ * Selecting and copying text whose rows come and go. The selection is kept as places in the text: each paint puts what
+ * is visible of it back on the screen, and a copy takes the lines themselves, not what happens to be in the page.
+ */
+
+import { fetchLines } from './lines.ts';
+import type { TextSurface } from './seams.ts';
+import { domPointOf, type TextPoint, textPointOf } from './text-points.ts';
+
+/** What one copy may take; more is a matter for extracting into a file. */
+const MAX_COPIED_LINES = 100_000;
+
+const LINES_PER_READ = 2000;
+
+export interface TextSelection {
+  /** Before rows are replaced. */
+  remember(): void;
+  /** After they were. */
+  restore(): void;
+  forget(): void;
+  dispose(): void;
+}
+
+type Ends = readonly [anchor: TextPoint, focus: TextPoint];
+type DomEnds = readonly [Node | null, number, Node | null, number];
+
+const endsOf = (selection: Selection): DomEnds => [
+  selection.anchorNode,
+  selection.anchorOffset,
+  selection.focusNode,
+  selection.focusOffset,
+];
+
+/** `refuse` gets a sentence for the reader when nothing could be copied. */
+export function bindSelection(view: TextSurface, refuse: (message: string) => void): TextSelection {
+  const { host, list } = view;
+  let selected: Ends | null = null;
+  /** What `restore` has put into the page: often only a part, and no choice of the reader's. */
+  let restored: DomEnds | null = null;
+  /** Tells whether rows have been replaced since: otherwise the page's selection is the better one. */
+  let firstRow: Element | null = null;
+
+  function remember(): void {
+    const selection = document.getSelection();
+    const ends = selection && endsOf(selection);
+    if (!selection || !ends?.[0] || !ends[2]) return;
+    const [keptAnchor, keptFocus] = [0, 2].map(
+      (end) => restored?.[end] === ends[end] && restored?.[end + 1] === ends[end + 1],
+    );
+    if (keptAnchor && keptFocus) return;
+    if (!selection.getRangeAt(0).intersectsNode(list.win)) {
+      selected = null;
+      return;
+    }
+    const last = list.totalLines - 1;
+    const focus = textPointOf(list.win, { node: ends[2], offset: ends[3] }, last);
+    // Extended with Shift, a selection keeps the beginning that may long have left the page.
+    const anchor = keptAnchor && selected?.[0];
+    selected = [anchor || textPointOf(list.win, { node: ends[0], offset: ends[1] }, last), focus];
+  }
+
+  /** The engine would take what is in the page for all there is. */
+  function onKeyDown(event: KeyboardEvent): void {
+    const isSelectAll = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'a';
+    if (!isSelectAll || isFromField(event) || event.defaultPrevented || !host.checkVisibility()) return;
+    event.preventDefault();
+    const last = list.totalLines - 1;
+    selected = [
+      { row: 0, offset: 0 },
+      { row: last, offset: Number.POSITIVE_INFINITY },
+    ];
+    firstRow = null;
+    restore();
+  }
+
+  function restore(): void {
+    const selection = document.getSelection();
+    if (firstRow === list.win.firstElementChild) return;
+    firstRow = list.win.firstElementChild;
+    if (!selected || !selection) return;
+    const [anchor, focus] = selected.map((point) => domPointOf(list.win, point));
+    selection.setBaseAndExtent(anchor!.node, anchor!.offset, focus!.node, focus!.offset);
+    restored = endsOf(selection);
+  }
+
+  function onCopy(event: ClipboardEvent): void {
+    remember();
+    if (event.defaultPrevented || isFromField(event) || !selected) return;
+    if (view.state.options.schema === 'on') return;
+    const [from, to] = inOrder(selected);
+    if (from.row === to.row && from.offset === to.offset) return;
+    event.preventDefault();
+    if (to.row - from.row >= MAX_COPIED_LINES) {
+      const most = MAX_COPIED_LINES.toLocaleString('zh-CN');
+      refuse(`一次最多复制 ${most} 行；更多内容请用「提取」另存为文件`);
+      return;
+    }
+    const lines = fetchLines(view, from.row, Math.min(LINES_PER_READ, to.row - from.row + 1));
+    if (!(lines instanceof Promise) && lines.length > to.row - from.row) {
+      event.clipboardData?.setData('text/plain', cut(lines, from, to));
+      return;
+    }
+    void readAll(view, from, to)
+      .then((text) => navigator.clipboard.writeText(text))
+      .catch((error: Error) => refuse(`复制失败：${error.message}`));
+  }
+
+  const listening = new AbortController();
+  const { signal } = listening;
+  document.addEventListener('selectionchange', remember, { signal });
+  document.addEventListener('copy', onCopy, { signal });
+  document.addEventListener('keydown', onKeyDown, { signal });
+  return {
+    remember,
+    restore,
+    forget() {
+      selected = restored = null;
+    },
+    dispose: () => listening.abort(),
+  };
+}
+
+const isFromField = ({ target }: Event): boolean =>
+  target instanceof Element && target.matches('input, textarea, select');
+
+function inOrder([anchor, focus]: Ends): Ends {
+  const isForward = anchor.row < focus.row || (anchor.row === focus.row && anchor.offset <= focus.offset);
+  return isForward ? [anchor, focus] : [focus, anchor];
+}
+
+async function readAll(view: TextSurface, from: TextPoint, to: TextPoint): Promise<string> {
+  const lines: string[] = [];
+  const count = to.row - from.row + 1;
+  while (lines.length < count) {
+    const wanted = Math.min(LINES_PER_READ, count - lines.length);
+    const part = await fetchLines(view, from.row + lines.length, wanted);
+    if (!part) throw new Error('文件内容已变化，请重新选择');
+    if (part.length === 0) break;
+    lines.push(...part);
+  }
+  return cut(lines, from, to);
+}
+
+/** A carriage return at a line's end is not shown, so it isn't copied either. */
+function cut(lines: readonly string[], from: TextPoint, to: TextPoint): string {
+  const texts = lines.map((line) => (line.endsWith('\r') ? line.slice(0, -1) : line));
+  texts[texts.length - 1] = texts.at(-1)!.slice(0, to.offset);
+  texts[0] = texts[0]!.slice(from.offset);
+  return texts.join('\n');
+}

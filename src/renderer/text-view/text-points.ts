@@ -1,0 +1,61 @@
+/** Translates between places in the page and places in the text, for rows that show all or a part of their line. */
+
+import type { ScreenRow } from './state.ts';
+
+export interface TextPoint {
+  readonly row: ScreenRow;
+  /** In UTF-16 units of the line's text. */
+  readonly offset: number;
+}
+
+export interface DomPoint {
+  readonly node: Node;
+  readonly offset: number;
+}
+
+/** A point outside all rows, as selecting everything gives, stands for the beginning or the end of the text. */
+export function textPointOf(win: HTMLElement, { node, offset }: DomPoint, lastRow: ScreenRow): TextPoint {
+  const element = node instanceof Element ? node : node.parentElement;
+  const row = element?.closest<HTMLElement>('.line');
+  const body = row?.querySelector<HTMLElement>('.line-body');
+  if (!row || !body || !win.contains(row)) {
+    const point = document.createRange();
+    point.setStart(node, offset);
+    const isBefore = point.comparePoint(win, 0) >= 0;
+    return isBefore ? { row: 0, offset: 0 } : { row: lastRow, offset: Number.POSITIVE_INFINITY };
+  }
+  const number = Number(row.dataset.lineNo);
+  // Beside the text, at the line number.
+  if (!body.contains(node)) return { row: number, offset: 0 };
+  const part = element?.closest<HTMLElement>('[data-from]') ?? body;
+  const before = document.createRange();
+  before.setStart(part, 0);
+  before.setEnd(node, offset);
+  return { row: number, offset: Number(part.dataset.from ?? 0) + before.toString().length };
+}
+
+/** The nearest point in the page, which may show neither the row nor that part of it. */
+export function domPointOf(win: HTMLElement, { row, offset }: TextPoint): DomPoint {
+  const exact = win.querySelector(`:scope > [data-line-no="${row}"]`);
+  if (exact) return pointInRow(exact, offset);
+  const first = win.firstElementChild as HTMLElement | null;
+  if (!first) return { node: win, offset: 0 };
+  return row < Number(first.dataset.lineNo)
+    ? pointInRow(first, 0)
+    : pointInRow(win.lastElementChild!, Number.POSITIVE_INFINITY);
+}
+
+function pointInRow(row: Element, offset: number): DomPoint {
+  const body = row.querySelector<HTMLElement>('.line-body') ?? row;
+  const parts = [...body.querySelectorAll<HTMLElement>('[data-from]')];
+  const part = parts.findLast(({ dataset }) => Number(dataset.from) <= offset) ?? parts[0] ?? body;
+  const texts = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
+  let left = Math.max(0, offset - Number((part as HTMLElement).dataset.from ?? 0));
+  let last: Text | null = null;
+  for (let text = texts.nextNode() as Text | null; text; text = texts.nextNode() as Text | null) {
+    if (left <= text.length) return { node: text, offset: left };
+    left -= text.length;
+    last = text;
+  }
+  return last ? { node: last, offset: last.length } : { node: part, offset: 0 };
+}

@@ -1,0 +1,426 @@
+/**
+ * The one surface on which a window shows every text and table file, whatever its size. The class owns the state and
+ * the interface; the work is done beside it, by plain functions over a `TextSurface`:
+ *
+ * - `state.ts`: the record of what is shown, and the four line numberings
+ * - `seams.ts`: where JSON, fog, tables, the rendered Markdown and the minimap join
+ * - `lines.ts`: the line cache, the reads that fill it, and which file line a row is
+ * - `line-space.ts`: filters, sorts and modes, which change what the rows are
+ * - `rows.ts`, `marks.ts`: a row and its search marks
+ * - `long-lines.ts`, `wrapped-lines.ts`: the part of a very long line that is drawn
+ * - `look.ts`, `text-view.css`: theme, font and options
+ * - `selection.ts`: selecting and copying across rows that come and go
+ * - `status.ts`: the one event
+ *
+ * Where the reader is, and which rows are in the page, is the virtual list's affair.
+ */
+
+import type { FileOpenMeta, FilterReply, SearchPage } from '../../bridge/records/files.ts';
+import type { PageStatus } from '../../core/text/pagination.ts';
+import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
+import { defaults, diffImpact, metricsOf, type OptionImpact } from '../../core/view/options.ts';
+import type { OptionSet } from '../../core/view/registry.ts';
+import { type Align, VirtualList, type VirtualListChange } from '../virtual-list/virtual-list.ts';
+import { revealCurrentHit } from './current-hit.ts';
+import { applyFilter, reloadAfterReorder } from './line-space.ts';
+import {
+  clearLines,
+  completeFirstLine,
+  createLineStore,
+  fetchForScreen,
+  fetchLines,
+  fillCache,
+  forgetLine,
+  lineTextOf,
+  originalLineOf,
+  originalTextOf,
+  releaseCache,
+  seedLines,
+  setTotal,
+  syncGutterWidth,
+  viewLineOf,
+} from './lines.ts';
+import { createLongLineStore, forgetCut, hasLeftRuns } from './long-lines.ts';
+import {
+  applyMetrics,
+  applyTheme,
+  CELL_OVERHEAD_CH,
+  CELL_OVERHEAD_PX,
+  measureCharacter,
+  writeDataAttributes,
+} from './look.ts';
+import { renderLine } from './rows.ts';
+import type { LineApi, Lines, MinimapText, TextParts, TextSurface } from './seams.ts';
+import { bindSelection, type TextSelection } from './selection.ts';
+import { createTextState, type FileLine, type ScreenRow, type TextState, type ViewRow } from './state.ts';
+import { paginationOf, statusOf, type TextViewStatus } from './status.ts';
+import { createWrappedStore, hasLeftParts } from './wrapped-lines.ts';
+
+export interface OptionChangeResult extends OptionImpact {
+  /** The line at the top, which a change of geometry keeps there. */
+  readonly line: number;
+  readonly ms: number;
+}
+
+export class TextView implements MinimapText {
+  readonly host: HTMLElement;
+  readonly list: VirtualList<string>;
+  /** Other features put themselves here, once, after construction. */
+  readonly parts: TextParts = { structure: null, json: null, fog: null, table: null, markdown: null };
+  readonly surface: TextSurface;
+
+  private readonly state: TextState;
+  private readonly listening = new AbortController();
+  private readonly selection: TextSelection;
+  private statusListener: ((status: TextViewStatus) => void) | null = null;
+  private noticeListener: ((message: string) => void) | null = null;
+  /** Pixels of one character cell; 0 until it is asked for again. */
+  private characterWidth = 0;
+
+  constructor(host: HTMLElement, api: LineApi) {
+    const options = defaults();
+    const { lineHeight, flow } = metricsOf(options);
+    this.host = host;
+    this.state = createTextState(options, lineHeight);
+    this.list = new VirtualList(host, {
+      lineHeight,
+      flow,
+      fetchLines: (start, count) => this.fetchForScreen(start, count),
+      renderLine: this.rowRenderer,
+    });
+    this.surface = {
+      host,
+      api,
+      list: this.list,
+      state: this.state,
+      lines: createLineStore(),
+      longLines: createLongLineStore(),
+      wrapped: createWrappedStore(),
+      parts: this.parts,
+      emit: () => this.emit(),
+    };
+    this.selection = bindSelection(this.surface, (message) => this.noticeListener?.(message));
+    this.list.onChange((change) => this.onListChange(change));
+    host.addEventListener('scroll', () => this.onScroll(), {
+      passive: true,
+      signal: this.listening.signal,
+    });
+  }
+
+  // What the page reads
+
+  get path(): string | null {
+    return this.state.path;
+  }
+  get options(): OptionSet {
+    return this.state.options;
+  }
+  get viewMode(): TextState['viewMode'] {
+    return this.state.viewMode;
+  }
+  get filterActive(): boolean {
+    return this.state.filterActive;
+  }
+  get bytes(): number {
+    return this.state.bytes;
+  }
+  get sourceLines(): number {
+    return this.state.sourceLines;
+  }
+  get fontSize(): number {
+    return this.state.fontSize;
+  }
+  get lineHeight(): number {
+    return this.state.lineHeight;
+  }
+  get textVersion(): number {
+    return this.state.textVersion;
+  }
+
+  onStatus(listener: (status: TextViewStatus) => void): void {
+    this.statusListener = listener;
+  }
+
+  /** Sentences for the reader, for the page's status line. */
+  onNotice(listener: (message: string) => void): void {
+    this.noticeListener = listener;
+  }
+
+  // Files
+
+  /** Shows a file at once, from its open record: nothing is read and nothing waited for. */
+  open(meta: FileOpenMeta, options: OptionSet | null = null): void {
+    const { state, surface, parts, list } = this;
+    parts.markdown?.hide();
+    this.selection.forget();
+    state.generation++;
+    state.path = meta.path;
+    state.bytes = meta.bytes;
+    state.sourceLines = meta.estimatedLines;
+    state.exactLines = false;
+    state.filterActive = false;
+    state.reordered = false;
+    state.highlight = null;
+    state.compiled = null;
+    state.current = null;
+    state.viewMode = 'plain';
+    parts.structure = null;
+    parts.json?.reset();
+    parts.fog?.reset();
+    state.options = options ?? defaults();
+    this.characterWidth = 0;
+    list.reset();
+    applyMetrics(surface);
+    applyTheme(surface);
+    parts.fog?.optionsChanged();
+    seedLines(surface, meta.firstLines, meta.firstLineCut);
+    setTotal(surface, meta.estimatedLines, false);
+    void completeFirstLine(surface);
+  }
+
+  /** The index has counted the lines, or the file has grown. */
+  setExactLineCount(count: number): void {
+    const { state, surface, parts, list } = this;
+    const known = state.exactLines ? state.sourceLines : null;
+    state.exactLines = true;
+    state.sourceLines = count;
+    if (!parts.structure) parts.json?.forgetShape();
+    if (parts.structure || state.filterActive) {
+      syncGutterWidth(surface);
+      this.emit();
+      return;
+    }
+    if (known !== null && count > known) forgetLine(surface, known - 1);
+    if (count !== list.totalLines) setTotal(surface, count);
+    this.emit();
+    void completeFirstLine(surface);
+  }
+
+  /** The same lines read otherwise: another encoding, a saved edit. Done when the window shows the new text. */
+  reloadContent(): Promise<void> {
+    const { state, surface, parts } = this;
+    state.generation++;
+    state.viewMode = 'plain';
+    parts.structure = null;
+    parts.json?.reset();
+    writeDataAttributes(surface);
+    clearLines(surface);
+    return this.list.render(true);
+  }
+
+  /** The share of characters on the screen that could not be decoded. */
+  garbledRatio(): number {
+    let total = 0;
+    let bad = 0;
+    for (const { textContent } of this.host.querySelectorAll('.line-body')) {
+      total += textContent.length;
+      bad += textContent.split('\uFFFD').length - 1;
+    }
+    return total === 0 ? 0 : bad / total;
+  }
+
+  // Look
+
+  setOptions(patch: OptionSet): OptionChangeResult {
+    const { state, surface, parts, list } = this;
+    const start = performance.now();
+    const next = { ...state.options, ...patch };
+    const { changed, geometry } = diffImpact(state.options, next);
+    if (changed.length === 0) return { changed, geometry: false, line: list.currentLine, ms: 0 };
+    state.options = next;
+    this.characterWidth = 0;
+    const { lineHeight, flow } = metricsOf(next, state.fontSize);
+    state.lineHeight = lineHeight;
+    writeDataAttributes(surface);
+    applyTheme(surface);
+    parts.fog?.optionsChanged();
+    parts.table?.lookChanged();
+    let line = list.currentLine;
+    if (geometry) line = list.setStrategy({ renderLine: this.rowRenderer, lineHeight, flow });
+    else void list.render(true);
+    this.emit();
+    return { changed, geometry, line, ms: performance.now() - start };
+  }
+
+  applyTheme(themeId?: string): void {
+    applyTheme(this.surface, themeId);
+    this.parts.table?.lookChanged();
+  }
+
+  /** The base size in px, from which the typeface's own follows. */
+  setFontSize(px: number): void {
+    const { state, host, parts, list } = this;
+    state.fontSize = px;
+    this.characterWidth = 0;
+    parts.markdown?.setFontSize(px * 1.4);
+    const { fontSize, lineHeight } = metricsOf(state.options, px);
+    state.lineHeight = lineHeight;
+    host.style.fontSize = `${fontSize}px`;
+    host.style.lineHeight = `${lineHeight}px`;
+    list.setLineHeight(lineHeight);
+    parts.table?.lookChanged();
+  }
+
+  /** Pixels of one character cell; null when the text is not laid out. */
+  chPixels(): number | null {
+    this.characterWidth ||= measureCharacter(this.host);
+    return this.characterWidth || null;
+  }
+
+  /** The width in characters of a table cell that measures so many pixels. */
+  cwFromPixels(px: number): number | null {
+    const character = this.chPixels();
+    return character === null ? null : (px - CELL_OVERHEAD_PX) / character - CELL_OVERHEAD_CH;
+  }
+
+  // Moving
+
+  gotoLine(row: ScreenRow, align: Align = 'top'): void {
+    if (this.parts.markdown?.active) this.parts.markdown.gotoLine(row);
+    else this.list.gotoLine(row, align);
+  }
+
+  nextPage(): boolean {
+    return this.list.nextPage();
+  }
+
+  prevPage(): boolean {
+    return this.list.prevPage();
+  }
+
+  /** Moves the text by pixels, which is what a key that scrolls means. */
+  scrollBy(pixels: number): void {
+    this.list.scrollBy(pixels);
+  }
+
+  pagination(): PageStatus {
+    return paginationOf(this.surface);
+  }
+
+  get progress(): number {
+    const { markdown } = this.parts;
+    return markdown?.active ? markdown.progress : this.list.progress;
+  }
+
+  restoreProgress(ratio: number): void {
+    const { markdown } = this.parts;
+    if (markdown?.active) markdown.restoreProgress(ratio);
+    else this.list.restoreProgress(ratio);
+  }
+
+  // Searching and filtering
+
+  /** Marks the matches of a query from now on, and asks for its first hits. */
+  async search(query: QueryLike, options: { limit?: number } = {}): Promise<SearchPage> {
+    const { state, surface, list } = this;
+    const highlight = normalizeQuery(query);
+    state.highlight = highlight;
+    state.compiled = compileQuery(highlight);
+    state.current = null;
+    const { path } = state;
+    const reply = await surface.api.search(path ?? '', highlight, options);
+    if (state.path === path && state.highlight === highlight) void list.render(true);
+    return reply;
+  }
+
+  /** The compiled query, by which the hit list marks its own rows. */
+  get compiledQuery(): TextState['compiled'] {
+    return this.state.compiled;
+  }
+
+  setCurrentHit(line: FileLine, ordinal = 0): void {
+    this.state.current = Number.isInteger(line) ? { line, ordinal } : null;
+    void this.list.render(true).then(() => revealCurrentHit(this.surface));
+  }
+
+  applyFilter(query: QueryLike): Promise<FilterReply> {
+    return applyFilter(this.surface, query);
+  }
+
+  reloadAfterReorder(matched: number | null, sorted: boolean): Promise<void> {
+    return reloadAfterReorder(this.surface, matched, sorted);
+  }
+
+  // Lines
+
+  fetchLinesFor(start: ScreenRow, count: number): Lines {
+    return fetchLines(this.surface, start, count);
+  }
+
+  lineTextOf(row: ViewRow): string | null {
+    return lineTextOf(this.surface, row);
+  }
+
+  originalTextOf(row: ViewRow): string | null {
+    return originalTextOf(this.surface, row);
+  }
+
+  originalLineOf(row: ScreenRow): FileLine | null {
+    return originalLineOf(this.surface, row);
+  }
+
+  viewLineOf(line: FileLine): ScreenRow {
+    return viewLineOf(this.surface, line);
+  }
+
+  fillCache(rows: readonly ViewRow[]): Promise<number> {
+    return fillCache(this.surface, rows);
+  }
+
+  releaseCache(): void {
+    releaseCache(this.surface);
+  }
+
+  /** Lays unsaved edits over the text: whole lines by their number in the file. */
+  setPendingLines(edits: ReadonlyMap<FileLine, string> | null): void {
+    this.state.pending = edits && edits.size > 0 ? new Map(edits) : null;
+    this.state.textVersion++;
+    void this.list.render(true);
+  }
+
+  setDirtyCells(cells: readonly { readonly row: FileLine; readonly col: number }[] | null): void {
+    this.state.dirty = new Set(cells?.map(({ row, col }) => `${row},${col}`));
+    void this.list.render(true);
+  }
+
+  isDirtyCell(line: FileLine, column: number): boolean {
+    return this.state.dirty.has(`${line},${column}`);
+  }
+
+  destroy(): void {
+    this.listening.abort();
+    this.parts.markdown?.dispose();
+    this.parts.fog?.dispose();
+    this.selection.dispose();
+    this.list.destroy();
+    clearLines(this.surface);
+  }
+
+  private readonly rowRenderer = (text: string, row: number): HTMLElement =>
+    renderLine(this.surface, text, row);
+
+  private fetchForScreen(start: number, count: number): Lines {
+    forgetCut(this.surface);
+    this.surface.wrapped.drawnAt.clear();
+    this.selection.remember();
+    return fetchForScreen(this.surface, start, count);
+  }
+
+  private onScroll(): void {
+    this.parts.table?.scrolled();
+    this.parts.fog?.scrolled();
+  }
+
+  private onListChange(change: VirtualListChange): void {
+    // The same rows, but another part of a long one: that paint brings the event.
+    if (hasLeftRuns(this.surface) || hasLeftParts(this.surface)) void this.list.render(true);
+    else {
+      this.selection.restore();
+      this.statusListener?.(statusOf(this.surface, change));
+    }
+  }
+
+  private emit(): void {
+    this.statusListener?.(statusOf(this.surface));
+  }
+}

@@ -1,0 +1,198 @@
+/**
+ * A wrapped line of tens of thousands of characters, drawn in parts: only the display lines around the viewport are laid
+ * out, the rest of the row is empty room of the estimated height. A part begins where the layout ends a line of the part
+ * before, so the text breaks as it would in one piece. Only who comes from below, or jumps into the middle, gets a part
+ * that begins anywhere, and one short line before it.
+ */
+
+import type { LineRun, TextSurface } from './seams.ts';
+
+/** Shorter lines are drawn whole. */
+const LONG_WRAPPED_CHARS = 12_000;
+
+/** What is laid out at a time; takes a few milliseconds. */
+const PART_CHARS = 4000;
+
+/** Characters of a display line, until one is measured. */
+const GUESSED_LINE_CHARS = 36;
+
+export interface WrappedStore {
+  /** What line breaks depend on: another width or font makes all parts void. */
+  layout: string;
+  lineChars: number;
+  readonly lines: Map<string, Part[]>;
+  /** For each long row in the page, how much of it was above the viewport when it was drawn. */
+  readonly drawnAt: Map<number, number>;
+}
+
+interface Part {
+  readonly from: number;
+  /** Display lines up to the next part; null until they are laid out. */
+  count: number | null;
+  /** Its first line continues the layout of the part before. */
+  readonly joined: boolean;
+}
+
+export function createWrappedStore(): WrappedStore {
+  return { layout: '', lineChars: GUESSED_LINE_CHARS, lines: new Map(), drawnAt: new Map() };
+}
+
+export const isLongWrapped = ({ list }: TextSurface, text: string): boolean =>
+  list.flow && text.length > LONG_WRAPPED_CHARS;
+
+/** Fills the body of a row with the parts around the viewport; `draw` puts a run of the text into its element. */
+export function drawParts(
+  view: TextSurface,
+  body: HTMLElement,
+  text: string,
+  row: number,
+  draw: (parent: HTMLElement, run: LineRun) => void,
+): void {
+  const { wrapped, list, host, state } = view;
+  const parts = partsOf(view, text);
+  const above = list.pixelsAbove(row);
+  const viewport = host.clientHeight;
+  wrapped.drawnAt.set(row, above);
+
+  let index = partAt(view, parts, text, Math.max(0, above - viewport) / state.lineHeight);
+  let line = linesBefore(view, parts, index, text);
+  const end = (above + 2 * viewport) / state.lineHeight;
+  body.append(emptyRoom(line * state.lineHeight));
+  for (; index < parts.length && line < end; index++) {
+    line += layOut(view, parts, index, text);
+    const { from } = parts[index]!;
+    const next = parts[index + 1];
+    const run = document.createElement('span');
+    run.className = next?.joined ? 'line-run joined' : 'line-run';
+    run.dataset.from = String(from);
+    draw(run, { text, from, to: next?.from ?? text.length });
+    body.append(run);
+  }
+  const total = linesBefore(view, parts, parts.length, text);
+  body.append(emptyRoom((total - line) * state.lineHeight));
+}
+
+/** Whether the viewport is about to leave the parts that are drawn. */
+export function hasLeftParts({ wrapped, list, host }: TextSurface): boolean {
+  for (const [row, above] of wrapped.drawnAt) {
+    if (Math.abs(list.pixelsAbove(row) - above) > host.clientHeight / 2) return true;
+  }
+  return false;
+}
+
+/** About how far below the viewport's top a character stands, judged from the part of its line that is drawn there. */
+export function pixelsTo(view: TextSurface, row: Element, offset: number): number {
+  const { host, state, wrapped } = view;
+  const top = host.getBoundingClientRect().top;
+  const runs = [...row.querySelectorAll<HTMLElement>('.line-run')];
+  const run = runs.find((candidate) => candidate.getBoundingClientRect().bottom > top) ?? runs.at(-1);
+  if (!run) return 0;
+  const lines = (offset - Number(run.dataset.from)) / wrapped.lineChars;
+  return run.getBoundingClientRect().top - top + lines * state.lineHeight;
+}
+
+function partsOf({ wrapped, host, state }: TextSurface, text: string): Part[] {
+  const { gutter, measure, para } = state.options;
+  const { fontSize, fontFamily } = host.style;
+  const digits = host.style.getPropertyValue('--gutter-digits');
+  const layout = [host.clientWidth, fontSize, fontFamily, gutter, measure, para, digits].join();
+  if (wrapped.layout !== layout) {
+    wrapped.layout = layout;
+    wrapped.lineChars = GUESSED_LINE_CHARS;
+    wrapped.lines.clear();
+  }
+  let parts = wrapped.lines.get(text);
+  if (!parts) {
+    parts = [{ from: 0, count: null, joined: true }];
+    wrapped.lines.set(text, parts);
+  }
+  return parts;
+}
+
+const endOf = (parts: readonly Part[], index: number, text: string): number =>
+  parts[index + 1]?.from ?? text.length;
+
+function linesBefore({ wrapped }: TextSurface, parts: readonly Part[], index: number, text: string): number {
+  let lines = 0;
+  for (let at = 0; at < index; at++) {
+    const { from, count } = parts[at]!;
+    lines += count ?? Math.ceil((endOf(parts, at, text) - from) / wrapped.lineChars);
+  }
+  return lines;
+}
+
+/** The part that holds a display line. Far inside a stretch that was never laid out, one is begun there. */
+function partAt(view: TextSurface, parts: Part[], text: string, line: number): number {
+  let index = parts.length - 1;
+  while (index > 0 && linesBefore(view, parts, index, text) > line) index--;
+  const { from, count } = parts[index]!;
+  const into = Math.floor((line - linesBefore(view, parts, index, text)) * view.wrapped.lineChars);
+  // Before a part that is known, a whole one: its last line may be short, and there should be few of those.
+  const start = Math.min(from + into, endOf(parts, index, text) - PART_CHARS);
+  if (count !== null || start < from + PART_CHARS) return index;
+  parts.splice(index + 1, 0, { from: wholeCharacter(text, start), count: null, joined: false });
+  return index + 1;
+}
+
+/** Counts the display lines of a part, and ends it before the last one when the text goes on. */
+function layOut(view: TextSurface, parts: Part[], index: number, text: string): number {
+  const part = parts[index]!;
+  if (part.count !== null) return part.count;
+  const end = endOf(parts, index, text);
+  const to = end - part.from < 1.5 * PART_CHARS ? end : wholeCharacter(text, part.from + PART_CHARS);
+  const { lines, lastLine } = measure(view, text.slice(part.from, to), part.from === 0);
+  part.count = to === end ? lines : lines - 1;
+  if (to < end) parts.splice(index + 1, 0, { from: part.from + lastLine, count: null, joined: true });
+  // The few lines of a short part would give a poor average.
+  if (to - part.from >= PART_CHARS / 2) view.wrapped.lineChars = (to - part.from) / lines;
+  return part.count;
+}
+
+/** Lays a text out as a row of its own, out of sight; `lastLine` is the offset at which its last line begins. */
+function measure(view: TextSurface, text: string, isStart: boolean): { lines: number; lastLine: number } {
+  const row = document.createElement('div');
+  row.className = 'line';
+  Object.assign(row.style, { position: 'absolute', insetInline: '0', visibility: 'hidden' });
+  const number = document.createElement('span');
+  number.className = 'line-no';
+  const body = document.createElement('span');
+  body.className = 'line-body';
+  const run = document.createElement('span');
+  run.className = 'line-run';
+  run.dataset.from = isStart ? '0' : '1';
+  const content = new Text(text);
+  run.append(content);
+  body.append(run);
+  row.append(number, body);
+  view.list.win.append(row);
+
+  const range = document.createRange();
+  const topOf = (offset: number) => {
+    range.setStart(content, offset);
+    range.setEnd(content, offset + 1);
+    return range.getBoundingClientRect().bottom;
+  };
+  const lastTop = topOf(text.length - 1) - view.state.lineHeight / 2;
+  let [low, high] = [0, text.length - 1];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (topOf(middle) >= lastTop) high = middle;
+    else low = middle + 1;
+  }
+  const lines = Math.max(1, Math.round(run.getBoundingClientRect().height / view.state.lineHeight));
+  row.remove();
+  return { lines, lastLine: low };
+}
+
+function emptyRoom(height: number): HTMLElement {
+  const room = document.createElement('span');
+  room.className = 'line-room';
+  room.style.height = `${Math.max(0, height)}px`;
+  return room;
+}
+
+/** An offset that doesn't part a surrogate pair. */
+export function wholeCharacter(text: string, offset: number): number {
+  const code = text.charCodeAt(offset);
+  return offset < text.length && code >= 0xdc00 && code < 0xe000 ? offset - 1 : offset;
+}

@@ -1,0 +1,333 @@
+/**
+ * Keeps the reader's place in a list: the row at the top of the viewport and the pixels of it above. `follow` moves the
+ * place as the element scrolls, `hang` puts the drawn rows where it asks for them, and `settle` sets the scroll bar to
+ * it, which happens only while nobody scrolls. Where all rows have one height and fit the scroll range, bar and place
+ * are row × line height at any moment.
+ */
+
+import { elementHeightLimit } from '../../core/text/budgets.ts';
+import {
+  type BarRequest,
+  barAt,
+  bottomOf,
+  endOf,
+  fillsViewport,
+  keepInText,
+  lineTop,
+  nextPageOffset,
+  offsetOf,
+  placeAt,
+  placeOnBar,
+  type ReadingPlace,
+  TOP,
+} from '../../core/text/reading-place.ts';
+import { currentLineAt, scaleFor, scrollTopForLine } from '../../core/text/virtual-window.ts';
+import {
+  type DrawnWindow,
+  evenRows,
+  hangWindow,
+  measureRows,
+  NOTHING_DRAWN,
+  offsetAmong,
+  type Pane,
+} from './pane.ts';
+import type { ThumbWatch } from './thumb.ts';
+
+/** What the place is measured in; read anew at every use, since owners change it. */
+export interface ListGeometry extends Pane {
+  readonly host: HTMLElement;
+  readonly lineHeight: number;
+  readonly flow: boolean;
+  /** Rows that scroll. Row numbers count from the first of them. */
+  readonly scrollableLines: number;
+}
+
+export type Align = 'top' | 'center';
+
+/** Where the viewport's top goes once the rows around the place are measured. */
+type Arrival = (drawn: DrawnWindow, offset: number) => number;
+
+/** More viewports than that in one frame are no stroke of the wheel: somebody has set the position. */
+const JUMP_SCREENS = 8;
+
+export class PlaceKeeper {
+  place: ReadingPlace = TOP;
+  private drawn: DrawnWindow = NOTHING_DRAWN;
+  /** The scroll position at which `place` holds. */
+  private barTop = 0;
+  private arrival: Arrival | null = null;
+  private scrolling = false;
+  private readonly list: ListGeometry;
+  private readonly thumb: ThumbWatch;
+
+  constructor(list: ListGeometry, thumb: ThumbWatch) {
+    this.list = list;
+    this.thumb = thumb;
+  }
+
+  // Scrolling
+
+  /** Takes over what the element has scrolled since the place was last known. */
+  follow(): void {
+    const { host, spacer } = this.list;
+    const scrollTop = host.scrollTop;
+    const moved = scrollTop - this.barTop;
+    if (moved === 0) return;
+    this.barTop = scrollTop;
+    this.scrolling = true;
+    if (!this.elastic) {
+      this.place = this.placeOfScroll();
+    } else if (this.thumb.held || Math.abs(moved) > JUMP_SCREENS * host.clientHeight) {
+      this.place = placeOnBar({ height: spacer.offsetHeight, scrollTop }, this.request);
+    } else {
+      const offset = offsetOf(this.place, this.drawn);
+      const { row, inside } = this.place;
+      this.place = offset === null ? { row, inside: inside + moved } : placeAt(offset + moved, this.drawn);
+    }
+  }
+
+  /** Scrolling has ended: from now on the bar may move to where the reader is. */
+  rest(): void {
+    if (this.thumb.held) return;
+    this.follow();
+    this.scrolling = false;
+  }
+
+  // Moving
+
+  goTo(row: number, align: Align): void {
+    if (!this.elastic) this.setPosition(this.scrollTopOf(row, align));
+    else this.moveTo({ row, inside: 0 }, align === 'center' ? this.inTheMiddle(row) : null);
+  }
+
+  moveBy(pixels: number): void {
+    this.follow();
+    const { row, inside } = this.place;
+    if (!this.elastic) this.setPosition(this.list.host.scrollTop + pixels);
+    else this.moveTo({ row, inside: inside + pixels });
+  }
+
+  /** For rows that wrap. False at the end of the text. */
+  nextPage(): boolean {
+    this.follow();
+    const { host, lineHeight, scrollableLines } = this.list;
+    const offset = offsetOf(this.place, this.drawn);
+    const next = offset === null ? null : nextPageOffset(offset, this.drawn, lineHeight, host.clientHeight);
+    if (next !== null) this.moveTo(placeAt(next, this.drawn));
+    else if (offset !== null && endOf(this.drawn) >= scrollableLines) return false;
+    // The rows there are still on their way.
+    else this.moveBy(host.clientHeight);
+    return true;
+  }
+
+  /** The page before begins with a whole line, and its last line is followed by the first one shown now. */
+  prevPage(): boolean {
+    this.follow();
+    const { row, inside } = this.place;
+    if (row === 0 && inside < 1) return false;
+    this.moveTo({ row, inside: inside - this.list.host.clientHeight }, (drawn, offset) =>
+      offset < 0 && drawn.start > 0 ? offset : lineTop(offset, drawn, this.list.lineHeight, Math.ceil),
+    );
+    return true;
+  }
+
+  private moveTo(place: ReadingPlace, arrival: Arrival | null = null): void {
+    this.place = place;
+    this.arrival = arrival;
+    this.scrolling = false;
+    // Far from the rows in the page nothing is measured yet: the bar goes to the row's own position first.
+    if (offsetOf(place, this.drawn) === null) this.setBar(this.scrollTopOf(place.row));
+  }
+
+  private setPosition(scrollTop: number): void {
+    this.setBar(scrollTop);
+    this.place = this.placeOfScroll();
+  }
+
+  // Changes of the rows
+
+  /** Other rows, or another number of them: the place stays, or else the position of the bar. */
+  relayout(keepPlace: boolean): void {
+    const { host } = this.list;
+    this.setHeight(this.scrollHeight);
+    if (!keepPlace) {
+      this.barTop = host.scrollTop;
+      this.place = this.elastic
+        ? placeOnBar({ height: this.scrollHeight, scrollTop: this.barTop }, this.request)
+        : this.placeOfScroll();
+    } else if (this.elastic) {
+      this.setBar(this.scrollTopOf(this.place.row));
+    } else {
+      this.setPosition(Math.round(this.scrollTopOf(this.place.row) + this.place.inside));
+    }
+  }
+
+  reset(): void {
+    this.startAt(TOP);
+    this.setBar(0);
+  }
+
+  /** The row at the top has another number. The bar follows only where it stands for one; else it waits for a rest. */
+  renumber(row: number): void {
+    this.startAt({ row, inside: this.place.inside });
+    if (!this.elastic) this.relayout(true);
+  }
+
+  /** Row numbers mean other rows from here on: nothing that was measured holds. */
+  startAt(place: ReadingPlace): void {
+    this.place = place;
+    this.arrival = null;
+    this.drawn = NOTHING_DRAWN;
+  }
+
+  /** Before lines break anew: the reader stays at the same part of the paragraph. */
+  holdShare(): void {
+    const { row, inside } = this.place;
+    const height = heightOf(this.drawn, row);
+    if (height === null || inside < 1) return;
+    this.arrival = (drawn, offset) => {
+      const now = heightOf(drawn, row);
+      if (now === null) return offset;
+      const top = drawn.edges[row - drawn.start]!;
+      return lineTop(top + (inside / height) * now, drawn, this.list.lineHeight, Math.floor);
+    };
+  }
+
+  /** New rows are in the page, from `start` on. */
+  drawnAnew(start: number): void {
+    const { win, host, flow, lineHeight } = this.list;
+    const previous = this.drawn;
+    const offset = offsetOf(this.place, previous);
+    this.drawn = flow ? measureRows(win, start) : evenRows(start, win.childElementCount, lineHeight);
+    if (!flow || offset === null || this.arrival) return;
+    const held = offsetAmong(this.drawn, previous, offset, host.clientHeight);
+    if (held !== null) this.place = placeAt(held, this.drawn);
+  }
+
+  /** Hangs the drawn rows where the place asks for them. False when they don't fill the viewport. */
+  hang(): boolean {
+    const { list, drawn } = this;
+    const viewport = list.host.clientHeight;
+    const height = bottomOf(drawn);
+    if (!this.elastic) {
+      this.setHeight(this.scrollHeight);
+      hangWindow(list, drawn.start * list.lineHeight, height, viewport);
+      return true;
+    }
+    const wanted = offsetOf(this.place, drawn);
+    if (wanted === null) {
+      // Rows of where the bar passed a moment ago: shown at their own position until the next ones come.
+      hangWindow(list, this.scrollTopOf(drawn.start), height, viewport);
+      return true;
+    }
+    const arrived = this.arrival?.(drawn, wanted) ?? wanted;
+    const offset = keepInText(arrived, drawn, viewport, list.scrollableLines);
+    this.place = placeAt(offset, drawn);
+    const complete = fillsViewport(offset, drawn, viewport, list.scrollableLines);
+    if (complete) {
+      this.arrival = null;
+      if (!this.scrolling || this.isShortOfRoom(offset)) this.settle(offset);
+    }
+    hangWindow(list, this.barTop - offset, height, viewport);
+    return complete;
+  }
+
+  pixelsAbove(row: number): number {
+    const { place, drawn } = this;
+    const offset = offsetOf(place, drawn);
+    const height = heightOf(drawn, row);
+    if (height === null || offset === null) return row === place.row ? Math.max(0, place.inside) : 0;
+    return Math.max(0, Math.min(height, offset - drawn.edges[row - drawn.start]!));
+  }
+
+  /** Of all rows in the page, none counted higher than `most`. */
+  heightOfRows(most = Number.POSITIVE_INFINITY): number {
+    const { edges } = this.drawn;
+    return edges.reduce((sum, edge, index) => sum + Math.min(most, edge - (edges[index - 1] ?? 0)), 0);
+  }
+
+  // The scroll bar
+
+  private settle(offset: number): void {
+    if (this.thumb.held) return;
+    const bar = barAt(offset, this.drawn, this.request);
+    this.setHeight(bar.height);
+    if (Math.abs(bar.scrollTop - this.barTop) >= 1) this.setBar(bar.scrollTop);
+  }
+
+  /** A long stroke may use up the bar before the text: only then does the bar move while somebody scrolls. */
+  private isShortOfRoom(offset: number): boolean {
+    const viewport = this.list.host.clientHeight;
+    const bar = barAt(offset, this.drawn, this.request);
+    const below = this.list.spacer.offsetHeight - viewport - this.barTop;
+    return (
+      this.barTop < Math.min(viewport / 2, bar.scrollTop - 1) ||
+      below < Math.min(viewport / 2, bar.height - viewport - bar.scrollTop - 1)
+    );
+  }
+
+  /** The engine rounds positions to whole pixels of the screen and keeps them in range: what counts is what it says. */
+  private setBar(scrollTop: number): void {
+    const { host } = this.list;
+    host.scrollTop = scrollTop;
+    this.barTop = host.scrollTop;
+  }
+
+  private setHeight(px: number): void {
+    const height = `${px}px`;
+    if (this.list.spacer.style.height !== height) this.list.spacer.style.height = height;
+  }
+
+  // Arithmetic
+
+  /** Rows differ in height, or a pixel of the bar stands for several: while scrolling, bar and text go apart. */
+  private get elastic(): boolean {
+    const { flow, scrollableLines, lineHeight } = this.list;
+    return flow || scrollableLines * lineHeight > elementHeightLimit(devicePixelRatio);
+  }
+
+  private get scrollHeight(): number {
+    const { scrollableLines, lineHeight } = this.list;
+    return scaleFor(scrollableLines, lineHeight, elementHeightLimit(devicePixelRatio)).scrollHeight;
+  }
+
+  private get request(): BarRequest {
+    const { scrollableLines, lineHeight, host } = this.list;
+    return {
+      totalRows: scrollableLines,
+      lineHeight,
+      viewportHeight: host.clientHeight,
+      heightLimit: elementHeightLimit(devicePixelRatio),
+    };
+  }
+
+  private scrollTopOf(row: number, align: Align = 'top'): number {
+    const { totalRows, lineHeight, viewportHeight, heightLimit } = this.request;
+    return scrollTopForLine(row, lineHeight, totalRows, viewportHeight, align, heightLimit);
+  }
+
+  /** Positions come back off by a fraction of a pixel at 125 % and 150 %, which must not cost a row. */
+  private placeOfScroll(): ReadingPlace {
+    const { lineHeight, scrollableLines, host } = this.list;
+    const top = Math.round(this.barTop);
+    const row = currentLineAt(top, lineHeight, scrollableLines, host.clientHeight);
+    return { row, inside: top - row * lineHeight };
+  }
+
+  /** The row's middle in the viewport's; a row of one line as many whole lines below the top as fit half of it. */
+  private inTheMiddle(row: number): Arrival {
+    return (drawn, offset) => {
+      const height = heightOf(drawn, row);
+      if (height === null) return offset;
+      const { lineHeight, host } = this.list;
+      const linesAbove = Math.floor(host.clientHeight / lineHeight / 2);
+      const above = linesAbove * lineHeight - (height - lineHeight) / 2;
+      return drawn.edges[row - drawn.start]! - Math.max(0, above);
+    };
+  }
+}
+
+function heightOf(drawn: DrawnWindow, row: number): number | null {
+  const [top, bottom] = drawn.edges.slice(row - drawn.start, row - drawn.start + 2);
+  return row < drawn.start || top === undefined || bottom === undefined ? null : bottom - top;
+}

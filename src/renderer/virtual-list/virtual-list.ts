@@ -1,0 +1,419 @@
+/**
+ * A list of any length in one scrolling element, with only a screen of rows and a few more in the page: painting,
+ * scrolling and jumping cost the same for a thousand rows and for a hundred million. The owner brings the items and
+ * draws the rows; where the reader is, the `PlaceKeeper` knows.
+ *
+ * Row numbers are absolute in the interface. The first `lineOffset` rows don't scroll: a table shows them in a frozen
+ * header.
+ */
+
+import { lineOfPage, linesPerPage, pageOfLine, type WrapSample } from '../../core/text/pagination.ts';
+import {
+  computeWindow,
+  lineOfProgress,
+  progressOfLine,
+  type VirtualWindowRange,
+  windowChanged,
+} from '../../core/text/virtual-window.ts';
+import { createPane } from './pane.ts';
+import { type Align, type ListGeometry, PlaceKeeper } from './place-keeper.ts';
+import { type ThumbWatch, watchThumb } from './thumb.ts';
+
+export type { Align };
+
+export interface VirtualListOptions<Item> {
+  /** Row height in px. */
+  readonly lineHeight: number;
+  readonly fetchLines: FetchRows<Item>;
+  readonly renderLine: RenderRow<Item>;
+  /** Rows beyond each edge of the viewport. */
+  readonly overscan?: number;
+  /** Rows take the height of their content. */
+  readonly flow?: boolean;
+}
+
+/**
+ * The items from an absolute row on: at once when they are at hand, so that they show in this very frame. A late answer
+ * that fails or is no list leaves the rows on the screen as they are.
+ */
+export type FetchRows<Item> = (
+  start: number,
+  count: number,
+) => readonly Item[] | undefined | Promise<readonly Item[] | null>;
+
+/** Rows are never reused: whatever a row shows must come from the owner at every paint. */
+export type RenderRow<Item> = (item: Item, row: number) => HTMLElement;
+
+export interface VirtualListChange {
+  readonly currentLine: number;
+  readonly totalLines: number;
+  readonly progress: number;
+  readonly renderedCount: number;
+}
+
+const DONE = Promise.resolve();
+
+/** Rows of unforeseen heights may take a few paints until they fill the viewport. */
+const MAX_PASSES = 12;
+
+export class VirtualList<Item = string> implements ListGeometry {
+  readonly host: HTMLElement;
+  readonly spacer: HTMLElement;
+  readonly win: HTMLElement;
+  /** Takes effect, as `flow` does, with the next total. */
+  lineHeight: number;
+  flow: boolean;
+  totalLines = 0;
+  lineOffset = 0;
+
+  private readonly overscan: number | undefined;
+  private readonly fetchLines: FetchRows<Item>;
+  private renderLine: RenderRow<Item>;
+  private listener: ((change: VirtualListChange) => void) | null = null;
+  private readonly thumb: ThumbWatch;
+  private readonly reader: PlaceKeeper;
+
+  /** The range last asked for; null asks again. */
+  private wanted: VirtualWindowRange | null = null;
+  /** Requests are numbered; `painted` is the newest whose rows are in the page. */
+  private asked = 0;
+  private painted = 0;
+  private unanswered = 0;
+  private behind = false;
+  private passes = 0;
+
+  private pixelRatio = devicePixelRatio;
+  private frame = 0;
+  private widest = 0;
+  private readonly listening = new AbortController();
+  private readonly resizes = new ResizeObserver(() => this.onResize());
+
+  constructor(host: HTMLElement, options: VirtualListOptions<Item>) {
+    this.host = host;
+    this.lineHeight = options.lineHeight;
+    this.flow = options.flow ?? false;
+    this.overscan = options.overscan;
+    this.fetchLines = options.fetchLines;
+    this.renderLine = options.renderLine;
+    const { spacer, win } = createPane(host);
+    this.spacer = spacer;
+    this.win = win;
+    this.thumb = watchThumb(host, () => this.onRest());
+    this.reader = new PlaceKeeper(this, this.thumb);
+
+    const passive = { signal: this.listening.signal, passive: true };
+    host.addEventListener('scroll', () => this.onScroll(), passive);
+    host.addEventListener('scrollend', () => this.onRest(), passive);
+    this.resizes.observe(host);
+  }
+
+  /** One listener; it hears of every render, also when no row has changed. */
+  onChange(listener: (change: VirtualListChange) => void): void {
+    this.listener = listener;
+  }
+
+  // Where the reader is
+
+  get scrollableLines(): number {
+    return Math.max(0, this.totalLines - this.lineOffset);
+  }
+
+  /** The row at the top of the viewport. */
+  get currentLine(): number {
+    this.reader.follow();
+    const last = Math.max(0, this.scrollableLines - 1);
+    return this.lineOffset + Math.max(0, Math.min(last, this.reader.place.row));
+  }
+
+  /** How much of a row is above the viewport; 0 for rows that begin in it or below. */
+  pixelsAbove(row: number): number {
+    return this.reader.pixelsAbove(row - this.lineOffset);
+  }
+
+  get progress(): number {
+    return progressOfLine(this.currentLine - this.lineOffset, this.scrollableLines);
+  }
+
+  get linesPerPage(): number {
+    return linesPerPage(this.host.clientHeight, this.lineHeight);
+  }
+
+  get currentPage(): number {
+    return pageOfLine(this.currentLine - this.lineOffset, this.linesPerPage);
+  }
+
+  // Moving
+
+  /** Shows a row at the top of the viewport or in its middle; a row of the last screen shows the end. */
+  gotoLine(line: number, align: Align = 'top'): void {
+    const last = Math.max(0, this.scrollableLines - 1);
+    const row = Math.floor(Math.max(0, Math.min(last, line - this.lineOffset))) || 0;
+    this.reader.goTo(row, align);
+    void this.render();
+  }
+
+  restoreProgress(ratio: number): void {
+    this.gotoLine(this.lineOffset + lineOfProgress(ratio, this.scrollableLines));
+  }
+
+  gotoPage(page: number): void {
+    this.gotoLine(this.lineOffset + lineOfPage(Math.max(0, page), this.linesPerPage));
+  }
+
+  /** Moves by pixels of text, whatever the scroll bar counts. */
+  scrollBy(pixels: number): void {
+    this.reader.moveBy(pixels);
+    void this.render();
+  }
+
+  /** False at the end, where it does nothing. */
+  nextPage(): boolean {
+    return this.turnPage(1);
+  }
+
+  /** False at the beginning. */
+  prevPage(): boolean {
+    return this.turnPage(-1);
+  }
+
+  private turnPage(step: 1 | -1): boolean {
+    if (this.flow) {
+      const moved = step === 1 ? this.reader.nextPage() : this.reader.prevPage();
+      if (moved) void this.render();
+      return moved;
+    }
+    const page = this.currentPage + step;
+    if (page < 0 || lineOfPage(page, this.linesPerPage) >= this.scrollableLines) return false;
+    this.gotoPage(page);
+    return true;
+  }
+
+  // Content and geometry
+
+  /** The reader stays where he is; with `keepPosition` false, the scroll bar does. */
+  setTotalLines(total: number, { keepPosition = true } = {}): void {
+    this.reader.follow();
+    this.totalLines = countOf(total);
+    this.relayout(keepPosition);
+  }
+
+  /** Other rows, in one paint, with a line at the top. */
+  showRows(total: number, line: number): void {
+    this.totalLines = countOf(total);
+    const last = Math.max(0, this.scrollableLines - 1);
+    this.reader.startAt({ row: Math.max(0, Math.min(last, line - this.lineOffset)), inside: 0 });
+    this.relayout();
+  }
+
+  /** The same rows under other numbers, of which `line` is at the top: the text stays where it is. */
+  renumberRows(total: number, line: number): void {
+    this.totalLines = countOf(total);
+    this.reader.renumber(line - this.lineOffset);
+    void this.render(true);
+  }
+
+  setLineOffset(rows: number): void {
+    const offset = countOf(rows);
+    if (offset === this.lineOffset) return;
+    const line = this.currentLine;
+    this.lineOffset = offset;
+    this.reader.place = { row: Math.max(0, line - offset), inside: 0 };
+    this.relayout();
+  }
+
+  setLineHeight(px: number): void {
+    this.setStrategy({ renderLine: this.renderLine, lineHeight: px, flow: this.flow });
+  }
+
+  setRenderLine(renderLine: RenderRow<Item>): void {
+    this.renderLine = renderLine;
+    void this.render(true);
+  }
+
+  /** Swaps all three at once, so that no paint mixes new rows with an old height; returns the line that was kept. */
+  setStrategy(strategy: { renderLine: RenderRow<Item>; lineHeight: number; flow?: boolean }): number {
+    const line = this.currentLine;
+    this.reader.holdShare();
+    this.reader.place = { row: line - this.lineOffset, inside: 0 };
+    this.renderLine = strategy.renderLine;
+    if (strategy.lineHeight > 0) this.lineHeight = strategy.lineHeight;
+    this.flow = strategy.flow ?? false;
+    this.resetHorizontalRange();
+    this.relayout();
+    return line;
+  }
+
+  /** Back to an empty list at its first row, for content that has nothing to do with the old. */
+  reset(): void {
+    this.totalLines = 0;
+    this.lineOffset = 0;
+    this.reader.reset();
+    this.resetHorizontalRange();
+  }
+
+  resetHorizontalRange(): void {
+    this.widest = 0;
+    this.win.style.minWidth = '';
+    this.host.scrollLeft = 0;
+  }
+
+  /** The rows in the page, in standard line heights. One taller than a screen counts as a screen: it is no measure. */
+  measureWrap(): WrapSample {
+    const rows = this.win.childElementCount;
+    if (rows === 0 || !(this.lineHeight > 0)) return { sampledLines: 0, renderedRows: 0 };
+    const standardRows = Math.round(this.reader.heightOfRows(this.host.clientHeight) / this.lineHeight);
+    return { sampledLines: rows, renderedRows: Math.max(rows, standardRows) };
+  }
+
+  destroy(): void {
+    this.listening.abort();
+    this.thumb.dispose();
+    this.resizes.disconnect();
+    cancelAnimationFrame(this.frame);
+    this.win.replaceChildren();
+  }
+
+  private relayout(keepPlace = true): void {
+    this.reader.relayout(keepPlace);
+    void this.render(true);
+  }
+
+  // Painting
+
+  /**
+   * Puts the rows around the reader's place into the page; done when they are there, or when it is clear that they
+   * won't be. Unforced, rows that are there already stay.
+   */
+  render(force = false): Promise<void> {
+    this.reader.follow();
+    // Zoomed, or moved to another screen: the tallest element has another height.
+    if (this.pixelRatio !== devicePixelRatio) {
+      this.pixelRatio = devicePixelRatio;
+      this.reader.relayout(true);
+    }
+    this.passes = 0;
+    return this.draw(force);
+  }
+
+  private draw(force: boolean): Promise<void> {
+    const range = this.rangeAround(this.reader.place.row);
+    if (!force && !windowChanged(this.wanted, range)) return this.hangRows();
+    this.wanted = range;
+    const request = ++this.asked;
+    if (range.count === 0) return this.paint(request, range, []);
+    const answer = this.fetchLines(range.start + this.lineOffset, range.count);
+    if (answer instanceof Promise) return this.wait(request, range, answer);
+    // While it fetched, the owner may have changed the list and had it painted.
+    return request === this.asked ? this.paint(request, range, answer ?? []) : DONE;
+  }
+
+  private async wait(
+    request: number,
+    range: VirtualWindowRange,
+    answer: Promise<readonly Item[] | null>,
+  ): Promise<void> {
+    this.unanswered++;
+    const items = await answer.catch(() => null);
+    this.unanswered--;
+    const isNewest = request === this.asked;
+    if (!Array.isArray(items)) {
+      if (isNewest) this.wanted = null;
+    } else if (isNewest || (request > this.painted && this.reaches(range))) {
+      this.reader.follow();
+      await this.paint(request, range, items);
+    }
+    if (!this.behind) return;
+    this.behind = false;
+    await this.render();
+  }
+
+  private paint(request: number, range: VirtualWindowRange, items: readonly Item[]): Promise<void> {
+    this.painted = request;
+    const first = range.start + this.lineOffset;
+    const rows = items.map((item, index) => {
+      const row = this.renderLine(item, first + index);
+      if (!this.flow) row.style.height = `${this.lineHeight}px`;
+      return row;
+    });
+    this.win.replaceChildren(...rows);
+    this.reader.drawnAnew(range.start);
+    this.lockHorizontalRange();
+    return this.hangRows();
+  }
+
+  /** Once their heights are known, the rows may turn out not to fill the viewport: then others are drawn. */
+  private hangRows(): Promise<void> {
+    const isComplete = this.reader.hang();
+    const canFill = this.win.childElementCount > 0 && ++this.passes < MAX_PASSES;
+    if (!isComplete && canFill) return this.draw(false);
+    this.emitChange();
+    return DONE;
+  }
+
+  private rangeAround(row: number): VirtualWindowRange {
+    const total = this.scrollableLines;
+    // Blank paragraphs are lower than a line: a screen full of them takes more.
+    const average =
+      this.passes > 0 ? this.reader.heightOfRows() / Math.max(1, this.win.childElementCount) : 0;
+    const rowHeight = average > 0 ? Math.min(this.lineHeight, average) : this.lineHeight;
+    return computeWindow({
+      scrollTop: Math.max(0, Math.min(total, row)) * rowHeight,
+      viewportHeight: this.host.clientHeight,
+      lineHeight: rowHeight,
+      totalLines: total,
+      overscan: this.overscan,
+      heightLimit: Number.POSITIVE_INFINITY,
+    });
+  }
+
+  /** An older answer is still good where it shows all that the viewport needs. */
+  private reaches({ start, end }: VirtualWindowRange): boolean {
+    const { row } = this.reader.place;
+    return start <= row && Math.min(this.scrollableLines, row + this.linesPerPage + 1) <= end;
+  }
+
+  /** The horizontal range only grows: a screen of short rows must not throw the reader back to the left edge. */
+  private lockHorizontalRange(): void {
+    if (this.flow) return;
+    this.widest = Math.max(this.widest, this.win.scrollWidth);
+    if (this.widest > 0) this.win.style.minWidth = `${this.widest}px`;
+  }
+
+  // Events
+
+  private onScroll(): void {
+    this.frame ||= requestAnimationFrame(() => {
+      this.frame = 0;
+      // One request on the way and one to follow: a slow answer must not leave a queue behind it.
+      if (this.unanswered > 1) this.behind = true;
+      else void this.render();
+    });
+  }
+
+  private onRest(): void {
+    this.reader.rest();
+    void this.render();
+  }
+
+  private onResize(): void {
+    if (this.totalLines === 0) return;
+    if (this.flow) {
+      this.reader.holdShare();
+      this.reader.drawnAnew(this.wanted?.start ?? 0);
+    }
+    void this.render();
+  }
+
+  private emitChange(): void {
+    this.listener?.({
+      currentLine: this.currentLine,
+      totalLines: this.totalLines,
+      progress: this.progress,
+      renderedCount: this.win.childElementCount,
+    });
+  }
+}
+
+function countOf(value: number): number {
+  return value > 0 ? Math.floor(value) : 0;
+}

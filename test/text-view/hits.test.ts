@@ -1,0 +1,153 @@
+// Search hits, selections and the rows' marks, on rows that are rebuilt with every paint.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { startWindow, type TestWindow } from './browser.ts';
+
+let window: TestWindow;
+let page: Page;
+beforeAll(async () => {
+  window = await startWindow();
+  page = await window.open('file=novel');
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+});
+afterAll(() => window.close());
+
+describe('the current hit is in the viewport', () => {
+  it.each([
+    ['in a paragraph of fifty screens', 'novel', 'read', '第999句', 400, 0],
+    ['in a paragraph of two million characters', 'long', 'read', '"id":41234,', 5, 0],
+    ['far to the right of an unwrapped line', 'long', 'plain', '"id":41234,', 105, 0],
+    ['as the third of its line', 'log', 'plain', '3', 33_333, 2],
+  ] as const)('%s', async (_name, file, preset, text, line, ordinal) => {
+    const hit = await page.evaluate(
+      async ([file, preset, text, line, ordinal]) => {
+        const { view, open, frame } = harness;
+        open(file, preset);
+        await view.search(text);
+        view.gotoLine(line, 'center');
+        await frame();
+        view.setCurrentHit(line, ordinal);
+        for (let frames = 0; frames < 4; frames++) await frame();
+        const marks = [...document.querySelectorAll('mark.cur')];
+        const box = marks[0]?.getBoundingClientRect();
+        const { clientWidth, clientHeight } = view.host;
+        const row = marks[0]?.closest<HTMLElement>('.line');
+        const inRow = [...(row?.querySelectorAll('mark') ?? [])].indexOf(marks[0] as HTMLElement);
+        return {
+          marks: marks.length,
+          text: marks[0]?.textContent,
+          line: Number(row?.dataset.lineNo),
+          inRow: file === 'log' ? inRow : 0,
+          visible:
+            !!box && box.top >= 0 && box.bottom <= clientHeight && box.left >= 0 && box.right <= clientWidth,
+        };
+      },
+      [file, preset, text, line, ordinal] as const,
+    );
+    expect(hit).toEqual({ marks: 1, text, line, inRow: file === 'log' ? ordinal : 0, visible: true });
+  });
+});
+
+describe('a selection', () => {
+  beforeEach(() => page.evaluate(() => harness.open('log')));
+
+  const copied = () =>
+    page.evaluate(() => {
+      const clipboardData = new DataTransfer();
+      document.body.dispatchEvent(
+        new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
+      );
+      return clipboardData.getData('text/plain').split('\n');
+    });
+  const scroll = async (pixels: number) => {
+    await page.mouse.wheel(0, pixels);
+    await page.evaluate(async () => {
+      await harness.frame();
+      await harness.frame();
+    });
+  };
+
+  it('reaches from a click to a click with Shift, whatever was scrolled between, and survives more of it', async () => {
+    await page.mouse.click(200, 33);
+    await scroll(2200);
+    await page.keyboard.down('Shift');
+    await page.mouse.click(250, 33);
+    await page.keyboard.up('Shift');
+    await scroll(4000);
+    const lines = await copied();
+    const lineAt = (line: number) => page.evaluate((line) => harness.file().lineAt(line), line);
+    expect(lines.length).toBe(101);
+    expect(await lineAt(1)).toContain(lines[0]);
+    expect(lines[50]).toBe(await lineAt(51));
+    await scroll(-6200);
+    expect(await page.evaluate(() => String(getSelection()).length)).toBeGreaterThan(500);
+  });
+
+  it('of everything takes the whole file, not the rows in the page', async () => {
+    await page.keyboard.press('Control+a');
+    await copied();
+    const lines = () => page.evaluate(async () => (await navigator.clipboard.readText()).split('\n').length);
+    await expect.poll(lines, { timeout: 10_000 }).toBe(60_000);
+  });
+});
+
+it('rows carry their marks, levels and numbers', async () => {
+  const rows = await page.evaluate(async () => {
+    const { view, open, write } = harness;
+    write([
+      'ERROR and WARN',
+      '[WARN] 警告ERROR了',
+      'ERRORS, error',
+      '',
+      '\u3000\u3000',
+      '\t缩进',
+      'abcabc\r',
+    ]);
+    open('written');
+    await view.search({ text: 'abc', mode: 'plain', ignoreCase: false });
+    return Array.from(document.querySelectorAll<HTMLElement>('.line'), (row) => {
+      const [number, body] = row.children as unknown as [HTMLElement, HTMLElement];
+      return [row.className, number.textContent, body.className, body.innerHTML];
+    });
+  });
+  expect(rows).toEqual([
+    ['line', '1', 'line-body lv-error', 'ERROR and WARN'],
+    ['line', '2', 'line-body lv-error', '[WARN] 警告ERROR了'],
+    ['line', '3', 'line-body', 'ERRORS, error'],
+    ['line blank', '4', 'line-body', ''],
+    ['line blank pre-indented', '5', 'line-body', '\u3000\u3000'],
+    ['line pre-indented', '6', 'line-body', '\t缩进'],
+    ['line', '7', 'line-body', '<mark class="hit">abc</mark><mark class="hit">abc</mark>'],
+  ]);
+});
+
+it('options change the look without a read, and keep the line', async () => {
+  const result = await page.evaluate(async () => {
+    const { view, open, api, frame, seen } = harness;
+    open('novel', 'plain');
+    view.gotoLine(600);
+    await frame();
+    api.reads.length = 0;
+    const none = view.setOptions({ wrap: 'off' });
+    const accent = view.setOptions({ accent: 'off' });
+    const wrap = view.setOptions({ wrap: 'on', typeface: 'serif', density: 'loose' });
+    view.setFontSize(15);
+    await frame();
+    return {
+      none: [none.changed, none.ms],
+      accent: accent.geometry,
+      wrap: [wrap.changed, wrap.geometry, wrap.line],
+      line: seen()[0]!.line,
+      attribute: view.host.dataset.wrap,
+      font: view.host.style.fontSize,
+    };
+  });
+  expect(result).toEqual({
+    none: [[], 0],
+    accent: false,
+    wrap: [['wrap', 'density', 'typeface'], true, 600],
+    line: 600,
+    attribute: 'on',
+    font: '22px',
+  });
+});

@@ -1,0 +1,223 @@
+// Lines: which are read, which are kept, and what an answer is worth that comes too late.
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { startWindow, type TestWindow } from './browser.ts';
+
+let window: TestWindow;
+let page: Page;
+beforeAll(async () => {
+  window = await startWindow();
+  page = await window.open('file=log');
+});
+beforeEach(() =>
+  page.evaluate(() => {
+    const { api, delays, open } = harness;
+    delays.next = () => 0.7;
+    api.replyLines = 2000;
+    open('log');
+    api.reads.length = 0;
+  }),
+);
+afterAll(() => window.close());
+
+describe('opening', () => {
+  it('shows the first screen at once and without a read, from the top, whatever was shown before', async () => {
+    const shown = await page.evaluate(async () => {
+      const { view, open, api, seen } = harness;
+      view.gotoLine(50_000);
+      await harness.frame();
+      api.reads.length = 0;
+      open('million', 'plain', {}, 3_100_000);
+      const { host, list } = view;
+      return {
+        first: seen()[0]!.line,
+        reads: api.reads.length,
+        digits: host.style.getPropertyValue('--gutter-digits'),
+        total: list.totalLines,
+        scrollTop: host.scrollTop,
+      };
+    });
+    expect(shown).toEqual({ first: 0, reads: 0, digits: '7', total: 3_100_000, scrollTop: 0 });
+  });
+
+  it('reads a first line again of which the first screen holds only the start', async () => {
+    const lengths = await page.evaluate(async () => {
+      const { view, open } = harness;
+      open('oneLine');
+      const before = view.lineTextOf(0);
+      await new Promise((resolve) => setTimeout(resolve, 60));
+      return [before, view.lineTextOf(0)?.length, harness.file().lineAt(0).length];
+    });
+    expect(lengths[0]).toBeNull();
+    expect(lengths[1]).toBe(lengths[2]);
+  });
+
+  it('drops the lines of the file before that come late', async () => {
+    const texts = await page.evaluate(async () => {
+      const { view, open, delays, file } = harness;
+      delays.next = () => 40;
+      view.gotoLine(20_000);
+      delays.next = () => 1;
+      open('novel');
+      await new Promise((resolve) => setTimeout(resolve, 80));
+      return [view.lineTextOf(20_000), view.lineTextOf(3) === file().lineAt(3)];
+    });
+    expect(texts).toEqual([null, true]);
+  });
+});
+
+it('reads the missing lines in one request, and goes on where a reply was cut', async () => {
+  const reads = await page.evaluate(async () => {
+    const { view, api } = harness;
+    await view.fetchLinesFor(1000, 30);
+    await view.fetchLinesFor(1040, 1);
+    api.reads.length = 0;
+    await view.fetchLinesFor(1000, 60);
+    const once = [...api.reads];
+    api.reads.length = 0;
+    api.replyLines = 25;
+    const lines = await view.fetchLinesFor(2000, 60);
+    return {
+      once,
+      cut: [...api.reads],
+      lines: lines?.length,
+      atHand: Array.isArray(view.fetchLinesFor(2000, 60)),
+    };
+  });
+  expect(reads).toEqual({
+    once: [[1030, 30]],
+    cut: [
+      [2000, 60],
+      [2025, 35],
+      [2050, 10],
+    ],
+    lines: 60,
+    atHand: true,
+  });
+});
+
+it('keeps 4,000 lines, always those on the screen, and more while a selection needs them', async () => {
+  const sizes = await page.evaluate(async () => {
+    const { view } = harness;
+    const { texts } = view.surface.lines;
+    view.gotoLine(700);
+    await harness.frame();
+    for (let line = 5000; line < 15_000; line += 1000) await view.fetchLinesFor(line, 1000);
+    const read = texts.size;
+    const onScreen = harness.seen().every(({ line }) => texts.has(line));
+    const filled = await view.fillCache(Array.from({ length: 5904 }, (_, index) => 30_000 + index));
+    const full = texts.size;
+    view.releaseCache();
+    return { read, onScreen, filled, full: full > 9000, released: texts.size };
+  });
+  expect(sizes).toEqual({ read: 4000, onScreen: true, filled: 5904, full: true, released: 4000 });
+});
+
+it('corrects an estimate that is too high, and moves only a reader who looks beyond the end', async () => {
+  const shown = await page.evaluate(async () => {
+    const { view, open, seen, frame } = harness;
+    open('log', 'plain', {}, 60_700);
+    view.gotoLine(30_000);
+    await frame();
+    await view.fetchLinesFor(60_100, 40);
+    await view.fetchLinesFor(59_990, 40);
+    await frame();
+    const stayed = view.list.currentLine;
+    const total = view.list.totalLines;
+    open('log', 'plain', {}, 60_700);
+    view.gotoLine(60_699);
+    for (let frames = 0; frames < 10; frames++) await frame();
+    return { stayed, total, last: seen().at(-1)!.line, corrected: view.list.totalLines };
+  });
+  expect(shown).toEqual({ stayed: 30_000, total: 60_000, last: 59_999, corrected: 60_000 });
+});
+
+it('keeps the rows when a read fails, and asks again with the next step', async () => {
+  const shown = await page.evaluate(async () => {
+    const { view, api, seen, frame } = harness;
+    api.failNext = true;
+    view.gotoLine(40_000);
+    await frame();
+    await frame();
+    const kept = document.querySelectorAll('.line').length > 40;
+    await view.list.render();
+    await frame();
+    return { kept, line: seen()[0]!.line };
+  });
+  expect(shown).toEqual({ kept: true, line: 40_000 });
+});
+
+it('shows a followed log growing, its last line completed', async () => {
+  const shown = await page.evaluate(async () => {
+    const { view, grow, seen, frame } = harness;
+    grow(5000, '未写完');
+    view.setExactLineCount(5000);
+    view.gotoLine(4999);
+    await frame();
+    const before = seen().at(-1)!.text;
+    grow(5030);
+    view.setExactLineCount(5030);
+    await frame();
+    await frame();
+    return {
+      before,
+      after: view.lineTextOf(4999) === harness.file().lineAt(4999),
+      total: view.list.totalLines,
+    };
+  });
+  expect(shown).toEqual({ before: '未写完', after: true, total: 5030 });
+});
+
+describe('a filter', () => {
+  it('shows the next matching line, with its number in the file, and gives the place back', async () => {
+    const shown = await page.evaluate(async () => {
+      const { view, seen, frame } = harness;
+      view.gotoLine(500);
+      await frame();
+      await view.applyFilter('[ERROR]');
+      await frame();
+      const row = seen()[0]!.line;
+      const element = document.querySelector<HTMLElement>(`[data-line-no="${row}"]`)!;
+      const filtered = {
+        file: view.originalLineOf(row),
+        label: element.dataset.line,
+        unread: view.originalLineOf(8000),
+        hidden: view.viewLineOf(501),
+        digits: view.host.style.getPropertyValue('--gutter-digits'),
+      };
+      view.setExactLineCount(60_000);
+      const total = view.list.totalLines;
+      await view.applyFilter('');
+      await frame();
+      return { filtered, total, back: seen()[0]!.line };
+    });
+    expect(shown).toEqual({
+      filtered: { file: 503, label: '504', unread: null, hidden: -1, digits: '5' },
+      total: 8571,
+      back: 503,
+    });
+  });
+
+  it('that answers after another file was opened changes nothing there', async () => {
+    const shown = await page.evaluate(async () => {
+      const { view, open, delays, frame } = harness;
+      delays.next = () => 30;
+      const filtering = view.applyFilter('[ERROR]');
+      open('novel');
+      await filtering;
+      await frame();
+      return { filtered: view.filterActive, total: view.list.totalLines };
+    });
+    expect(shown).toEqual({ filtered: false, total: 1200 });
+  });
+});
+
+it('lays unsaved lines over the text on disk', async () => {
+  const texts = await page.evaluate(() => {
+    const { view } = harness;
+    view.setPendingLines(new Map([[2, '改过的一行']]));
+    const body = document.querySelector('[data-line-no="2"] .line-body')!.textContent;
+    return [body, view.lineTextOf(2), view.originalTextOf(2) === harness.file().lineAt(2)];
+  });
+  expect(texts).toEqual(['改过的一行', '改过的一行', true]);
+});
