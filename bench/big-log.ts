@@ -13,7 +13,7 @@ export const SCAN_WORKER = path.resolve('dist/scan.worker.js');
 
 const LOG_BYTES = 1e9;
 const BLOCK_LINES = 100_000;
-const ROUNDS = 9;
+const ROUNDS = 7;
 
 const LEVELS = ['INFO', 'INFO', 'INFO', 'DEBUG', 'WARN', 'ERROR'];
 const MODULES = ['网关', '支付', '订单', 'auth', 'db.pool', 'cache'];

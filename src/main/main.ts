@@ -9,6 +9,7 @@ import { startDesktop } from '../platform/desktop.ts';
 import { findBrowser } from '../platform/find-browser.ts';
 import { detectDisplay, NO_DISPLAY_NOTICE } from '../platform/system/display.ts';
 import { type Launch, takeInstanceLock } from '../platform/system/instance-lock.ts';
+import { prefsFileIn, readPrefs } from './app/prefs.ts';
 import { applyChannel, detectChannel, readBuild } from './run-channel.ts';
 import { reportFileFromArgv, writeUpdateReport } from './update/report.ts';
 import { findUpdateSource } from './update/source.ts';
@@ -41,6 +42,7 @@ if (!browser) {
 
 const display = detectDisplay();
 if (display === 'headless') console.log(NO_DISPLAY_NOTICE);
+const { theme } = await readPrefs(prefsFileIn(run.userDataDir));
 const testMode = process.env.KOVI_SMOKE === '1' && !run.packaged;
 
 const desktop = await startDesktop({
@@ -50,7 +52,7 @@ const desktop = await startDesktop({
   facts: { platform, channel: run.channel, appVersion: run.version, testMode },
   display,
   testDoor: testMode,
-  blank: { title: '澄页阅读器', background: getTheme(null).bg },
+  blank: { title: '澄页阅读器', background: getTheme(theme).bg },
   windowSize: { width: 1280, height: 860 },
 });
 const { startApplication } = await import('./application.ts');

@@ -22,7 +22,7 @@ export interface Prefs {
 }
 
 export function createPrefs({ userDataDir, handlers, desktop }: PrefsContext): Prefs {
-  const prefsPath = path.join(userDataDir, 'prefs.json');
+  const prefsPath = prefsFileIn(userDataDir);
   const changes = new Set<Promise<unknown>>();
   let prefsData: AppPrefs = {};
   let prefsLoading: Promise<void> | undefined;
@@ -78,7 +78,11 @@ export function registerPrefsChannels({ handle }: PrefsContext['handlers'], pref
   });
 }
 
-async function readPrefs(file: string): Promise<AppPrefs> {
+export function prefsFileIn(userDataDir: string): string {
+  return path.join(userDataDir, 'prefs.json');
+}
+
+export async function readPrefs(file: string): Promise<AppPrefs> {
   try {
     return sanitizePrefs(JSON.parse(await readFile(file, 'utf8')));
   } catch (error) {

@@ -3,7 +3,7 @@
  * makes the file the window's current one, unless the person has chosen another meanwhile.
  */
 
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, normalize } from 'node:path';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { FileBytes, FileStamp, ImageNeighbors, OpenResult } from '../../bridge/records/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
@@ -61,7 +61,8 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     return result;
   }
 
-  handle('book:open-path', open);
+  // One spelling a file: sessions, watches and pushes go by its path.
+  handle('book:open-path', (page, path) => open(page, normalize(path)));
 
   handle('open-file', async (page, options) => {
     if (ctx.openDialogBusy.has(page)) return null;
