@@ -1,20 +1,16 @@
 // Fog over the text view: the pointer clears what its circle passes, in whatever form a line is shown.
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import type { OptionSet } from '../../src/core/view/registry.ts';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { startWindow, type TestWindow } from './browser.ts';
 
 let window: TestWindow;
 let page: Page;
 beforeAll(async () => {
   window = await startWindow();
-});
-afterAll(() => window.close());
-beforeEach(async () => {
   // A scale at which positions are read back off by a fraction of a pixel.
   page = await window.open('file=log', 1.25);
 });
-afterEach(() => page.close());
+afterAll(() => window.close());
 
 type Spot = readonly [x: number, y: number];
 
@@ -23,10 +19,14 @@ const frames = (): Promise<void> =>
     for (let frame = 0; frame < 4; frame++) await harness.frame();
   });
 
-async function open(file: string, preset: string, options: OptionSet = {}): Promise<void> {
+async function open(file: string, preset: string): Promise<void> {
   await page.evaluate(
-    ([name, form, more]) => harness.open(name, form, { fog: 'on', fogGrain: 'char', ...more }),
-    [file, preset, options] as const,
+    async ([name, form]) => {
+      // The line channels of this page know one file, whose filter would hold for the next one.
+      if (harness.view.filterActive) await harness.view.applyFilter('');
+      harness.open(name, form, { fog: 'on' });
+    },
+    [file, preset] as const,
   );
   await frames();
 }
@@ -37,7 +37,7 @@ async function sweep([x0, y0]: Spot, [x1, y1]: Spot, steps = 12): Promise<void> 
   await frames();
 }
 
-/** A character of the file in the page: touched by the circle or not, or too close to its rim to say. */
+/** A character in the page: touched by the circle or not; null when it is too close to an edge to say, or collapsed. */
 type Touch = readonly [line: number, offset: number, touched: boolean | null];
 
 /** What a circle swept from one spot to another passes over, by the middle of each visible character. */
@@ -65,8 +65,8 @@ const touches = (from: Spot, to: Spot): Promise<Touch[]> =>
             const t = Math.min(1, Math.max(0, along));
             const beyond = Math.hypot(x - x0 - t * dx, y - y0 - t * dy) - r;
             const isSeen = x > left && x < view.left + host.clientWidth && y > view.top && y < view.bottom;
-            const isClose = Math.abs(beyond) < 1 || (beyond < 0 && Math.abs(x - left) < 3);
-            found.push([line, offset, isClose ? null : isSeen && beyond < 0]);
+            const isOpen = box.width === 0 || Math.abs(beyond) < 1 || (beyond < 0 && Math.abs(x - left) < 3);
+            found.push([line, offset, isOpen ? null : isSeen && beyond < 0]);
           }
         }
       }
@@ -148,7 +148,89 @@ describe('a sweep clears exactly the characters that the circle touched', () => 
     await frames();
     const expected = await touches(from, to);
     await sweep(from, to);
-    await page.screenshot({ path: `/tmp/fog-${_}.png` });
     await expectCleared(expected);
+    expect(await touches(from, to), 'no text moves when it clears').toEqual(expected);
   });
+});
+
+it('progress comes back with its file, and looks as it did', async () => {
+  const look = () => page.evaluate(() => harness.view.list.win.innerHTML);
+  await page.mouse.move(300, 150);
+  await open('novel', 'read');
+  const veiled = await look();
+  await page.evaluate(() => harness.fog.restoreFog());
+  await sweep([300, 150], [700, 300]);
+  await page.mouse.move(500, 225);
+  await page.mouse.down({ button: 'right' });
+  await page.waitForSelector('#fog-ring[data-mode="cover"]');
+  await frames();
+  await page.mouse.up({ button: 'right' });
+  const [left, progress] = [await look(), await page.evaluate(() => harness.fog.exportFog())];
+  expect(progress.some(([head]) => head! < 0)).toBe(true);
+
+  await open('log', 'plain');
+  expect(await page.evaluate(() => [...harness.fogs])).toEqual([['/novel.txt', progress]]);
+  await open('novel', 'read');
+  expect(await look()).toBe(veiled);
+  await page.evaluate(() => harness.fog.restoreFog());
+  expect(await look()).toBe(left);
+});
+
+it('a selection that reaches beyond the screen outlives the clearing of its text', async () => {
+  const copied = () =>
+    page.evaluate(() => {
+      const clipboardData = new DataTransfer();
+      const copy = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true });
+      document.querySelector('.line-body')!.dispatchEvent(copy);
+      return clipboardData.getData('text/plain');
+    });
+  await page.mouse.move(100, 100);
+  await open('log', 'plain');
+  await page.mouse.down();
+  await page.mouse.move(300, 700, { steps: 10 });
+  await frames();
+  await page.mouse.up();
+  const selected = await copied();
+  expect(selected.split('\n')).toHaveLength(28);
+
+  await page.mouse.wheel(0, 500);
+  await page.waitForFunction(() => harness.view.host.scrollTop === 500);
+  await frames();
+  await sweep([300, 100], [100, 150]);
+  expect(await copied()).toBe(selected);
+  await page.evaluate(() => document.getSelection()!.empty());
+});
+
+it('the wheel under the left button sizes the circle and leaves the text where it is', async () => {
+  await page.mouse.move(300, 300);
+  await open('log', 'plain');
+  await page.mouse.move(301, 300);
+  await page.mouse.down();
+  // At this scale, 100 px of the page.
+  for (let notch = 0; notch < 3; notch++) await page.mouse.wheel(0, 125);
+  await page.waitForFunction(
+    () => Math.abs(document.querySelector('#fog-ring')!.clientWidth - 2 * 1.7 * 13) < 3,
+  );
+  await page.mouse.up();
+  await frames();
+  expect(await page.evaluate(() => [harness.view.options.fogRadius, harness.view.host.scrollTop])).toEqual([
+    '1.7',
+    0,
+  ]);
+});
+
+it('without a pointer that hovers, text clears as it scrolls above the reading line', async () => {
+  const phone = await page.context().browser()!.newPage({ hasTouch: true, isMobile: true });
+  await phone.goto(page.url());
+  const lines = await phone.evaluate(async () => {
+    harness.open('log', 'plain', { fog: 'on' });
+    const { host, lineHeight } = harness.view;
+    host.scrollTo(0, 100 * lineHeight);
+    for (let frame = 0; frame < 4; frame++) await harness.frame();
+    const last = harness.fog.exportFog().at(-1)!;
+    const readingLine = 100 + Math.floor((0.62 * host.clientHeight) / lineHeight);
+    return { last, expected: [readingLine, 0, harness.file().lineAt(readingLine).length] };
+  });
+  expect(lines.last).toEqual(lines.expected);
+  await phone.close();
 });

@@ -183,8 +183,15 @@ describe('a million rows of JSON', () => {
   it('stay where they are while the wheel brings unread ones', async () => {
     const page = await open('records');
     await switchTo(page, 'json');
-    // Just below rows that say much more than the estimate.
-    await page.evaluate(() => jsonHarness.view.gotoLine(jsonHarness.modes.jsonViewLineOf(700 * 300 + 100)));
+    // Into the second of the blocks in memory: a few strokes up, the one before them is needed.
+    await page.evaluate(async () => {
+      const { modes, view, rest } = jsonHarness;
+      view.gotoLine(modes.jsonViewLineOf(700 * 300 + 100));
+      await rest();
+      const { blocks, blockSize } = modes.json.window!;
+      const second = [...blocks.keys()].sort((a, b) => a - b).find((block) => block > 2)! + 1;
+      view.gotoLine(modes.jsonViewLineOf(second * blockSize + 12));
+    });
     await topRow(page);
     await page.mouse.move(500, 300);
     const places = async () => {

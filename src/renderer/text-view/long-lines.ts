@@ -4,7 +4,7 @@
  */
 
 import type { LineRun, TextSurface } from './seams.ts';
-import { wholeCharacter } from './wrapped-lines.ts';
+import { drawParts, isLongWrapped, wholeCharacter } from './wrapped-lines.ts';
 
 /** Shorter lines are drawn whole. */
 const LONG_LINE_CHARS = 1500;
@@ -33,8 +33,25 @@ export function createLongLineStore(): LongLineStore {
   return { font: '', widths: new Float32Array(0x10000), measured: new Map(), cutAt: null };
 }
 
+/** Fills the body of a row with what the viewport needs of a line; `draw` puts a run of the text into its element. */
+export function drawRuns(
+  view: TextSurface,
+  body: HTMLElement,
+  text: string,
+  row: number,
+  draw: (parent: HTMLElement, run: LineRun) => void,
+): void {
+  if (isLongWrapped(view, text)) {
+    drawParts(view, body, text, row, draw);
+    return;
+  }
+  const run = runOf(view, text);
+  draw(body, run);
+  if (run.to - run.from < text.length) placeRun(view, body, run);
+}
+
 /** What to draw of a line now. */
-export function runOf(view: TextSurface, text: string): LineRun {
+function runOf(view: TextSurface, text: string): LineRun {
   if (text.length <= LONG_LINE_CHARS || view.list.flow) return { text, from: 0, to: text.length };
   const { scrollLeft, clientWidth } = view.host;
   const stops = stopsOf(view, text);
@@ -45,7 +62,7 @@ export function runOf(view: TextSurface, text: string): LineRun {
 }
 
 /** Puts a part of a line to its place, and gives the row the width of the whole line. */
-export function placeRun(view: TextSurface, body: HTMLElement, { text, from }: LineRun): void {
+function placeRun(view: TextSurface, body: HTMLElement, { text, from }: LineRun): void {
   const stops = stopsOf(view, text);
   body.dataset.from = String(from);
   // An indent, unlike a margin, leaves the tab stops where they are in the whole line.

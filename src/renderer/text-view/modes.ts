@@ -169,7 +169,9 @@ export function createTextModes(view: TextView): TextModes {
       const prepared = await prepareJson(surface, total, placeToShow(), turn);
       return (place) => {
         markdown.hide();
-        Object.assign(json, prepared.state, { mode: 'format' });
+        // The last check still holds for a whole text; line-wise JSON is marked anew while it is read.
+        const lint = prepared.state.window ? null : json.lint;
+        Object.assign(json, prepared.state, { mode: 'format', lint });
         const lines = prepared.createLines(json);
         jsonLines = lines;
         enterLineSpace(surface, {

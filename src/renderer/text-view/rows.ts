@@ -7,11 +7,10 @@
 
 import { findMatches } from '../../core/text/query.ts';
 import { originalLineOf } from './lines.ts';
-import { placeRun, runOf } from './long-lines.ts';
+import { drawRuns } from './long-lines.ts';
 import { appendHighlighted, appendMarked } from './marks.ts';
 import type { CellHighlighter, LineRun, TablePart, TextSurface } from './seams.ts';
 import type { FileLine, ScreenRow } from './state.ts';
-import { drawParts, isLongWrapped } from './wrapped-lines.ts';
 
 /** Log levels as whole words; the first that occurs colours the line. */
 const LEVEL_STYLE = [
@@ -85,13 +84,7 @@ function drawLine(
     if (fog) fog.draw(parent, run, fileLine as FileLine, drawPlain);
     else drawPlain(parent, text.slice(run.from, run.to), run.from);
   };
-  if (isLongWrapped(view, text)) {
-    drawParts(view, body, text, row, draw);
-    return;
-  }
-  const run = runOf(view, text);
-  draw(body, run);
-  if (run.to - run.from < text.length) placeRun(view, body, run);
+  drawRuns(view, body, text, row, draw);
 }
 
 /** The place of the current hit among the line's matches; −1 when it stands in another line. */

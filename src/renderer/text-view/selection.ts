@@ -39,9 +39,17 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
   let restored: DomEnds | null = null;
   /** Tells whether rows have been replaced since: otherwise the page's selection is the better one. */
   let firstRow: Element | null = null;
+  let { numbering } = list;
 
   function remember(): void {
     const selection = document.getSelection();
+    if (numbering !== list.numbering) {
+      // What is still in the page carries numbers that mean other lines by now.
+      numbering = list.numbering;
+      selected = restored = null;
+      if (selection?.containsNode(list.win, true)) selection.removeAllRanges();
+      return;
+    }
     const ends = selection && endsOf(selection);
     if (!selection || !ends?.[0] || !ends[2]) return;
     const [keptAnchor, keptFocus] = [0, 2].map(

@@ -1,13 +1,13 @@
 /**
  * The fogged texts in the page. An element remembers which part of which line it was drawn from, so that a stroke of the
  * pointer finds both under any filter and in the middle of a long line, and lines that are not under fog are never
- * touched. A change draws anew only the elements whose line it concerns: a whole paint takes several times as long, and
+ * touched. A change draws anew only the elements that look different: a whole paint takes several times as long, and
  * strokes come with every frame.
  */
 
 import { type Box, type FogMotion, motionBounds } from '../../../core/fog/circle.ts';
 import { type FogState, unlockedOf, veiledOf } from '../../../core/fog/progress.ts';
-import type { CharRange, RangeList } from '../../../core/fog/ranges.ts';
+import type { CharRange } from '../../../core/fog/ranges.ts';
 import { type FogSegment, fogSegments } from '../../../core/fog/segments.ts';
 import { motionCharRanges, visibleArea } from '../../fog/hit.ts';
 import { keepSelection } from '../../fog/selection.ts';
@@ -22,9 +22,7 @@ export interface FoggedRun extends LineRun {
 }
 
 interface Drawn extends FoggedRun {
-  /** The lists it was drawn from: others in their place mean that it looks different now. */
-  readonly unlocked: RangeList;
-  readonly covered: RangeList;
+  readonly segments: readonly FogSegment[];
 }
 
 export interface FoggedRuns {
@@ -43,13 +41,21 @@ export function createFoggedRuns(
 ): FoggedRuns {
   const drawn = new WeakMap<Element, Drawn>();
 
+  function segmentsOf({ text, line, from, to }: FoggedRun): FogSegment[] {
+    const { state } = progress;
+    return fogSegments(text, unlockedOf(state, line), undefined, veiledOf(state, line))
+      .filter((segment) => segment.to > from && segment.from < to)
+      .map(({ kind, ...segment }) => ({
+        kind,
+        from: Math.max(segment.from, from),
+        to: Math.min(segment.to, to),
+      }));
+  }
+
   function draw(run: FoggedRun): void {
-    const { element, line, text } = run;
-    const unlocked = unlockedOf(progress.state, line);
-    const covered = veiledOf(progress.state, line);
-    const segments = fogSegments(text, unlocked, undefined, covered);
-    appendFogged(element, text, segmentsWithin(segments, run), run.clear);
-    drawn.set(element, { ...run, unlocked, covered });
+    const segments = segmentsOf(run);
+    appendFogged(run.element, run.text, segments, run.clear);
+    drawn.set(run.element, { ...run, segments });
   }
 
   const all = (): Drawn[] =>
@@ -74,11 +80,7 @@ export function createFoggedRuns(
       });
     },
     refresh() {
-      const { state } = progress;
-      const changed = all().filter(
-        ({ line, unlocked, covered }) =>
-          unlocked !== unlockedOf(state, line) || covered !== veiledOf(state, line),
-      );
+      const changed = all().filter((run) => !isSame(run.segments, segmentsOf(run)));
       const elements = changed.map(({ element }) => element);
       if (isSelected(elements)) {
         // Only the view knows the ends of a selection that reaches beyond the rows in the page.
@@ -104,14 +106,12 @@ function isSelected(elements: readonly Element[]): boolean {
   );
 }
 
-function segmentsWithin(segments: readonly FogSegment[], { from, to }: LineRun): FogSegment[] {
-  return segments
-    .filter((segment) => segment.to > from && segment.from < to)
-    .map((segment) => ({
-      kind: segment.kind,
-      from: Math.max(segment.from, from),
-      to: Math.min(segment.to, to),
-    }));
+/** Of the same text, and without gaps: where each begins says it all. */
+function isSame(some: readonly FogSegment[], others: readonly FogSegment[]): boolean {
+  return (
+    some.length === others.length &&
+    some.every(({ kind, from }, index) => kind === others[index]!.kind && from === others[index]!.from)
+  );
 }
 
 /** Text that was scrolled under the line numbers can't be seen. */

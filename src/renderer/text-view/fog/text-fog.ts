@@ -133,6 +133,14 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
     },
     passive,
   );
+  // A drag of the scroll bar sends no moves: after it, the pointer comes in anew.
+  host.addEventListener(
+    'pointerdown',
+    ({ target, offsetX, offsetY }) => {
+      if (target === host && (offsetX >= host.clientWidth || offsetY >= host.clientHeight)) forgetPointer();
+    },
+    passive,
+  );
   host.addEventListener(
     'pointerleave',
     (event) => {

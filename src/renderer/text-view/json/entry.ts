@@ -56,6 +56,7 @@ export async function prepareJson(
   const { path, bytes } = view.state;
   const file = { name: path ?? '', byteSize: bytes };
   const sample = await readSomeRows(view, 0, SNIFF_LINES, turn.check);
+  if (sample.length === 0) throw new Refusal(REASON.unreadable(total));
   const texts = sample.map((row) => row.text);
   const detect = shapeOfStart(texts, { ...file, exact: sample.length === total });
   checkShape(detect);
@@ -83,7 +84,7 @@ async function prepareWhole(
   { projection, roundtripFailed }: WholeExpansion,
   turn: Turn,
 ): Promise<PreparedJson> {
-  // Its rows would stand there as they are, under the name of formatted JSON.
+  // What can't be expanded would stand there as it is, under the name of formatted JSON.
   const refused = roundtripFailed ?? projection.errors[0]?.message;
   if (refused !== undefined) throw new Refusal(refused);
   const { fileLines, offsets } = await findPlaces(rows, projection.lines, createBreath());
@@ -95,7 +96,7 @@ async function prepareWhole(
   const state = createJsonState();
   state.detect = detect;
   acceptExpansion(state, { projection: { ...projection, originalLineNumbers: fileLines, notes } });
-  // Folds are worked out when first asked for: not only when the rows are painted.
+  // The first to ask works the folds out, and that is not left to the paint.
   foldInfoAt(state, 0);
   return {
     state,
@@ -115,8 +116,7 @@ async function prepareWindow(
   state.detect = detect;
   enterWindow(state, { shape: detect.shape, rowCount, blockSize: blockSizeFor(view.state.bytes, rowCount) });
   const readBlock = createBlockReader(view, state, turn.check);
-  const lines = await loadAround(state, place, Math.max(1, view.list.linesPerPage), readBlock);
-  if (lines === 0) throw new Refusal(REASON.unreadable(rowCount));
+  await loadAround(state, place, Math.max(1, view.list.linesPerPage), readBlock);
   return {
     state,
     createLines: (json) => createWindowLines(view, json),

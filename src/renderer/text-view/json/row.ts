@@ -1,10 +1,9 @@
 /** Dresses a row of formatted JSON: colours, and at the head of a node the button that folds it. */
 
 import { foldSummary } from '../../../core/json/view.ts';
-import { placeRun, runOf } from '../long-lines.ts';
+import { drawRuns } from '../long-lines.ts';
 import type { LineRun, RowDraft, TextSurface } from '../seams.ts';
 import type { ExpandedLine } from '../state.ts';
-import { drawParts, isLongWrapped } from '../wrapped-lines.ts';
 import { piecesOfLine } from './pieces.ts';
 
 /** What a row shows beyond its text. */
@@ -60,13 +59,7 @@ function drawText(view: TextSurface, { body, text, row, append }: RowDraft): voi
       parent.append(span);
     }
   };
-  if (isLongWrapped(view, text)) {
-    drawParts(view, body, text, row, draw);
-    return;
-  }
-  const run = runOf(view, text);
-  draw(body, run);
-  if (run.to - run.from < text.length) placeRun(view, body, run);
+  drawRuns(view, body, text, row, draw);
 }
 
 function foldButton({ list }: TextSurface, line: ExpandedLine, fold: RowFold): HTMLElement {

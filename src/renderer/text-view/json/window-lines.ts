@@ -34,25 +34,19 @@ const MAX_KNOWN_ROWS = 4000;
 export const blockSizeFor = (bytes: number, rowCount: number): number =>
   Math.max(1, Math.min(JSON_WINDOW_BLOCK_ROWS, Math.floor((BLOCK_BYTES * rowCount) / Math.max(1, bytes))));
 
-/** Expands what a screen around a place needs, so that it can show at once; returns the lines that gave. */
+/** Expands what a screen around a place needs, so that it can show at once. */
 export async function loadAround(
   json: JsonViewState,
   place: Place,
   screenRows: number,
   readBlock: BlockReader,
-): Promise<number> {
-  let lines = 0;
+): Promise<void> {
   for (;;) {
     const line = Math.floor(windowAnchorLine(json, place));
     const plan = windowPlanOf(json, Math.max(0, line - screenRows), 3 * screenRows)!;
     const [index] = plan.missing;
-    if (index === undefined) {
-      trim(json, plan);
-      return lines;
-    }
-    const block = await readBlock(index);
-    lines += block.lines.length;
-    windowRecord(json, index, block);
+    if (index === undefined) return trim(json, plan);
+    windowRecord(json, index, await readBlock(index));
   }
 }
 
@@ -70,6 +64,8 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
   });
   /** The file line whose row was asked for just now: whoever asks goes there in the same breath. */
   let sought: FileLine | null = null;
+
+  const rowOfLine = (line: FileLine): ScreenRow => Math.floor(windowRowToViewLine(json, line));
 
   function sliceOf(plan: WindowPlan, start: ScreenRow, count: number): readonly string[] {
     const { lines, originalLineNumbers, depths } = windowSliceWith(json, plan, start, count)!;
@@ -120,7 +116,7 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     // Who went to the end, or to a certain line, went there by an estimate.
     if (isEnd) list.showRows(self.total, self.total - 1);
     else list.renumberRows(self.total, row);
-    if (target !== null) list.gotoLine(self.rowOf(target), 'center');
+    if (target !== null) list.gotoLine(rowOfLine(target), 'center');
     return true;
   }
 
@@ -131,8 +127,8 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     fetch(start, count) {
       const plan = windowPlanOf(json, start, count)!;
       if (plan.missing.length === 0) return sliceOf(plan, start, count);
-      const isTarget = sought !== null && self.rowOf(sought) >= start && self.rowOf(sought) < start + count;
-      return fetchLater(start, count, isTarget ? sought : null);
+      const row = sought === null ? -1 : rowOfLine(sought);
+      return fetchLater(start, count, row >= start && row < start + count ? sought : null);
     },
     fileLineOf: (row) => known.get(row)?.fileLine ?? null,
     rowOf(line) {
@@ -140,7 +136,7 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
         if (sought === null) queueMicrotask(() => (sought = null));
         sought = line;
       }
-      return Math.floor(windowRowToViewLine(json, line));
+      return rowOfLine(line);
     },
     numberOf: (row) => row as number,
     placeAt(row) {
