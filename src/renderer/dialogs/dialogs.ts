@@ -38,7 +38,7 @@ const ACCEPTED = 'accepted';
 /** Answers the text of the prompt ("" without one), or null for a cancel. */
 function show({ message, canCancel = false, initial }: Question): Promise<string | null> {
   const dialog = document.createElement('dialog');
-  dialog.className = 'page-dialog';
+  dialog.className = 'ui page-dialog';
   // A click beside its controls leaves the focus in it.
   dialog.tabIndex = -1;
   const form = dialog.appendChild(document.createElement('form'));
@@ -65,6 +65,7 @@ function show({ message, canCancel = false, initial }: Question): Promise<string
   }
   const accept = buttons.appendChild(document.createElement('button'));
   accept.value = ACCEPTED;
+  accept.className = 'primary';
   accept.textContent = '确定';
 
   keepKeys(dialog);

@@ -15,7 +15,7 @@ addEventListener('message', ({ data }: MessageEvent<ToJsonWorker>) => {
 const send = (message: FromJsonWorker) => postMessage(message);
 
 function run(job: JsonJob): void {
-  const texts = received.join('\n').split('\n');
+  const texts = received.join('').split('\n');
   const rows = texts.map((text, i) => ({ line: job.firstLine + i, text }));
   if (job.kind === 'lint') {
     const result = lintWhole(rows, job);

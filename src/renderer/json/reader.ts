@@ -8,7 +8,14 @@ import type { JsonIssue, JsonLintResult, SourceRow } from '../../core/json/lint.
 import type { JsonProjection } from '../../core/json/project.ts';
 import { lintWhole } from '../../core/json/view.ts';
 import { readWholeText, type WholeText } from '../../core/json/whole.ts';
-import { type FromJsonWorker, type JobResults, type JsonJob, piecesOf, type ToJsonWorker } from './wire.ts';
+import {
+  type FromJsonWorker,
+  type JobResults,
+  type JsonJob,
+  PIECE_CHARS,
+  piecesOf,
+  type ToJsonWorker,
+} from './wire.ts';
 
 /** Up to this length reading takes less time than a worker needs to start. */
 const SHORT_TEXT_CHARS = 100_000;
@@ -87,7 +94,7 @@ function runInWorker<Kind extends keyof JobResults>(
   }).finally(() => worker.terminate());
 }
 
-/** A piece a task: joining and copying tens of megabytes in one go would be felt. */
+/** A piece a task: joining and copying tens of megabytes in one go would be felt, also when they are one row. */
 async function sendText(
   worker: Worker,
   rows: readonly SourceRow[],
@@ -96,14 +103,13 @@ async function sendText(
 ): Promise<void> {
   const send = (message: ToJsonWorker) => worker.postMessage(message);
   for (const [from, to] of piecesOf(rows.length, (i) => rows[i]!.text.length)) {
-    send(
-      rows
-        .slice(from, to)
-        .map((row) => row.text)
-        .join('\n'),
-    );
-    await new Promise((resolve) => setTimeout(resolve));
-    if (signal?.aborted) return;
+    const texts = rows.slice(from, to).map((row) => row.text);
+    const text = `${from > 0 ? '\n' : ''}${texts.join('\n')}`;
+    for (let at = 0; at < text.length; at += 2 * PIECE_CHARS) {
+      send(text.slice(at, at + 2 * PIECE_CHARS));
+      await new Promise((resolve) => setTimeout(resolve));
+      if (signal?.aborted) return;
+    }
   }
   send(job);
 }

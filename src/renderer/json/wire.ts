@@ -13,7 +13,7 @@ export type JsonJob =
   | { readonly kind: 'read'; readonly firstLine: number; readonly options: DetectOptions }
   | { readonly kind: 'lint'; readonly firstLine: number; readonly strict: boolean };
 
-/** Some rows of the text, joined with line feeds, until the job itself. */
+/** The text, piece by piece, until the job itself. */
 export type ToJsonWorker = string | JsonJob;
 
 /** The long lists of the result come first, in pieces, and are empty in the result itself. */
@@ -43,7 +43,7 @@ export function packLines(lines: ViewLines, from: number, to: number): PackedLin
 }
 
 /** What one message may hold: copying it takes the page a millisecond or two. */
-const PIECE_CHARS = 1 << 18;
+export const PIECE_CHARS = 1 << 18;
 const PIECE_ENTRIES = 5000;
 
 /** Cuts a list of texts into such pieces; each ends with the text that fills it, however long that is. */

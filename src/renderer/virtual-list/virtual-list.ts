@@ -65,6 +65,8 @@ export class VirtualList<Item = string> implements ListGeometry {
   flow: boolean;
   totalLines = 0;
   lineOffset = 0;
+  /** Raised whenever row numbers come to mean other rows. */
+  numbering = 0;
 
   private readonly overscan: number | undefined;
   private readonly fetchLines: FetchRows<Item>;
@@ -199,6 +201,7 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   /** Other rows, in one paint, with a line at the top. */
   showRows(total: number, line: number): void {
+    this.numbering++;
     this.totalLines = countOf(total);
     const last = Math.max(0, this.scrollableLines - 1);
     this.reader.startAt({ row: Math.max(0, Math.min(last, line - this.lineOffset)), inside: 0 });
@@ -207,6 +210,7 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   /** The same rows under other numbers, of which `line` is at the top: the text stays where it is. */
   renumberRows(total: number, line: number): void {
+    this.numbering++;
     this.totalLines = countOf(total);
     this.reader.renumber(line - this.lineOffset);
     void this.render(true);

@@ -1,0 +1,50 @@
+/** The banner for what another window or the disk has changed meanwhile. It never goes by itself: the person decides. */
+
+import type { PageContext } from './context.ts';
+
+export interface ConflictActions {
+  readonly onReload?: () => void;
+  readonly onKeep?: () => void;
+}
+
+export interface ConflictBanner {
+  showConflictBanner(message: string, actions?: ConflictActions): void;
+  /** Shows the last one again. */
+  reopenConflictBanner(): void;
+}
+
+export function wireConflictBanner(page: Pick<PageContext, 'elements' | 'menuBar'>): ConflictBanner {
+  const { elements } = page;
+  const banner = elements['conflict-banner'];
+  const choices = [
+    [elements['conflict-reload'], 'onReload'],
+    [elements['conflict-keep'], 'onKeep'],
+  ] as const;
+  let last: ConflictActions | null = null;
+
+  const hide = () => {
+    banner.hidden = true;
+  };
+  const reopenConflictBanner = () => {
+    banner.hidden = last === null;
+  };
+  for (const [button, action] of choices) {
+    button.addEventListener('click', () => {
+      hide();
+      last?.[action]?.();
+    });
+  }
+  elements['conflict-dismiss'].addEventListener('click', hide);
+  elements['btn-conflict'].addEventListener('click', reopenConflictBanner);
+
+  return {
+    reopenConflictBanner,
+    showConflictBanner(message, actions = {}) {
+      last = actions;
+      elements['conflict-msg'].textContent = message;
+      elements['btn-conflict'].hidden = false;
+      banner.hidden = false;
+      page.menuBar.renderMenus();
+    },
+  };
+}

@@ -1,0 +1,166 @@
+/** What a person chooses through a dialog or a button: a file, a folder, an empty window, or to close what is shown. */
+
+import type { FileOpenMeta } from '../../bridge/records/files.ts';
+import type { OpenFolderReply } from '../../bridge/records/project.ts';
+import type { ImportReport } from '../../core/project/import.ts';
+import { messageOf } from '../../core/project/json.ts';
+import { DOMAIN } from '../../core/text/domains.ts';
+import type { PageContext } from './context.ts';
+import { refusalOf } from './opening.ts';
+
+export interface FileActions {
+  chooseAndOpen(): Promise<FileOpenMeta | null>;
+  chooseAndOpenFolder(): Promise<OpenFolderReply>;
+  /** Keeps the project folder. */
+  closeFile(): Promise<void>;
+  closeFolder(): Promise<void>;
+  importReadingData(): Promise<void>;
+  /** The path under which the main process knows a file of the project. */
+  projectFilePath(rel: string): string;
+}
+
+export function wireFileActions(page: PageContext): FileActions {
+  const { state, koviReader, elements } = page;
+  const { showAlert } = page.dialogs;
+
+  async function openChosenFile(): Promise<FileOpenMeta | null> {
+    // Before the dialog: the main process counts the file as the window's as soon as it is chosen.
+    if (!(await page.leaving.confirmLeave('切换文件'))) return null;
+    try {
+      const answer = await koviReader.openFile();
+      if (!answer) return null;
+      if (answer.error !== undefined) {
+        void showAlert(`无法打开这个文件：${answer.error}`);
+        return null;
+      }
+      const refusal = refusalOf(answer.path);
+      if (refusal) {
+        void showAlert(refusal);
+        await takeBackShownFile();
+        return null;
+      }
+      return await page.opening.openAnswer(answer, page.opening.choose());
+    } catch (error) {
+      void showAlert(`无法打开这个文件：${messageOf(error)}`);
+      return null;
+    }
+  }
+
+  /** The main process has taken a file for the window's that the window can't show. */
+  async function takeBackShownFile(): Promise<void> {
+    const path = page.opening.currentOpenPath();
+    await (path === null ? koviReader.project.closeFile() : koviReader.reopen(path));
+  }
+
+  async function openChosenFolder(): Promise<OpenFolderReply> {
+    if (!(await page.leaving.confirmLeave('切换项目文件夹'))) return null;
+    try {
+      const folder = await koviReader.openFolder();
+      if (folder) page.fileTree.ftSetRoot(folder.root, folder.name, { expand: true });
+      return folder;
+    } catch (error) {
+      void showAlert(`无法打开这个文件夹：${messageOf(error)}`);
+      return null;
+    }
+  }
+
+  async function closeFile(): Promise<void> {
+    page.opening.choose();
+    page.positions.stopTracking();
+    page.textFiles.exitTextMode();
+    page.fileChanges.hideFileChangedBar();
+    page.change({
+      shown: state.shown + 1,
+      currentTextMeta: null,
+      currentDomain: DOMAIN.TEXT,
+      currentJsonDetect: null,
+    });
+    await koviReader.project.closeFile().catch(() => {});
+    page.welcome.updateWelcomeVisibility();
+  }
+
+  async function closeFolder(): Promise<void> {
+    const closed = closeFile();
+    const { shown } = state;
+    await closed;
+    // A file opened meanwhile has brought its own folder.
+    if (state.shown !== shown) return;
+    // Also forgets the project and the options kept for its files.
+    page.fileTree.ftSetRoot(null);
+    await koviReader.project.closeRoot().catch(() => {});
+    page.welcome.updateWelcomeVisibility();
+  }
+
+  async function importReadingData(): Promise<void> {
+    if (!state.currentProject) {
+      void showAlert('请先打开一个项目文件夹');
+      return;
+    }
+    const { seams } = page;
+    try {
+      const picked = await (seams.import.pick ?? koviReader.project.pickSourceFolder)();
+      if (!picked.ok) return;
+      const reply = await (seams.import.import ?? koviReader.project.importData)(picked.token);
+      void showAlert(reply.ok ? importSummary(reply.report) : `导入失败：${reply.error || '未知错误'}`);
+    } catch (error) {
+      void showAlert(`导入出错：${messageOf(error)}`);
+    }
+  }
+
+  const chooseAndOpen = oneAtATime(elements['btn-open'], openChosenFile);
+  const chooseAndOpenFolder = oneAtATime(elements['btn-open-folder'], openChosenFolder);
+
+  const closeAfter = (id: 'btn-close-file' | 'btn-close-folder', label: string, close: () => Promise<void>) =>
+    elements[id].addEventListener('click', async () => {
+      if (await page.leaving.confirmLeave(label)) await close();
+    });
+  elements['btn-open'].addEventListener('click', () => void chooseAndOpen());
+  elements['btn-open-folder'].addEventListener('click', () => void chooseAndOpenFolder());
+  elements['btn-new-window'].addEventListener('click', () => void koviReader.window.open({ kind: 'empty' }));
+  elements['btn-import-data'].addEventListener('click', () => void importReadingData());
+  closeAfter('btn-close-file', '关闭文件', closeFile);
+  closeAfter('btn-close-folder', '关闭项目文件夹', closeFolder);
+
+  return {
+    chooseAndOpen,
+    chooseAndOpenFolder,
+    closeFile,
+    closeFolder,
+    importReadingData,
+    projectFilePath(rel) {
+      const { currentProject } = state;
+      return currentProject ? `${currentProject.root.replace(/[\\/]+$/, '')}/${rel}` : rel;
+    },
+  };
+}
+
+/** A second press joins the job that runs. The system's dialog takes a second to appear: meanwhile the button turns. */
+function oneAtATime<T>(button: HTMLElement, start: () => Promise<T>): () => Promise<T> {
+  let job: Promise<T> | null = null;
+  const mark = (isBusy: boolean) => {
+    button.classList.toggle('is-busy', isBusy);
+    button.ariaBusy = isBusy ? 'true' : null;
+  };
+  return () => {
+    if (job) return job;
+    mark(true);
+    job = start().finally(() => {
+      job = null;
+      mark(false);
+    });
+    return job;
+  };
+}
+
+export function importSummary({ annotations, views }: ImportReport): string {
+  const part = (label: string, count: number | undefined) => (count ? `（${label} ${count}）` : '');
+  return [
+    `导入完成：批注 ${annotations.imported} 条`,
+    part('跳过', annotations.skipped),
+    part('冲突保留目标', annotations.conflicts),
+    part('错误', annotations.errors.length),
+    `；显示设置 ${views.imported} 项`,
+    part('跳过', views.skipped),
+    part('错误', views.errors.length),
+  ].join('');
+}

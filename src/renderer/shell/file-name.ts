@@ -1,0 +1,26 @@
+/** Names of files and folders as the page shows them. */
+
+/** The name of a file or a folder by its path; a root like "/" is its own name. */
+export function lastPartOf(path: string): string {
+  return path.split(/[\\/]/).at(-1) || path;
+}
+
+/** Characters of the name itself that stay before the extension. */
+const KEPT = 4;
+const LONGEST_EXTENSION = 8;
+
+/**
+ * A name in a place that may be too narrow for it. It gives way in the middle, since its end tells the volume, the date or
+ * the kind; the text as a whole stays the name.
+ */
+export function shortenableName(name: string): HTMLElement {
+  const dot = name.lastIndexOf('.');
+  const end = dot > 0 && name.length - dot <= LONGEST_EXTENSION ? dot : name.length;
+  const cut = end - [...name.slice(0, end)].slice(-KEPT).join('').length;
+  const element = document.createElement('span');
+  element.className = 'file-name';
+  for (const part of [name.slice(0, cut), name.slice(cut)]) {
+    element.append(Object.assign(document.createElement('span'), { textContent: part }));
+  }
+  return element;
+}

@@ -1,0 +1,187 @@
+/**
+ * The panel that lists the window's workspace, one folder at a time. It follows the workspace that the main process keeps:
+ * a file opened elsewhere moves it, and the open file is the one selected.
+ */
+
+import { isSameFilePath } from '../../core/project/identity.ts';
+import type { DirListing } from '../../core/project/listing.ts';
+import { relativeInProject } from '../../core/project/paths.ts';
+import type { PageContext } from './context.ts';
+import { lastPartOf } from './file-name.ts';
+import { drawItem } from './file-tree/draw.ts';
+import { bindTreeKeys } from './file-tree/keys.ts';
+import { scanForFilter } from './file-tree/scan.ts';
+import { createTree, type Tree, treeItems } from './file-tree/tree.ts';
+
+export interface FileTree {
+  /** Null for no root. Also makes it the window's project. */
+  ftSetRoot(root: string | null, name?: string | null, options?: { readonly expand?: boolean }): void;
+  setFileTree(open: boolean): void;
+  /** The end of every successful open: follows the workspace and shows the file. */
+  afterFileOpened(path: string | null): Promise<void>;
+  syncWorkspaceRoot(): Promise<void>;
+}
+
+/** Below this inner width, in px, the panel floats over the text instead of taking room from it. */
+const FT_NARROW_PX = 800;
+
+const NAME_WITHOUT_ROOT = '文件';
+
+export function wireFileTree(page: PageContext): FileTree {
+  const { state, elements, koviReader } = page;
+  const panel = elements['file-tree'];
+  const list = elements['file-tree-list'];
+  const filter = elements['ft-filter'];
+  const toggle = elements['btn-tree'];
+  let tree = createTree(null);
+  let workspaceSyncVersion = 0;
+  let filterScanJob = 0;
+
+  const isNarrow = () => innerWidth < FT_NARROW_PX;
+
+  // Listings
+
+  /** One that is there is never asked for again, whatever it says: a new root forgets them all. */
+  async function fetchDir(of: Tree, rel: string): Promise<DirListing> {
+    const known = of.loaded.get(rel);
+    if (known) return known;
+    const listing = await koviReader.project
+      .listDir(of.root, rel)
+      .catch((): DirListing => ({ status: 'error', entries: [] }));
+    of.loaded.set(rel, listing);
+    return listing;
+  }
+
+  async function loadDir(rel: string): Promise<void> {
+    const of = tree;
+    render();
+    await fetchDir(of, rel);
+    if (of === tree) render();
+  }
+
+  // Rows
+
+  function render(): void {
+    list.replaceChildren(...treeItems(tree).map(drawItem));
+  }
+
+  function select(rel: string): void {
+    tree.selected = rel;
+    render();
+    list.querySelector('.sel')?.scrollIntoView({ block: 'nearest' });
+  }
+
+  function toggleDir(rel: string): void {
+    if (tree.expanded.delete(rel)) render();
+    else {
+      tree.expanded.add(rel);
+      void loadDir(rel);
+    }
+  }
+
+  function activate(row: HTMLElement): void {
+    const { rel, type } = row.dataset;
+    tree.selected = rel!;
+    if (type === 'dir') {
+      toggleDir(rel!);
+      return;
+    }
+    render();
+    void page.opening.openByPath(page.fileActions.projectFilePath(rel!));
+    if (isNarrow()) setFileTree(false);
+  }
+
+  async function reveal(path: string): Promise<void> {
+    const of = tree;
+    const rel = of.root === null ? null : relativeInProject(of.root, path);
+    if (!rel) return;
+    const folders = rel.split('/').slice(0, -1);
+    for (let depth = 1; depth <= folders.length; depth++) {
+      const folder = folders.slice(0, depth).join('/');
+      of.expanded.add(folder);
+      await fetchDir(of, folder);
+    }
+    if (of === tree) select(rel);
+  }
+
+  // The panel
+
+  function setFileTree(open: boolean): void {
+    if (!open && panel.contains(document.activeElement)) elements['text-view'].focus();
+    panel.hidden = !open;
+    page.change({ treeOpen: open });
+    showAffordances();
+  }
+
+  function showAffordances(): void {
+    const floats = isNarrow() && state.treeOpen && tree.root !== null;
+    elements.main.classList.toggle('ft-overlay-host', floats);
+    panel.classList.toggle('ft-overlay', floats);
+    toggle.hidden = tree.root === null;
+    toggle.ariaPressed = String(state.treeOpen);
+  }
+
+  function ftSetRoot(
+    root: string | null,
+    name: string | null = null,
+    options: { readonly expand?: boolean } = {},
+  ): void {
+    tree = createTree(root);
+    filter.value = '';
+    elements['ft-name'].textContent = name ?? NAME_WITHOUT_ROOT;
+    page.change({ currentProject: root === null ? null : { root, name: name ?? lastPartOf(root) } });
+    page.options.invalidateViewCache();
+    setFileTree(options.expand === true && !isNarrow());
+    if (root === null) render();
+    else void loadDir('');
+  }
+
+  async function syncWorkspaceRoot(): Promise<void> {
+    const version = ++workspaceSyncVersion;
+    const info = await koviReader.project.info().catch(() => null);
+    if (version !== workspaceSyncVersion || !info?.root) return;
+    if (!isSameFilePath(info.root, state.currentProject?.root)) ftSetRoot(info.root, info.name);
+  }
+
+  list.addEventListener('click', ({ target }) => {
+    const row = target instanceof Element && target.closest<HTMLElement>('.ft-row');
+    if (row) activate(row);
+  });
+  bindTreeKeys(list, { select, toggleDir, activate });
+
+  function applyFilter(): void {
+    const of = tree;
+    const job = ++filterScanJob;
+    of.filter = filter.value;
+    void scanForFilter(of, {
+      fetchDir: (rel) => fetchDir(of, rel),
+      isWanted: () => of === tree && job === filterScanJob,
+      onProgress: render,
+    });
+  }
+  // Half a word of an input method finds nothing.
+  filter.addEventListener('input', (event) => {
+    if (!(event as InputEvent).isComposing) applyFilter();
+  });
+  filter.addEventListener('compositionend', applyFilter);
+  elements['ft-close'].addEventListener('click', () => setFileTree(false));
+  toggle.addEventListener('click', () => setFileTree(!state.treeOpen));
+
+  let wasNarrow = isNarrow();
+  addEventListener('resize', () => {
+    if (isNarrow() && !wasNarrow) setFileTree(false);
+    wasNarrow = isNarrow();
+    showAffordances();
+  });
+
+  return {
+    ftSetRoot,
+    setFileTree,
+    syncWorkspaceRoot,
+    async afterFileOpened(path) {
+      await syncWorkspaceRoot();
+      const shown = path ?? page.opening.currentOpenPath();
+      if (shown !== null) await reveal(shown);
+    },
+  };
+}

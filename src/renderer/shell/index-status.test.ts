@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Pushes } from '../../bridge/pushes.ts';
+import type { FileOpenMeta, LineCountReply } from '../../bridge/records/files.ts';
+import { createIndexStatus } from './index-status.ts';
+import { createStateStore } from './state.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const MIB = 1024 ** 2;
+
+function indexedPage() {
+  const store = createStateStore();
+  const listeners: Partial<{ [C in keyof Pushes]: (payload: Pushes[C]) => void }> = {};
+  const style = { width: '', opacity: '' };
+  const counts: number[] = [];
+  const told: string[] = [];
+  let answer: (reply: LineCountReply) => void = () => {};
+  const status = createIndexStatus({
+    state: store.state,
+    elements: { 'text-index': { style } },
+    koviReader: {
+      on(channel, listener) {
+        Object.assign(listeners, { [channel]: listener });
+        return () => {};
+      },
+      bigfile: { lineCount: () => new Promise((resolve) => (answer = resolve)) },
+    },
+    onExactCount: (count) => void counts.push(count),
+    jsonRows: () => null,
+    showStatus: (text) => void told.push(text),
+  });
+  return {
+    style,
+    counts,
+    told,
+    open(path: string, bytes = 3 * MIB) {
+      const meta = { path, bytes } as FileOpenMeta;
+      store.change({
+        textMode: true,
+        currentTextPath: path,
+        currentTextMeta: meta,
+        shown: store.state.shown + 1,
+      });
+      status.follow(meta);
+      const ask = answer;
+      return (reply: LineCountReply) => ask(reply);
+    },
+    progress: (path: string, indexedBytes: number, totalBytes: number) =>
+      listeners['bigfile:index-progress']!({ path, indexedBytes, totalBytes, lines: 1 }),
+    done: (path: string, lines: number) =>
+      listeners['bigfile:index-done']!({ path, lines, ms: 451.4, memoryBytes: 40_960 }),
+  };
+}
+
+describe('the index of the open file', () => {
+  it.each(['reply first', 'push first'])(
+    'is counted once and quietly when it is quick: %s',
+    async (order) => {
+      const { open, done, counts, told, style } = indexedPage();
+      const answer = open('/a');
+      if (order === 'push first') done('/a', 1234);
+      answer({ count: 1234, exact: true });
+      await vi.advanceTimersByTimeAsync(0);
+      done('/a', 1234);
+      await vi.runAllTimersAsync();
+      expect(counts).toEqual([1234]);
+      expect(told).toEqual(['3.0 MB', '3.0 MB · 1,234 行']);
+      expect(style.opacity).toBe('0');
+    },
+  );
+
+  it('shows how far it is from 150 ms on', async () => {
+    const { open, progress, done, told, style } = indexedPage();
+    const answer = open('/a', 2048 * MIB);
+    answer({ count: 9, exact: false });
+    progress('/a', 1, 10);
+    await vi.advanceTimersByTimeAsync(149);
+    expect(style.opacity).toBe('0');
+    await vi.advanceTimersByTimeAsync(1);
+    progress('/a', 1024 * MIB, 2048 * MIB);
+    expect([style.opacity, style.width]).toEqual(['1', '50.0%']);
+    done('/a', 20_000_000);
+    expect(style.opacity).toBe('0');
+    expect(told).toEqual([
+      '2.00 GB',
+      '2.00 GB · 索引中…',
+      '2.00 GB · 索引 50%',
+      '2.00 GB · 20,000,000 行 · 索引 451ms / 40KB',
+    ]);
+  });
+
+  it('takes nothing that was meant for the file before', async () => {
+    const { open, done, counts, told } = indexedPage();
+    const late = open('/a');
+    await vi.advanceTimersByTimeAsync(100);
+    open('/b');
+    late({ count: 5, exact: true });
+    done('/a', 5);
+    await vi.advanceTimersByTimeAsync(100);
+    expect(counts).toEqual([]);
+    expect(told).toEqual(['3.0 MB', '3.0 MB']);
+  });
+});

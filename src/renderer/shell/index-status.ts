@@ -1,0 +1,112 @@
+/**
+ * How far the main process has read the open file: a thin bar and a line of status, and neither for a file that is counted
+ * before anyone would notice. The exact line count comes by two ways, as the answer to a question and as a push; the first
+ * one counts.
+ */
+
+import type { FileOpenMeta } from '../../bridge/records/files.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
+import type { PageContext } from './context.ts';
+import { fmtBytes, fmtNum } from './format.ts';
+
+export const INDEX_BAR_DELAY_MS = 150;
+
+export interface IndexStatus {
+  /** Of the file that was just opened. */
+  follow(meta: FileOpenMeta): void;
+}
+
+interface Timings {
+  readonly ms: number;
+  readonly memoryBytes: number;
+}
+
+export type IndexStatusContext = Pick<PageContext, 'state'> & {
+  readonly koviReader: {
+    readonly on: PageContext['koviReader']['on'];
+    readonly bigfile: Pick<PageContext['koviReader']['bigfile'], 'lineCount'>;
+  };
+  readonly elements: { readonly 'text-index': { readonly style: { width: string; opacity: string } } };
+  /** Gives the count to everything that shows lines. */
+  readonly onExactCount: (count: number) => void;
+  /** The formatted rows on the screen; null while the file's own lines are shown. */
+  readonly jsonRows: () => number | null;
+  readonly showStatus: (text: string) => void;
+};
+
+export function createIndexStatus(page: IndexStatusContext): IndexStatus {
+  const { state, koviReader, showStatus } = page;
+  const bar = page.elements['text-index'].style;
+  let exactLineCountKnown = false;
+  let isBarShown = false;
+  let currentIndexBarTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const isOpen = (path: string) => state.textMode && isSameFilePath(path, state.currentTextPath);
+
+  function showBar(isShown: boolean): void {
+    isBarShown = isShown;
+    bar.opacity = isShown ? '1' : '0';
+  }
+
+  function finishIndexStatus(bytes: number, lines: number, timings?: Timings): void {
+    const jsonRows = page.jsonRows();
+    if (jsonRows !== null) {
+      showStatus(`JSON 模式 · ${fmtNum(jsonRows)} 行`);
+      return;
+    }
+    const effort = timings
+      ? ` · 索引 ${Math.round(timings.ms)}ms / ${Math.round(timings.memoryBytes / 1024)}KB`
+      : '';
+    showStatus(`${fmtBytes(bytes)} · ${fmtNum(lines)} 行${effort}`);
+  }
+
+  function finish(lines: number, timings?: Timings): void {
+    if (exactLineCountKnown) return;
+    exactLineCountKnown = true;
+    clearTimeout(currentIndexBarTimer);
+    const wasSilent = !isBarShown;
+    bar.width = '100%';
+    showBar(false);
+    page.onExactCount(lines);
+    finishIndexStatus(state.currentTextMeta!.bytes, lines, wasSilent ? undefined : timings);
+  }
+
+  koviReader.on('bigfile:index-progress', ({ path, indexedBytes, totalBytes }) => {
+    if (!isOpen(path) || exactLineCountKnown || !isBarShown) return;
+    const percent = totalBytes > 0 ? (indexedBytes / totalBytes) * 100 : 0;
+    bar.width = `${percent.toFixed(1)}%`;
+    showStatus(`${fmtBytes(totalBytes)} · 索引 ${Math.round(percent)}%`);
+  });
+  koviReader.on('bigfile:index-done', ({ path, lines, ms, memoryBytes }) => {
+    if (isOpen(path)) finish(lines, { ms, memoryBytes });
+  });
+  koviReader.on('bigfile:index-error', ({ path, message }) => {
+    if (!isOpen(path)) return;
+    clearTimeout(currentIndexBarTimer);
+    showBar(false);
+    showStatus(`索引失败：${message}`);
+  });
+
+  return {
+    follow({ path, bytes }) {
+      const { shown } = state;
+      exactLineCountKnown = false;
+      clearTimeout(currentIndexBarTimer);
+      showBar(false);
+      bar.width = '0';
+      showStatus(fmtBytes(bytes));
+      currentIndexBarTimer = setTimeout(() => {
+        if (state.shown !== shown || !state.textMode) return;
+        showBar(true);
+        showStatus(`${fmtBytes(bytes)} · 索引中…`);
+      }, INDEX_BAR_DELAY_MS);
+      koviReader.bigfile
+        .lineCount(path)
+        .then(({ count, exact }) => {
+          if (exact && state.shown === shown && state.textMode) finish(count);
+        })
+        // The push follows in any case.
+        .catch(() => {});
+    },
+  };
+}

@@ -1,0 +1,29 @@
+/** Which press is meant. Names of keys are compared as they stand: "b" is not "B". "Ctrl" is Ctrl or Command. */
+
+export type Press = KeyboardEvent;
+export type Meant = (press: Press) => boolean;
+
+export function key(...names: readonly string[]): Meant {
+  return (press) => names.includes(press.key);
+}
+
+export function ctrl(...names: readonly string[]): Meant {
+  return (press) => (press.ctrlKey || press.metaKey) && names.includes(press.key);
+}
+
+export function withShift(meant: Meant): Meant {
+  return (press) => press.shiftKey && meant(press);
+}
+
+export function withoutShift(meant: Meant): Meant {
+  return (press) => !press.shiftKey && meant(press);
+}
+
+/** The key in this place of the keyboard, whatever character Shift or Alt make of it; never one that types it. */
+export function ctrlAt(code: string, also: 'shiftKey' | 'altKey'): Meant {
+  return (press) =>
+    (press.ctrlKey || press.metaKey) &&
+    press[also] &&
+    press.code === code &&
+    !press.getModifierState('AltGraph');
+}

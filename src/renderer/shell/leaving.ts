@@ -1,0 +1,76 @@
+/** The guard before the window leaves what it shows: nothing that isn't saved is dropped without a question. */
+
+import type { PageContext } from './context.ts';
+
+/** One kind of work that can be lost. */
+export interface UnsavedWork {
+  /** What would be lost, as a person reads it; empty while there is nothing. */
+  reasons(): readonly string[];
+  /** False when it could not be saved: the window stays, and the person has been told why. */
+  save(): Promise<boolean>;
+  discard(): void;
+}
+
+export interface Leaving {
+  hasUnsavedWork(): boolean;
+  /** Whether the window may go on. Asks only when something would be lost. */
+  confirmLeave(actionLabel?: string): Promise<boolean>;
+  guard(work: UnsavedWork): void;
+}
+
+export type LeaveAnswer = 'save' | 'discard' | 'cancel';
+
+/** `ask` shows the question and answers with the button pressed. */
+export function createLeaving(
+  ask: (title: string, reasons: readonly string[]) => Promise<LeaveAnswer>,
+): Leaving {
+  const guarded: UnsavedWork[] = [];
+  const unsaved = () => guarded.filter((work) => work.reasons().length > 0);
+  let isAsking = false;
+
+  return {
+    hasUnsavedWork: () => unsaved().length > 0,
+    guard: (work) => void guarded.push(work),
+    async confirmLeave(actionLabel = '切换文件') {
+      const works = unsaved();
+      if (works.length === 0) return true;
+      // The question on the screen is the one to answer.
+      if (isAsking) return false;
+      isAsking = true;
+      const reasons = works.flatMap((work) => work.reasons());
+      const answer = await ask(`${actionLabel}：有未保存的更改`, reasons).finally(() => {
+        isAsking = false;
+      });
+      if (answer === 'cancel') return false;
+      for (const work of works) {
+        if (answer === 'discard') work.discard();
+        else if (!(await work.save())) return false;
+      }
+      return true;
+    },
+  };
+}
+
+export function wireLeaving({ elements }: Pick<PageContext, 'elements'>): Leaving {
+  const dialog = elements['unsaved-dialog'];
+  const buttons: readonly (readonly [HTMLButtonElement, LeaveAnswer])[] = [
+    [elements['unsaved-save'], 'save'],
+    [elements['unsaved-discard'], 'discard'],
+    [elements['unsaved-cancel'], 'cancel'],
+  ];
+  for (const [button, answer] of buttons) button.addEventListener('click', () => dialog.close(answer));
+  // The keys of the page mean nothing while it asks.
+  dialog.addEventListener('keydown', (event) => event.stopPropagation());
+
+  return createLeaving((title, reasons) => {
+    elements['unsaved-title'].textContent = title;
+    elements['unsaved-reasons'].replaceChildren(
+      ...reasons.map((reason) => Object.assign(document.createElement('li'), { textContent: reason })),
+    );
+    dialog.returnValue = 'cancel';
+    dialog.showModal();
+    return new Promise((resolve) => {
+      dialog.addEventListener('close', () => resolve(dialog.returnValue as LeaveAnswer), { once: true });
+    });
+  });
+}

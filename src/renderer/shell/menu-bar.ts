@@ -1,0 +1,152 @@
+/**
+ * The menus in the title band, by pointer and by keyboard. They are drawn anew before one opens, so an item always says
+ * what is possible now. At most one is open, and which one is read from the elements.
+ */
+
+import { type Menu, visibleMenus } from '../../core/view/menus.ts';
+import type { PageContext } from './context.ts';
+import { createActions, type DispatchAction } from './menu-bar/actions.ts';
+import { drawMenu } from './menu-bar/draw.ts';
+import { ACTIONS_NOT_YET } from './not-yet.ts';
+
+export interface MenuBar {
+  renderMenus(): void;
+  closeMenus(): void;
+  /** What a menu item stands for; keys use it too. */
+  dispatchMenuAction: DispatchAction;
+}
+
+export function wireMenuBar(page: PageContext): MenuBar {
+  const { state, elements } = page;
+  const bar = elements.menubar;
+  const dispatchMenuAction = createActions(page);
+  /** Where the keyboard was before it came to the bar. */
+  let cameFrom: HTMLElement | null = null;
+
+  const menus = () => [...bar.querySelectorAll<HTMLElement>('.menu')];
+  const openMenu = () => bar.querySelector<HTMLElement>('.menu.open');
+  const triggerOf = (menu: HTMLElement) => menu.querySelector<HTMLButtonElement>('.menu-trigger')!;
+  const itemsOf = (menu: HTMLElement) => [...menu.querySelectorAll<HTMLButtonElement>('.menu-item:enabled')];
+
+  function currentMenus(): Menu[] {
+    return visibleMenus({
+      hasFile: page.opening.currentOpenPath() !== null,
+      hasProject: state.currentProject !== null,
+      treeOpen: state.treeOpen,
+      domain: state.currentDomain,
+      hasConflict: !elements['btn-conflict'].hidden,
+      viewSegments: page.viewModes.viewSegments(),
+    }).map((menu) => ({
+      ...menu,
+      items: menu.items.map((item) => {
+        const reason = item.kind === 'action' ? ACTIONS_NOT_YET[item.action] : undefined;
+        return reason === undefined ? item : { ...item, enabled: false, reason };
+      }),
+    }));
+  }
+
+  function show(id: string | undefined): void {
+    for (const menu of menus()) {
+      const isOpen = menu.dataset.menu === id;
+      menu.classList.toggle('open', isOpen);
+      triggerOf(menu).ariaExpanded = String(isOpen);
+    }
+  }
+
+  const closeMenus = () => show(undefined);
+
+  function renderMenus(): void {
+    const open = openMenu()?.dataset.menu;
+    const focused = document.activeElement?.closest<HTMLElement>('#menubar .menu')?.dataset.menu;
+    bar.replaceChildren(...currentMenus().map(drawMenu));
+    show(open);
+    const again = menus().find((menu) => menu.dataset.menu === focused);
+    if (again) triggerOf(again).focus();
+  }
+
+  /** With the keyboard on its first item. */
+  function enter(id: string | undefined): void {
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && !bar.contains(activeElement)) cameFrom = activeElement;
+    renderMenus();
+    show(id);
+    const menu = openMenu();
+    if (menu) itemsOf(menu)[0]?.focus();
+  }
+
+  function leave(): void {
+    closeMenus();
+    if (bar.contains(document.activeElement)) (cameFrom ?? elements['text-view']).focus();
+    cameFrom = null;
+  }
+
+  bar.addEventListener('click', ({ target }) => {
+    if (!(target instanceof Element)) return;
+    const trigger = target.closest<HTMLElement>('.menu-trigger');
+    if (trigger) {
+      const id = trigger.parentElement!.dataset.menu;
+      renderMenus();
+      show(id);
+      return;
+    }
+    const item = target.closest<HTMLButtonElement>('.menu-item:enabled');
+    if (!item) return;
+    const { action, intent } = item.dataset;
+    leave();
+    dispatchMenuAction(action!, intent === undefined ? null : JSON.parse(intent));
+  });
+  bar.addEventListener('pointerover', ({ target }) => {
+    const trigger = target instanceof Element && target.closest('.menu-trigger');
+    if (trigger && openMenu()) show(trigger.parentElement!.dataset.menu);
+  });
+  addEventListener('pointerdown', ({ target }) => {
+    if (!bar.contains(target as Node)) closeMenus();
+  });
+
+  /** Alt was pressed, and nothing since. */
+  let isAltAlone = false;
+  const forgetAlt = () => {
+    isAltAlone = false;
+  };
+  addEventListener('pointerdown', forgetAlt);
+  addEventListener('blur', forgetAlt);
+
+  document.addEventListener('keydown', (event) => {
+    const { key, ctrlKey, metaKey } = event;
+    if (key !== 'Alt') isAltAlone = false;
+    else if (!event.repeat) isAltAlone = !ctrlKey && !metaKey;
+
+    const open = openMenu();
+    if (!open || event.isComposing || event.defaultPrevented) return;
+    const all = menus();
+    const sideways = (step: number) => enter(all.at((all.indexOf(open) + step) % all.length)!.dataset.menu);
+    const move: Readonly<Record<string, () => void>> = {
+      Escape: leave,
+      ArrowRight: () => sideways(1),
+      ArrowLeft: () => sideways(-1),
+      ArrowDown: () => focusNext(itemsOf(open), 1),
+      ArrowUp: () => focusNext(itemsOf(open), -1),
+    };
+    if (!Object.hasOwn(move, key)) return;
+    event.preventDefault();
+    move[key]!();
+  });
+  document.addEventListener('keyup', (event) => {
+    if (event.key !== 'Alt' || !isAltAlone) return;
+    isAltAlone = false;
+    event.preventDefault();
+    if (openMenu()) leave();
+    else enter(menus()[0]?.dataset.menu);
+  });
+
+  page.onChange(['currentTextPath', 'currentProject', 'treeOpen'], renderMenus);
+  renderMenus();
+  return { renderMenus, closeMenus, dispatchMenuAction };
+}
+
+/** Around the ends. Without a focused item the first or the last one is next. */
+function focusNext(items: readonly HTMLElement[], step: 1 | -1): void {
+  const now = items.indexOf(document.activeElement as HTMLElement);
+  const next = now < 0 && step < 0 ? -1 : (now + step) % items.length;
+  items.at(next)?.focus();
+}

@@ -1,0 +1,51 @@
+/** Whether the minimap shows beside the text, and why not: it may never take the room of a readable line. */
+
+import { fitsWithoutBreakingMeasure } from '../../core/minimap/budget.ts';
+import { columnWidthRange } from '../../core/paper/layout.ts';
+import { metricsOf } from '../../core/view/options.ts';
+import type { PageContext } from './context.ts';
+
+export interface MinimapFit {
+  /** Without a reason there is nothing to explain: the person has not asked for it. */
+  minimapState(): { readonly show: boolean; readonly reason: string };
+  /** After every change of the lines, the options or the room. */
+  syncMinimap(): void;
+}
+
+const HIDDEN_BY_FILTER = '过滤态下概览图不可用：纹理按全文绘制，与过滤后的行号对不上';
+
+export function wireMinimapFit({ views, elements }: PageContext): MinimapFit {
+  const { textView, minimap } = views;
+
+  function minimapState(): { show: boolean; reason: string } {
+    if (textView.options.minimap !== 'on') return { show: false, reason: '' };
+    if (textView.filterActive) return { show: false, reason: HIDDEN_BY_FILTER };
+    const { fontSize } = metricsOf(textView.options, textView.fontSize);
+    const { ok, reason } = fitsWithoutBreakingMeasure(
+      elements.stage.clientWidth,
+      columnWidthRange(fontSize).min,
+    );
+    return { show: ok, reason };
+  }
+
+  function syncMinimap(): void {
+    const { show, reason } = minimapState();
+    const isWanted = textView.options.minimap === 'on';
+    document.body.dataset.minimap = isWanted ? 'on' : 'off';
+    document.body.classList.toggle('mm-suppressed', isWanted && !show);
+    if (!show) {
+      if (reason) elements['text-status'].title = reason;
+      return;
+    }
+    elements['text-status'].title = '';
+    const { totalLines, currentLine, linesPerPage } = textView.list;
+    minimap.setTotalLines(totalLines);
+    minimap.sync(currentLine, linesPerPage);
+    const { exactClaim, label } = minimap.describe();
+    elements.minimap.title = exactClaim ? '' : label;
+  }
+
+  // The window, the file tree beside the text: whatever changes its room.
+  new ResizeObserver(syncMinimap).observe(elements.stage);
+  return { minimapState, syncMinimap };
+}

@@ -1,0 +1,48 @@
+/**
+ * What the window already has a place for and can't do yet, with the reason a person reads there. An entry goes when its
+ * feature comes.
+ */
+
+import type { PageElements } from './elements.ts';
+
+const CANNOT_NARRATE = '这个版本还不能朗读';
+const HAS_NO_STYLE_PANEL = '这个版本还没有样式面板';
+const HAS_NO_ANNOTATIONS = '这个版本还不能写批注';
+
+/** By the action of the menu item. */
+export const ACTIONS_NOT_YET: Readonly<Record<string, string>> = {
+  'file.diff': '这个版本还不能对比文件',
+  'file.edit': '这个版本还不能编辑文件',
+  'read.narrate': CANNOT_NARRATE,
+  'read.toc': '这个版本还没有目录',
+  'read.find': '这个版本还不能在文件中查找',
+  'view.file-style': HAS_NO_STYLE_PANEL,
+  'data.export': HAS_NO_ANNOTATIONS,
+  'help.voices': CANNOT_NARRATE,
+};
+
+/** By the id of the button or the select. */
+const CONTROLS_NOT_YET = {
+  'btn-narrate': CANNOT_NARRATE,
+  'opt-btn': HAS_NO_STYLE_PANEL,
+  'text-encoding': '这个版本还不能切换编码',
+  'fs-open-style': HAS_NO_STYLE_PANEL,
+  'fa-open-style': HAS_NO_STYLE_PANEL,
+  'fe-open-encoding': '这个版本还不能切换编码',
+  'narration-set-speed': CANNOT_NARRATE,
+  'narration-set-speaker': CANNOT_NARRATE,
+  'np-pos-clear': CANNOT_NARRATE,
+  'ds-export': HAS_NO_ANNOTATIONS,
+} as const;
+
+/** Greys the controls out. The settings dialog has room to say why; elsewhere the tooltip does. */
+export function greyOutNotYet(elements: PageElements): void {
+  for (const [id, reason] of Object.entries(CONTROLS_NOT_YET)) {
+    const control = elements[id as keyof typeof CONTROLS_NOT_YET];
+    control.disabled = true;
+    control.title = reason;
+    const row = control.closest('.settings-row, .sj-actions');
+    if (!row || row.querySelector('.not-yet')) continue;
+    row.append(Object.assign(document.createElement('span'), { className: 'not-yet', textContent: reason }));
+  }
+}

@@ -1,0 +1,150 @@
+import { describe, expect, it } from 'vitest';
+import type { IndexedOpen } from '../../bridge/records/files.ts';
+import { createLeaving, type LeaveAnswer } from './leaving.ts';
+import { type OpeningContext, wireOpening } from './opening.ts';
+import { createStateStore } from './state.ts';
+
+interface Reply {
+  readonly of: string;
+  send(): void;
+}
+
+/** A page whose main process answers only when told to. */
+function openingPage(failing: readonly string[] = []) {
+  const store = createStateStore();
+  const waiting: Reply[] = [];
+  const alerts: string[] = [];
+  const questions: string[] = [];
+  let answer: LeaveAnswer = 'cancel';
+  const reply = <T>(of: string, value: T) =>
+    new Promise<T>((resolve) => waiting.push({ of, send: () => resolve(value) }));
+  const page: OpeningContext = {
+    ...store,
+    koviReader: {
+      reopen: (path) =>
+        reply(
+          path,
+          failing.includes(path)
+            ? { error: '文件已不在原位置' }
+            : ({ channel: 'indexed', kind: 'text', name: path, path } as IndexedOpen),
+        ),
+    },
+    dialogs: { showAlert: async (message) => void alerts.push(message) },
+    leaving: createLeaving(async (title) => {
+      questions.push(title);
+      return answer;
+    }),
+    options: {
+      prefetchProjectView: async () => {},
+      prefetchProjectStyle: (path) => reply(path, { preset: path }),
+    },
+    positions: { stopTracking() {} },
+    fileChanges: { hideFileChangedBar() {} },
+    welcome: { hideWelcome() {} },
+    textFiles: {
+      openTextFile(meta) {
+        store.change({ textMode: true, currentTextPath: meta.path });
+        return meta;
+      },
+    },
+  };
+  return {
+    state: store.state,
+    opening: wireOpening(page),
+    leaving: page.leaving,
+    waiting,
+    alerts,
+    questions,
+    answerQuestionsWith: (next: LeaveAnswer) => {
+      answer = next;
+    },
+  };
+}
+
+const settle = () => new Promise((resolve) => setImmediate(resolve));
+
+/** Every order in which the answers to these opens can arrive, each open having two to wait for. */
+function* orders(left: Readonly<Record<string, number>>): Generator<readonly string[]> {
+  const open = Object.keys(left).filter((path) => left[path]! > 0);
+  if (open.length === 0) yield [];
+  for (const path of open) {
+    for (const rest of orders({ ...left, [path]: left[path]! - 1 })) yield [path, ...rest];
+  }
+}
+
+describe('opening by path', () => {
+  it.each([[[]], [['/a.txt', '/b.txt']]])(
+    'shows the last choice, whatever order the answers come in (missing: %j)',
+    async (missing) => {
+      for (const order of orders({ '/a.txt': 2, '/b.txt': 2, '/c.txt': 2 })) {
+        const { opening, state, waiting, alerts } = openingPage(missing);
+        const results = ['/a.txt', '/b.txt', '/c.txt'].map((path) => opening.openByPath(path));
+        await settle();
+        for (const path of order) {
+          const next = waiting.findIndex(({ of }) => of === path);
+          if (next >= 0) waiting.splice(next, 1)[0]!.send();
+          await settle();
+        }
+        expect(state.currentTextPath, order.join()).toBe('/c.txt');
+        expect(state.currentProjectStyle).toEqual({ preset: '/c.txt' });
+        expect((await Promise.all(results)).map((meta) => meta?.path)).toEqual([
+          undefined,
+          undefined,
+          '/c.txt',
+        ]);
+        expect(alerts).toEqual([]);
+      }
+    },
+  );
+
+  it('goes on with no open once something else was chosen', async () => {
+    const { opening, state, waiting } = openingPage();
+    const result = opening.openByPath('/a.txt');
+    await settle();
+    opening.choose();
+    waiting[0]!.send();
+    expect(await result).toBeNull();
+    expect(state.currentTextPath).toBeNull();
+  });
+
+  it('tells of a file that is gone, and of a kind it has no view for without asking for it', async () => {
+    const { opening, waiting, alerts } = openingPage(['/gone.txt']);
+    const gone = opening.openByPath('/gone.txt');
+    await settle();
+    waiting.pop()!.send();
+    expect([await gone, await opening.openByPath('/a.epub')]).toEqual([null, null]);
+    expect(waiting).toEqual([]);
+    expect(alerts[0]).toBe('无法打开这个文件：文件已不在原位置');
+    expect(alerts[1]).toContain('EPUB');
+  });
+
+  it('asks before it drops unsaved work, also where it reads the same file again', async () => {
+    const { opening, leaving, state, waiting, questions, answerQuestionsWith } = openingPage();
+    const open = async (path: string) => {
+      const result = opening.openByPath(path);
+      for (let n = 0; n < 4; n++) {
+        await settle();
+        waiting.pop()?.send();
+      }
+      return (await result)?.path ?? null;
+    };
+    expect(await open('/a.txt')).toBe('/a.txt');
+    let edits = ['3 处表格编辑未保存'];
+    leaving.guard({
+      reasons: () => edits,
+      save: async () => false,
+      discard: () => {
+        edits = [];
+      },
+    });
+    expect([await open('/b.txt'), await open('/a.txt')]).toEqual([null, null]);
+    answerQuestionsWith('save');
+    expect(await open('/b.txt')).toBeNull();
+    expect(state.currentTextPath).toBe('/a.txt');
+    answerQuestionsWith('discard');
+    expect(await open('/b.txt')).toBe('/b.txt');
+    expect(questions).toEqual(Array(4).fill('切换文件：有未保存的更改'));
+    expect(await open('/a.txt')).toBe('/a.txt');
+    expect(questions).toHaveLength(4);
+  });
+});

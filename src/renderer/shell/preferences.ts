@@ -1,0 +1,81 @@
+/** Theme and text size, which all windows share. They are in place before the first file is drawn. */
+
+import type { AppPrefs } from '../../bridge/records/app.ts';
+import { getTheme, THEMES, type Theme } from '../../core/paper/theme.ts';
+import { FONT_SIZES } from '../../core/paper/typography.ts';
+import type { PageContext } from './context.ts';
+import { readRecord, writeRecord } from './page-storage.ts';
+
+export interface Preferences {
+  /** Settles, and never fails, when the stored choice is applied. */
+  readonly prefsReady: Promise<void>;
+  /** Shows the choice of another window; saves nothing. */
+  applyPrefs(prefs: AppPrefs): void;
+  /** A person has chosen here: shows it, and saves it for every window. */
+  choose(prefs: Pick<AppPrefs, 'theme' | 'size'>): void;
+}
+
+/** Base size of the text view in px. */
+const TEXT_SIZES: Readonly<Record<string, number>> = { small: 12, medium: 13, large: 15 };
+
+/** The last theme shown, at hand before the main process answers: a window never flashes in another colour. */
+const LAST_PREFS_KEY = 'kovi-reader:prefs';
+
+export function wirePreferences(page: PageContext): Preferences {
+  const { koviReader, elements, storage } = page;
+  const { reader, textView, minimap } = page.views;
+  const themes = elements['set-theme'];
+  const sizes = elements['set-size'];
+  themes.replaceChildren(...THEMES.map(themeOption));
+  sizes.replaceChildren(...FONT_SIZES.map(({ id, label }) => new Option(label, id)));
+  sizes.value = 'medium';
+  showTheme(String(readRecord(storage, LAST_PREFS_KEY).theme));
+
+  function showTheme(id: string): void {
+    const theme = getTheme(id);
+    reader.themeId = theme.id;
+    textView.applyTheme(theme.id);
+    minimap.applyTheme(theme.id);
+    // What no style sheet reaches: lists, scroll bars, form controls.
+    document.documentElement.style.colorScheme = theme.dark ? 'dark' : 'light';
+    themes.value = theme.id;
+    writeRecord(storage, LAST_PREFS_KEY, { theme: theme.id });
+  }
+
+  function showSize(id: string): void {
+    const known = FONT_SIZES.find((size) => size.id === id)?.id ?? 'medium';
+    sizes.value = known;
+    textView.setFontSize(TEXT_SIZES[known]!);
+    page.minimapFit.syncMinimap();
+  }
+
+  function applyPrefs({ theme, size }: AppPrefs): void {
+    if (theme !== undefined && theme !== reader.themeId) showTheme(theme);
+    if (size !== undefined && size !== sizes.value) showSize(size);
+  }
+
+  koviReader.on('prefs:changed', ({ prefs, self }) => {
+    if (!self) applyPrefs(prefs);
+  });
+
+  return {
+    prefsReady: koviReader.prefs
+      .load()
+      .then(applyPrefs)
+      .catch(() => {}),
+    applyPrefs,
+    choose({ theme, size }) {
+      if (theme !== undefined) showTheme(theme);
+      if (size !== undefined) showSize(size);
+      void koviReader.prefs.set({ theme: reader.themeId, size: sizes.value });
+    },
+  };
+}
+
+/** Each stands on its own paper. */
+function themeOption({ id, name, bg, fg }: Theme): HTMLOptionElement {
+  const option = new Option(name, id);
+  option.style.setProperty('--paper', bg);
+  option.style.setProperty('--ink', fg);
+  return option;
+}

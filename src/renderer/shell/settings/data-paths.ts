@@ -1,0 +1,76 @@
+/** The settings page that lists the folders to which the application writes, with their sizes. */
+
+import type { AppPathRow, OpenPathReply } from '../../../bridge/records/app.ts';
+import { messageOf } from '../../../core/project/json.ts';
+import type { PageContext } from '../context.ts';
+import { formatBytes } from '../format.ts';
+
+export type RefreshDataPaths = () => Promise<void>;
+
+export function createDataPaths({
+  koviReader,
+  elements,
+}: Pick<PageContext, 'koviReader' | 'elements'>): RefreshDataPaths {
+  const { appPaths } = koviReader;
+  const say = (text: string) => {
+    elements['dp-status'].textContent = text;
+  };
+  /** Sizes take a while to count: only the answer to the latest question shows. */
+  let latest = 0;
+
+  async function open({ id, label }: AppPathRow): Promise<void> {
+    const reply = await appPaths.open(id).catch((error) => ({ ok: false as const, error: messageOf(error) }));
+    say(reply.ok ? '' : `${label}：${refusalOf(reply)}`);
+  }
+
+  return async () => {
+    const asked = ++latest;
+    elements['dp-rows'].replaceChildren();
+    say('正在统计…');
+    try {
+      const { rows, notes } = await appPaths.list();
+      if (asked !== latest) return;
+      say('');
+      elements['dp-rows'].replaceChildren(...rows.map((row) => dataPathRow(row, () => void open(row))));
+      elements['dp-notes'].textContent = notes.join('\n');
+    } catch (error) {
+      if (asked === latest) say(`读取失败：${messageOf(error)}`);
+    }
+  };
+}
+
+function refusalOf({ error, reason }: Extract<OpenPathReply, { ok: false }>): string {
+  if (error === 'not-exist') return '目录还不存在';
+  if (error === 'no-path') return reason || '这个目录当前不适用';
+  if (error === 'unknown-id') return '未知条目';
+  return error || '打开失败';
+}
+
+function dataPathRow(row: AppPathRow, onOpen: () => void): HTMLElement {
+  const box = document.createElement('div');
+  box.className = 'settings-jump';
+  box.dataset.pathId = row.id;
+  const line = (className: string, ...content: readonly (Node | string)[]) => {
+    const element = box.appendChild(document.createElement('p'));
+    element.className = className;
+    element.append(...content);
+    return element;
+  };
+
+  const size = formatBytes(row.sizeBytes);
+  const sizeText = Object.assign(document.createElement('span'), {
+    textContent: `  ${row.sizeTruncated ? '≥ ' : ''}${size}`,
+  });
+  line('sj-title', row.label, ...(size ? [sizeText] : []));
+  line('sj-note sj-path', row.path ?? row.reason ?? '不适用');
+  line('sj-note', row.note);
+  line('sj-note', `· ${row.deletable}`);
+
+  const button = document.createElement('button');
+  button.type = 'button';
+  button.textContent = row.exists ? '打开' : '尚未创建';
+  button.disabled = !row.openable;
+  button.addEventListener('click', onOpen);
+  line('sj-actions', button);
+  return box;
+}

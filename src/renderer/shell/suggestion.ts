@@ -1,0 +1,55 @@
+/** The bar that offers the reading preset for a file that reads like a book. It offers, and changes nothing by itself. */
+
+import type { FileOpenMeta } from '../../bridge/records/files.ts';
+import { specOf } from '../../core/text/domains.ts';
+import { suggestPreset } from '../../core/view/suggestion.ts';
+import type { PageContext } from './context.ts';
+import { readRecord, writeEntry } from './page-storage.ts';
+import { optKey } from './view-options.ts';
+
+export const SUGGEST_DISMISS_KEY = 'kovi-reader:suggest-dismissed';
+
+export interface Suggestion {
+  refreshSuggestion(meta: FileOpenMeta): void;
+  hideSuggestion(): void;
+  /** The file never gets it again. */
+  dismissSuggestion(): void;
+}
+
+export function wireSuggestion(page: PageContext): Suggestion {
+  const { state, storage, elements } = page;
+  const bar = elements['suggest-bar'];
+
+  function hideSuggestion(): void {
+    bar.classList.remove('on');
+    elements['opt-btn'].classList.remove('hint');
+  }
+
+  function dismissSuggestion(): void {
+    if (state.currentTextMeta) writeEntry(storage, SUGGEST_DISMISS_KEY, optKey(state.currentTextMeta), true);
+    hideSuggestion();
+  }
+
+  elements['suggest-accept'].addEventListener('click', () => void page.options.switchPreset('read'));
+  elements['suggest-dismiss'].addEventListener('click', dismissSuggestion);
+
+  return {
+    hideSuggestion,
+    dismissSuggestion,
+    refreshSuggestion(meta) {
+      hideSuggestion();
+      page.viewModes.syncModeSeg(meta);
+      if (!specOf(state.currentDomain).suggests) return;
+      const { show, text, reason } = suggestPreset({
+        sampleLines: meta.firstLines,
+        currentPreset: state.currentPreset,
+        dismissed: readRecord(storage, SUGGEST_DISMISS_KEY)[optKey(meta)] === true,
+      });
+      if (!show) return;
+      elements['suggest-text'].textContent = text;
+      bar.title = reason;
+      bar.classList.add('on');
+      elements['opt-btn'].classList.add('hint');
+    },
+  };
+}

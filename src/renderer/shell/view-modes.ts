@@ -1,0 +1,147 @@
+/**
+ * How the open text file is looked at: as it stands, in the reading preset, as formatted JSON, as a rendered document. The
+ * segments in the status bar and the items of the menu are one list. The mode is remembered for each file.
+ */
+
+import type { FileOpenMeta } from '../../bridge/records/files.ts';
+import { messageOf } from '../../core/project/json.ts';
+import {
+  modeLabel,
+  normalizeMode,
+  presetAllowedIn,
+  type SwitchableMode,
+  suggestsMode,
+} from '../../core/view/modes.ts';
+import { type LensIntent, type ViewSegment, viewLensSegments } from '../../core/view/segments.ts';
+import { isMarkdownFile } from '../../parsers/markdown/source.ts';
+import type { Cancelled, ViewModeResult } from '../text-view/modes.ts';
+import type { PageContext } from './context.ts';
+import { fmtNum } from './format.ts';
+import { readRecord, writeEntry } from './page-storage.ts';
+import { optKey } from './view-options.ts';
+
+export const MODE_MEMORY_KEY = 'kovi-reader:viewmode';
+
+export interface ViewModes {
+  viewSegments(): readonly ViewSegment[];
+  switchViewMode(mode: SwitchableMode): Promise<void>;
+  applyLensIntent(intent: LensIntent): Promise<void>;
+  /** Draws the segments; with an open record, looks anew whether the file is JSON. */
+  syncModeSeg(meta?: FileOpenMeta): void;
+  /** Enters the mode in which the file was left. */
+  restoreViewMode(meta: FileOpenMeta): Promise<void>;
+}
+
+export function wireViewModes(page: PageContext): ViewModes {
+  const { state, storage, elements } = page;
+  const { textView, modes } = page.views;
+  let viewSwitchToken = 0;
+
+  function viewSegments(): readonly ViewSegment[] {
+    const { textMode, currentTextMeta, currentDomain, currentJsonDetect, currentPreset } = state;
+    if (!textMode) return [];
+    return viewLensSegments({
+      domain: currentDomain,
+      detect: currentJsonDetect,
+      viewMode: textView.viewMode,
+      preset: currentPreset,
+      isMarkdown: isMarkdownFile(currentTextMeta?.name ?? ''),
+    });
+  }
+
+  function drawSegment(segment: ViewSegment): HTMLButtonElement {
+    const { id, label, kind, active, intent } = segment;
+    const button = document.createElement('button');
+    button.type = 'button';
+    button.className = 'seg-btn';
+    button.dataset.mode = id;
+    button.textContent = label;
+    button.classList.toggle('on', active);
+    if (kind === 'static') {
+      button.disabled = true;
+      button.classList.add('static');
+      button.title = `当前文件按「${label}」查看（由文件类型决定）`;
+      return button;
+    }
+    const evidence = id === 'markdown' ? { shape: 'markdown', confident: true } : state.currentJsonDetect;
+    button.classList.toggle('suggest', !active && suggestsMode(evidence, id));
+    button.ariaPressed = String(active);
+    button.title = intent.preset ? '查看方式（Ctrl+Alt+E 在原文 / 阅读间切换）' : `切到${label}视图`;
+    button.addEventListener('click', () => void applyLensIntent(intent));
+    return button;
+  }
+
+  function syncModeSeg(meta?: FileOpenMeta): void {
+    if (meta) {
+      const { firstLines: sampleLines, path: name } = meta;
+      page.change({ currentJsonDetect: modes.detectJson({ sampleLines, name }) });
+    }
+    elements['view-mode-seg'].replaceChildren(...viewSegments().map(drawSegment));
+  }
+
+  async function applyLensIntent({ viewMode, preset }: LensIntent): Promise<void> {
+    const target = normalizeMode(viewMode);
+    if (textView.viewMode !== target) await switchViewMode(target);
+    if (textView.viewMode !== target) return;
+    if (preset && preset !== state.currentPreset && presetAllowedIn(target, preset)) {
+      page.options.switchPreset(preset);
+    }
+    syncModeSeg();
+  }
+
+  /** Says in the status line what has come of it; null when something else was chosen meanwhile. */
+  async function enter(mode: SwitchableMode): Promise<ViewModeResult | null> {
+    const token = ++viewSwitchToken;
+    const { shown } = state;
+    if (mode !== 'plain') page.textFiles.showStatus(`正在解析 ${modeLabel(mode)}…`);
+    const result = await modes.setViewMode(mode).catch(failed);
+    if (token !== viewSwitchToken || shown !== state.shown || result.cancelled) return null;
+    if (result.error === undefined) {
+      if (!presetAllowedIn(mode, state.currentPreset) && mode === 'json') page.options.switchPreset('plain');
+      const { currentTextMeta } = state;
+      if (currentTextMeta) writeEntry(storage, MODE_MEMORY_KEY, optKey(currentTextMeta), mode);
+      page.options.syncOptButton();
+    }
+    syncModeSeg();
+    page.textFiles.showStatus(outcomeOf(mode, result));
+    return result;
+  }
+
+  /** The main process has not answered. */
+  const failed = (error: unknown): ViewModeResult | Cancelled => ({
+    changed: false,
+    mode: textView.viewMode,
+    viewLines: textView.list.totalLines,
+    ms: 0,
+    error: messageOf(error),
+  });
+
+  async function switchViewMode(mode: SwitchableMode): Promise<void> {
+    await enter(mode);
+  }
+
+  page.onChange(['currentPreset'], () => syncModeSeg());
+
+  return {
+    viewSegments,
+    switchViewMode,
+    applyLensIntent,
+    syncModeSeg,
+    async restoreViewMode(meta) {
+      const mode = normalizeMode(readRecord(storage, MODE_MEMORY_KEY)[optKey(meta)]);
+      if (mode === 'plain') return;
+      const result = await enter(mode);
+      // The file is no longer what it was: it must not be tried at every open.
+      if (result?.error !== undefined) writeEntry(storage, MODE_MEMORY_KEY, optKey(meta), undefined);
+    },
+  };
+}
+
+function outcomeOf(mode: SwitchableMode, result: ViewModeResult): string {
+  const ms = `${Math.round(result.ms)}ms`;
+  if (result.error !== undefined) return `未能切到${modeLabel(mode)}模式：${result.error}`;
+  if (mode === 'markdown') return 'Markdown 阅读 · Ctrl+M 切回原文 · Ctrl+F 在原文中搜索';
+  if (mode === 'plain') return `已回到原文 · ${ms}`;
+  const folded = result.truncated ? ' · 超深层级已折叠' : '';
+  return `JSON 模式 · ${fmtNum(result.viewLines)} 行${folded} · ${ms}`;
+}

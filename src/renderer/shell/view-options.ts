@@ -1,0 +1,180 @@
+/**
+ * The display options that are kept for each file. A person's own choice for the file wins over their default for files of
+ * its kind, that over the style of its project, and that over what such files start with. The project keeps the entries;
+ * the page holds those it needs at hand, so that an open never waits to be drawn, and a copy for when the project refuses.
+ */
+
+import type { ViewSaveReply } from '../../bridge/records/project.ts';
+import { pathIdentityKey } from '../../core/project/identity.ts';
+import { isRecord, messageOf } from '../../core/project/json.ts';
+import { type Domain, specOf } from '../../core/text/domains.ts';
+import {
+  diffFromPreset,
+  isPreset,
+  matchPreset,
+  type PresetId,
+  resolve,
+  type StoredEntry,
+  type ViewEntry,
+} from '../../core/view/presets.ts';
+import type { OptionSet } from '../../core/view/registry.ts';
+import type { PageContext } from './context.ts';
+import { readRecord, writeEntry, writeRecord } from './page-storage.ts';
+
+export const OPT_MEMORY_KEY = 'kovi-reader:viewopts';
+export const OPT_DEFAULT_KEY = 'kovi-reader:viewopts-default';
+
+/** What a file is known by. */
+export interface FileMeta {
+  readonly path: string;
+  readonly name: string;
+}
+
+/** `error`: only where something stands in for the bridge. */
+export type ViewSaveAnswer = ViewSaveReply | Refusal;
+
+interface Refusal {
+  readonly ok: false;
+  readonly conflict?: undefined;
+  readonly error?: string;
+}
+
+export interface ResolvedOptions {
+  readonly opts: OptionSet;
+  /** The preset that the options set out from. */
+  readonly base: PresetId;
+  readonly source: 'file' | 'default' | 'project' | 'domain';
+}
+
+export interface ViewOptions {
+  /** Both never fail: what can't be loaded is none. */
+  prefetchProjectView(path: string): Promise<void>;
+  prefetchProjectStyle(path: string): Promise<StoredEntry | null>;
+  resolveOptions(meta: FileMeta, domain: Domain): ResolvedOptions;
+  rememberOptions(meta: FileMeta, opts: OptionSet, domain: Domain): void;
+  /** What files of this kind start with from now on, unless they have options of their own. */
+  rememberDefault(opts: OptionSet, domain: Domain): void;
+  /** Forgets the entry of one file, or of all. */
+  invalidateViewCache(path?: string): void;
+  /** Whether an entry is at hand. */
+  isCached(key: string): boolean;
+}
+
+export type ViewOptionsContext = Pick<PageContext, 'state' | 'storage' | 'seams'> & {
+  readonly koviReader: {
+    readonly project: Pick<PageContext['koviReader']['project'], 'loadView' | 'saveView' | 'loadStyle'>;
+  };
+  readonly conflictBanner: Pick<PageContext['conflictBanner'], 'showConflictBanner'>;
+};
+
+/** One key for all spellings of a path. */
+export function optKey({ path }: Pick<FileMeta, 'path'>): string {
+  return pathIdentityKey(path);
+}
+
+export function createViewOptions(page: ViewOptionsContext): ViewOptions {
+  const { state, storage } = page;
+  const { project } = page.koviReader;
+  const viewOptionCache = new Map<string, StoredEntry>();
+  /** Each file's saves go one after another: two at once would carry the same revision and be a conflict. */
+  const saves = new Map<string, Promise<void>>();
+
+  async function prefetchProjectView(path: string): Promise<void> {
+    const entry = await project.loadView(path).catch(() => null);
+    const key = optKey({ path });
+    if (isRecord(entry)) viewOptionCache.set(key, entry);
+    else viewOptionCache.delete(key);
+  }
+
+  /** The most particular entry there is, and where it comes from. */
+  function findEntry(key: string, domain: Domain): readonly [unknown, ResolvedOptions['source']] | undefined {
+    const found = [
+      [viewOptionCache.get(key) ?? readRecord(storage, OPT_MEMORY_KEY)[key], 'file'],
+      [readRecord(storage, OPT_DEFAULT_KEY)[domain], 'default'],
+      [state.currentProjectStyle, 'project'],
+    ] as const;
+    return found.find(([entry]) => isRecord(entry));
+  }
+
+  function invalidateViewCache(path?: string): void {
+    if (path === undefined) {
+      viewOptionCache.clear();
+      writeRecord(storage, OPT_MEMORY_KEY, {});
+      return;
+    }
+    const key = optKey({ path });
+    viewOptionCache.delete(key);
+    writeEntry(storage, OPT_MEMORY_KEY, key, undefined);
+  }
+
+  function entryOf(opts: OptionSet, domain: Domain): ViewEntry {
+    const { options } = specOf(domain);
+    const preset = matchPreset(opts, options) ?? state.currentPreset;
+    return { preset, diff: diffFromPreset(opts, preset, options) };
+  }
+
+  function persistViewOptions(path: string, key: string, entry: ViewEntry): void {
+    const save = (saves.get(key) ?? Promise.resolve()).then(async () => {
+      try {
+        const reply = await (page.seams.view.save ?? project.saveView)(path, entry);
+        handleReply(reply || { ok: false }, path, key, entry);
+      } catch (error) {
+        const message = `显示设置落盘失败：${messageOf(error)}（本地已保留，下次保存重试）`;
+        page.conflictBanner.showConflictBanner(message);
+      }
+    });
+    saves.set(key, save);
+  }
+
+  function handleReply(
+    reply: Exclude<ViewSaveAnswer, false>,
+    path: string,
+    key: string,
+    entry: ViewEntry,
+  ): void {
+    if (reply.ok) return;
+    if (reply.conflict) {
+      invalidateViewCache(path);
+      page.conflictBanner.showConflictBanner('显示设置在其他窗口被修改，本地改动尚未落盘', {
+        onReload: () => void prefetchProjectView(path),
+        onKeep() {
+          viewOptionCache.set(key, entry);
+          persistViewOptions(path, key, entry);
+        },
+      });
+      return;
+    }
+    const reason = reply.error || '项目拒绝或越界';
+    page.conflictBanner.showConflictBanner(`显示设置未落盘（${reason}），本地已保留`);
+  }
+
+  return {
+    prefetchProjectView,
+    async prefetchProjectStyle(path) {
+      const style = await project.loadStyle(path).catch(() => null);
+      return isRecord(style) ? style : null;
+    },
+    resolveOptions(meta, domain) {
+      const { options, defaults, defaultPreset } = specOf(domain);
+      const [entry, source] = findEntry(optKey(meta), domain) ?? [{ preset: defaultPreset }, 'domain'];
+      const { preset } = entry as StoredEntry;
+      return {
+        opts: resolve(entry as StoredEntry, options, defaults),
+        base: isPreset(preset) ? preset : 'plain',
+        source,
+      };
+    },
+    rememberOptions(meta, opts, domain) {
+      const entry = entryOf(opts, domain);
+      const key = optKey(meta);
+      viewOptionCache.set(key, entry);
+      writeEntry(storage, OPT_MEMORY_KEY, key, entry);
+      persistViewOptions(meta.path, key, entry);
+    },
+    rememberDefault(opts, domain) {
+      writeEntry(storage, OPT_DEFAULT_KEY, domain, entryOf(opts, domain));
+    },
+    invalidateViewCache,
+    isCached: (key) => viewOptionCache.has(key),
+  };
+}

@@ -1,0 +1,70 @@
+/**
+ * What a window shows that has nothing to read: the two ways to open something, and the workspaces read last, each of
+ * which comes back with one press.
+ */
+
+import type { RecentWorkspace } from '../../bridge/records/app.ts';
+import type { PageContext } from './context.ts';
+import { lastPartOf, shortenableName } from './file-name.ts';
+import { wireDrops } from './welcome/drops.ts';
+import { openWorkspace } from './welcome/workspace.ts';
+
+export interface Welcome {
+  showWelcome(): Promise<void>;
+  hideWelcome(): void;
+  updateWelcomeVisibility(): void;
+}
+
+const MOST_SHOWN = 8;
+
+export function wireWelcome(page: PageContext): Welcome {
+  const { koviReader, elements } = page;
+  const list = elements['welcome-projects'];
+
+  async function showWelcome(): Promise<void> {
+    elements.welcome.hidden = false;
+    const recent = await koviReader.window.getRecent().catch(() => null);
+    if (recent)
+      list.replaceChildren(...(recent.length > 0 ? recent.slice(0, MOST_SHOWN).map(draw) : [nothing()]));
+  }
+
+  const hideWelcome = () => {
+    elements.welcome.hidden = true;
+  };
+
+  async function openRecent({ root, filePath }: RecentWorkspace): Promise<void> {
+    if (!(await openWorkspace(page, root)) || filePath === null) return;
+    if ((await page.opening.openByPath(filePath)) === null) updateWelcomeVisibility();
+  }
+
+  /** A line like one in a table of contents: the folder, and the file that comes with it. */
+  function draw(recent: RecentWorkspace): HTMLElement {
+    const item = document.createElement('li');
+    const button = item.appendChild(document.createElement('button'));
+    button.type = 'button';
+    button.title = recent.root;
+    button.append(shortenableName(lastPartOf(recent.root)));
+    if (recent.filePath !== null) {
+      const file = shortenableName(lastPartOf(recent.filePath));
+      file.classList.add('recent-file');
+      button.append(file);
+    }
+    button.addEventListener('click', () => void openRecent(recent));
+    return item;
+  }
+
+  function updateWelcomeVisibility(): void {
+    if (page.opening.currentOpenPath() === null) void showWelcome();
+    else hideWelcome();
+  }
+
+  elements['welcome-open-file'].addEventListener('click', () => elements['btn-open'].click());
+  elements['welcome-open-folder'].addEventListener('click', () => elements['btn-open-folder'].click());
+  wireDrops(page);
+
+  return { showWelcome, hideWelcome, updateWelcomeVisibility };
+}
+
+function nothing(): HTMLElement {
+  return Object.assign(document.createElement('li'), { className: 'empty', textContent: '暂无最近工作区' });
+}

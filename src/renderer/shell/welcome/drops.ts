@@ -1,0 +1,45 @@
+/** A file or a folder dropped anywhere on the window opens as if it had been chosen in a dialog. */
+
+import type { PageContext } from '../context.ts';
+import { openWorkspace } from './workspace.ts';
+
+export function wireDrops(page: PageContext): void {
+  const { koviReader } = page;
+  const { showAlert } = page.dialogs;
+  const marks = document.body.classList;
+
+  async function openDropped(file: File): Promise<void> {
+    const path = koviReader.pathForFile(file);
+    if (path === '') void showAlert(`无法打开这个文件：「${file.name}」不在这台电脑的磁盘上`);
+    else if (await isReadable(file)) await page.opening.openByPath(path);
+    else if (await page.leaving.confirmLeave('切换项目文件夹')) await openWorkspace(page, path);
+  }
+
+  addEventListener('dragover', (event) => {
+    if (!event.dataTransfer?.types.includes('Files')) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'copy';
+    marks.add('drop-here');
+  });
+  addEventListener('dragleave', ({ relatedTarget }) => {
+    if (relatedTarget === null) marks.remove('drop-here');
+  });
+  addEventListener('drop', (event) => {
+    marks.remove('drop-here');
+    const file = event.dataTransfer?.files[0];
+    if (!file) return;
+    event.preventDefault();
+    void openDropped(file);
+  });
+}
+
+/** A folder comes as a file, too, which can't be read. */
+function isReadable(file: File): Promise<boolean> {
+  return file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    );
+}

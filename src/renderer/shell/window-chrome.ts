@@ -1,0 +1,46 @@
+/**
+ * The band at the top of the window. The system's own frame moves and closes the window, so the band has only the name,
+ * the menus and a few tools, which come when the pointer comes near. A close drops nothing unsaved without a question.
+ */
+
+import type { PageContext } from './context.ts';
+
+/** Down to here, in px from the top, the pointer brings the tools. */
+const REACH_PX = 60;
+const HIDE_DELAY_MS = 400;
+
+export function wireWindowChrome(page: Pick<PageContext, 'koviReader' | 'elements' | 'leaving'>): void {
+  const { koviReader, elements } = page;
+  const marks = document.body.classList;
+
+  let hideTimer: ReturnType<typeof setTimeout> | undefined;
+  addEventListener('pointermove', ({ clientY }) => {
+    clearTimeout(hideTimer);
+    if (clientY < REACH_PX) marks.add('show-ui');
+    else hideTimer = setTimeout(() => marks.remove('show-ui'), HIDE_DELAY_MS);
+  });
+
+  const setMaximizedUI = (isMaximized: boolean) => void marks.toggle('win-maximized', isMaximized);
+  koviReader.on('window:maximize', ({ maximized }) => setMaximizedUI(maximized));
+  // It may come back maximised from its last run.
+  koviReader.window
+    .isMaximized()
+    .then(setMaximizedUI)
+    .catch(() => {});
+  elements.titlebar.addEventListener('dblclick', async ({ target }) => {
+    if (target instanceof Element && target.closest('button, select, input, a')) return;
+    setMaximizedUI(await koviReader.window.toggleMaximize());
+  });
+
+  let allowClose = false;
+  addEventListener('beforeunload', (event) => {
+    if (allowClose || !page.leaving.hasUnsavedWork()) return;
+    event.preventDefault();
+    // An unload can't wait for an answer: the window stays, and closes by itself once the person agrees.
+    setTimeout(async () => {
+      if (!(await page.leaving.confirmLeave('关闭窗口'))) return;
+      allowClose = true;
+      window.close();
+    });
+  });
+}

@@ -1,0 +1,138 @@
+import {
+  appendFileSync,
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startApp } from '../harness.ts';
+import { closeWindow, type ShellWindow, settled } from './window.ts';
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-open-'));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const write = (name: string, lines: readonly string[]) => {
+  const file = path.join(folder, name);
+  writeFileSync(file, lines.join('\n'));
+  return file;
+};
+const numbered = (count: number, text = 'line') =>
+  Array.from({ length: count }, (_, i) => `${text} ${i + 1}`);
+
+const open = (page: Page, file: string) =>
+  page.evaluate((file) => (window as unknown as ShellWindow).__openByPath(file), file);
+const goTo = (page: Page, line: number) =>
+  page.evaluate((line) => (window as unknown as ShellWindow).__textView.gotoLine(line), line);
+const statusOf = (page: Page) => page.locator('#text-status').textContent();
+
+it('comes back to a place near the end of a file that looked much shorter at first', async () => {
+  // By its first lines it would have some thousands.
+  const file = write('growing.log', [
+    ...numbered(300, 'x'.repeat(2000)),
+    ...numbered(900_000, 'and then many short ones'),
+  ]);
+  const userDataDir = mkdtempSync(path.join(folder, 'user-'));
+  const first = await startApp({ args: [file], userDataDir });
+  const page = await first.nextPage();
+  await page.waitForFunction(() => /900,300 行/.test(document.querySelector('#text-status')!.textContent!));
+  await goTo(page, 880_000);
+  const line = await settled(page);
+  expect(line).toContain('short ones');
+  await closeWindow(page);
+  await first.ended;
+  const second = await startApp({ userDataDir });
+  const again = await second.nextPage();
+  await again.waitForFunction(() => /900,300 行/.test(document.querySelector('#text-status')!.textContent!));
+  expect(await settled(again)).toBe(line);
+});
+
+it('tells of a change by another program, and reads again at the same place when asked to', async () => {
+  const file = write('notes.txt', numbered(500));
+  const app = await startApp({ args: [file] });
+  const page = await app.nextPage();
+  await settled(page);
+  await goTo(page, 200);
+  expect(await settled(page)).toContain('line 201');
+  appendFileSync(file, '\none more\nand another');
+  await page.locator('#file-changed-refresh').click();
+  await page.waitForFunction(() => /502 行/.test(document.querySelector('#text-status')!.textContent!));
+  expect(await settled(page)).toContain('line 201');
+  expect(await page.locator('#file-changed-bar').isVisible()).toBe(false);
+  rmSync(file);
+  await page.getByText('文件已不在原位置（被删除或移动）').waitFor();
+  expect(await page.locator('#file-changed-refresh').isVisible()).toBe(false);
+});
+
+it('shows a file whole again after it was filtered, and in the look it was left in', async () => {
+  const file = write('filtered.log', numbered(1000));
+  const other = write('other.log', numbered(20));
+  const app = await startApp({ args: [file] });
+  const page = await app.nextPage();
+  await settled(page);
+  await page.evaluate(() => (window as unknown as ShellWindow).__switchPreset('read'));
+  await page.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('00'));
+  await page.getByText('（过滤后 1/10）').waitFor();
+  await open(page, other);
+  await page.getByText('第 1 行 / 20 行').waitFor();
+  expect(await page.locator('#text-view').getAttribute('data-typeface')).toBe('mono');
+  await open(page, file);
+  await page.getByText('/ 1,000 行').waitFor();
+  expect(await page.locator('#text-view').getAttribute('data-typeface')).toBe('serif');
+  const views = JSON.parse(readFileSync(path.join(folder, '.kovi-reader/views.json'), 'utf8'));
+  expect(views['filtered.log']).toEqual({ preset: 'read', diff: {} });
+});
+
+it('closes the file and keeps the window, and says what it cannot open', async () => {
+  const file = write('closing.txt', numbered(50));
+  const app = await startApp({ args: [file] });
+  const page = await app.nextPage();
+  await settled(page);
+  expect(await open(page, path.join(folder, 'gone.txt'))).toBeNull();
+  await page.getByText('无法打开这个文件：文件已不在原位置').waitFor();
+  await page.getByRole('button', { name: '确定' }).click();
+  expect(await page.title()).toBe('closing.txt — Kovi Reader');
+  await page.evaluate(() => (window as unknown as ShellWindow).__lifecycle.closeFile());
+  expect(await page.title()).toBe('澄页阅读器');
+  expect(await page.evaluate(() => (window as unknown as ShellWindow).__lifecycle.openPath)).toBeNull();
+  await page.locator('#welcome').waitFor();
+  expect(await statusOf(page)).toBe('');
+});
+
+it('opens the file that is chosen in the one dialog that several presses show', async () => {
+  const file = write('chosen.txt', numbered(50));
+  const bin = path.join(folder, 'bin');
+  mkdirSync(bin);
+  const choice = path.join(folder, 'choice');
+  writeFileSync(
+    path.join(bin, 'zenity'),
+    `#!/bin/sh\necho shown >> "${folder}/dialogs"\nsleep 0.3\ncat "${choice}"\n`,
+  );
+  chmodSync(path.join(bin, 'zenity'), 0o755);
+  const userDataDir = mkdtempSync(path.join(folder, 'user-'));
+  const app = await startApp({ userDataDir, env: { PATH: `${bin}:${process.env.PATH}` } });
+  const page = await app.nextPage();
+  writeFileSync(choice, file);
+  await page.locator('#welcome-open-file').click({ clickCount: 3 });
+  expect(await settled(page)).toContain('line 1');
+  expect(readFileSync(path.join(folder, 'dialogs'), 'utf8')).toBe('shown\n');
+
+  // No view for it: the file that is shown stays the one that the next start opens.
+  writeFileSync(choice, write('book.pdf', ['%PDF-1.4']));
+  await page.evaluate(() => document.getElementById('btn-open')!.click());
+  await page.getByText('这个版本还不能阅读「PDF」文件').waitFor();
+  expect(await page.title()).toBe('chosen.txt — Kovi Reader');
+  await page.waitForTimeout(100);
+  await closeWindow(page);
+  await app.ended;
+  const again = await startApp({ userDataDir });
+  expect(await settled(await again.nextPage())).toContain('line 1');
+});

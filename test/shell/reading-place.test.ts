@@ -1,0 +1,126 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { findBrowser } from '../../src/platform/find-browser.ts';
+import { startApp } from '../harness.ts';
+import { closeWindow, type ShellWindow, settled } from './window.ts';
+
+let folder: string;
+let novel: string;
+let notes: string;
+/** A browser on a screen that shows everything larger. */
+let scaledBrowser: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-place-'));
+  novel = path.join(folder, '长夜.txt');
+  notes = path.join(folder, '笔记.md');
+  scaledBrowser = path.join(folder, 'browser');
+  const lines = Array.from({ length: 4000 }, (_, i) =>
+    i % 50 === 0 ? `第${i / 50 + 1}章` : `　　第${i + 1}句。${'雪下了一夜，灯火未眠。'.repeat((i * 7) % 5)}`,
+  );
+  writeFileSync(novel, lines.join('\n'));
+  writeFileSync(
+    notes,
+    lines.map((line, i) => (i % 50 === 0 ? `\n## ${line}\n` : `${line.trim()}\n`)).join('\n'),
+  );
+  writeFileSync(scaledBrowser, `#!/bin/sh\nexec "${findBrowser()}" --force-device-scale-factor=1.25 "$@"\n`);
+  chmodSync(scaledBrowser, 0o755);
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+/** As a person reads on: with the wheel over the text. */
+async function readOn(page: Page, pixels: number): Promise<string> {
+  const before = await settled(page);
+  await page.mouse.move(400, 400);
+  await page.mouse.wheel(0, pixels);
+  const line = await settled(page);
+  expect(line).not.toBe(before);
+  return line;
+}
+
+describe('a window that was closed in the middle of a file', () => {
+  it.each<{
+    name: string;
+    file?: () => string;
+    before?: (page: Page) => Promise<void>;
+    browser?: () => string;
+  }>([
+    { name: 'as it stands' },
+    { name: 'on a screen at 125 %', browser: () => scaledBrowser },
+    {
+      name: 'in the reading preset',
+      before: (page) => page.evaluate(() => void (window as unknown as ShellWindow).__switchPreset('read')),
+    },
+    {
+      name: 'rendered as a document',
+      file: () => notes,
+      before: async (page) => {
+        await page.locator('#view-mode-seg [data-mode="markdown"]').click();
+        await page.locator('#markdown-view h2').first().waitFor();
+      },
+    },
+  ])('opens at the same line: $name', async ({ file = () => novel, before, browser }) => {
+    const userDataDir = mkdtempSync(path.join(folder, 'user-'));
+    const env = browser && { KOVI_BROWSER: browser() };
+    const first = await startApp({ args: [file()], userDataDir, env });
+    const page = await first.nextPage();
+    await settled(page);
+    expect(await page.evaluate(() => devicePixelRatio)).toBe(browser ? 1.25 : 1);
+    await before?.(page);
+    const line = await readOn(page, 30_000);
+    await closeWindow(page);
+    expect(await first.ended).toBe(0);
+
+    const second = await startApp({ userDataDir, env });
+    const again = await second.nextPage();
+    expect(await settled(again)).toBe(line);
+    expect(await again.title()).toBe(`${path.basename(file())} — Kovi Reader`);
+  });
+
+  it('opens at the line of the file that it showed under a filter', async () => {
+    const userDataDir = mkdtempSync(path.join(folder, 'user-'));
+    const first = await startApp({ args: [novel], userDataDir });
+    const page = await first.nextPage();
+    await settled(page);
+    await page.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('雪'));
+    const line = await readOn(page, 20_000);
+    await closeWindow(page);
+    await first.ended;
+    const second = await startApp({ userDataDir });
+    expect(await settled(await second.nextPage())).toBe(line);
+  });
+});
+
+it('loses at most a moment of reading when the process is killed', async () => {
+  const userDataDir = mkdtempSync(path.join(folder, 'user-'));
+  const first = await startApp({ args: [novel], userDataDir });
+  const page = await first.nextPage();
+  const line = await readOn(page, 30_000);
+  await page.waitForTimeout(1000);
+  first.process.kill('SIGKILL');
+  await first.ended;
+  const second = await startApp({ userDataDir });
+  expect(await settled(await second.nextPage())).toBe(line);
+});
+
+it('keeps the places of two windows on one folder apart', async () => {
+  const userDataDir = mkdtempSync(path.join(folder, 'user-'));
+  const app = await startApp({ args: [novel], userDataDir });
+  const left = await app.nextPage();
+  await left.evaluate((file) => window.koviReader.window.open({ kind: 'file', path: file }), notes);
+  const right = await app.nextPage();
+  const places = [await readOn(left, 10_000), await readOn(right, 20_000)];
+  await closeWindow(left);
+  await right.waitForTimeout(200);
+  await closeWindow(right);
+  await app.ended;
+
+  const again = await startApp({ userDataDir, args: [novel] });
+  const first = await again.nextPage();
+  expect(await settled(first)).toBe(places[0]);
+  await first.evaluate((file) => void (window as unknown as ShellWindow).__openByPath(file), notes);
+  await first.waitForFunction(() => document.title.startsWith('笔记'));
+  expect(await settled(first)).toBe(places[1]);
+});

@@ -1,0 +1,34 @@
+/** Drives a window of the real application by what a person sees in it. */
+import type { Page } from 'playwright-core';
+import type { TestHooks } from '../../src/renderer/shell/test-hooks.ts';
+
+export type ShellWindow = Window & TestHooks;
+
+/** The first line that shows in the text view or in the rendered document: its number where it has one, and its text. */
+export function topLine(page: Page): Promise<string> {
+  return page.evaluate(() => {
+    const document_ = document.querySelector<HTMLElement>('#markdown-view:not([hidden])');
+    const host = document_ ?? document.querySelector<HTMLElement>('#text-view')!;
+    const { top } = host.getBoundingClientRect();
+    const rows = host.querySelectorAll<HTMLElement>(document_ ? '[data-source-line]' : '.line');
+    const first = [...rows].find((row) => row.getBoundingClientRect().bottom > top + 4);
+    return first ? `${first.dataset.line ?? first.dataset.sourceLine} ${first.textContent}` : '';
+  });
+}
+
+/** Until the text no longer moves: what is read later changes it, and so does what is restored. */
+export async function settled(page: Page): Promise<string> {
+  let last = '';
+  for (let same = 0; same < 5; ) {
+    await page.waitForTimeout(60);
+    const now = await topLine(page);
+    same = now !== '' && now === last ? same + 1 : 0;
+    last = now;
+  }
+  return last;
+}
+
+/** As the window's own close button does. */
+export function closeWindow(page: Page): Promise<void> {
+  return page.evaluate(() => void window.koviReader.window.close());
+}
