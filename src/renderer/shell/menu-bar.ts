@@ -11,7 +11,6 @@ import { ACTIONS_NOT_YET } from './not-yet.ts';
 
 export interface MenuBar {
   renderMenus(): void;
-  closeMenus(): void;
   /** What a menu item stands for; keys use it too. */
   dispatchMenuAction: DispatchAction;
 }
@@ -141,7 +140,7 @@ export function wireMenuBar(page: PageContext): MenuBar {
 
   page.onChange(['currentTextPath', 'currentProject', 'treeOpen'], renderMenus);
   renderMenus();
-  return { renderMenus, closeMenus, dispatchMenuAction };
+  return { renderMenus, dispatchMenuAction };
 }
 
 /** Around the ends. Without a focused item the first or the last one is next. */

@@ -18,6 +18,8 @@ function drawEntry({ entry, depth, isExpanded, isSelected, query }: EntryItem): 
   row.className = `ft-row ${entry.type}`;
   row.classList.toggle('expanded', isExpanded);
   row.classList.toggle('sel', isSelected);
+  // The list names it as its current row.
+  if (isSelected) row.id = 'ft-selected';
   row.dataset.rel = entry.rel;
   row.dataset.type = entry.type;
   row.title = entry.name;
