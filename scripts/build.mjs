@@ -51,6 +51,9 @@ function buildNode() {
       ...workersBelow('src/main', 'src/bigfile', 'src/platform'),
     ].map(entry),
     outdir: dist,
+    // The entry stays small, so that the browser is started before the rest is read.
+    splitting: true,
+    chunkNames: 'parts/[name]-[hash]',
     // Packages written for require() find it in a module.
     banner: {
       js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);",
@@ -58,19 +61,35 @@ function buildNode() {
   });
 }
 
-function buildPage() {
-  return build({
-    ...common,
-    platform: 'browser',
-    entryPoints: [
-      'src/renderer/page.ts',
-      'src/renderer/bridge.ts',
-      'src/renderer/page.css',
-      ...workersBelow('src/renderer'),
-    ].map(entry),
-    outdir: path.join(dist, 'page'),
-    loader: { '.woff2': 'file', '.svg': 'file' },
-  });
+/**
+ * What a page needs to start comes in one file each, since every further one costs a round trip before the first
+ * paint. Only what is imported on demand becomes a part of its own.
+ */
+async function buildPage() {
+  const page = { ...common, platform: 'browser', minify: true, outdir: path.join(dist, 'page') };
+  const whole = ['src/renderer/bridge.ts', 'src/renderer/page.css', ...workersBelow('src/renderer')];
+  const builds = await Promise.all([
+    build({ ...page, entryPoints: whole.map(entry), loader: { '.woff2': 'file', '.svg': 'file' } }),
+    build({
+      ...page,
+      entryPoints: [entry('src/renderer/page.ts')],
+      splitting: true,
+      chunkNames: 'parts/[name]-[hash]',
+      metafile: true,
+    }),
+  ]);
+  const html = { path: path.join(dist, 'page/index.html'), contents: documentOf(builds[1].metafile) };
+  return { outputFiles: [...builds.flatMap((each) => each.outputFiles), html] };
+}
+
+/** The page's document, which asks at once for the parts that the page's script shares with those loaded later. */
+function documentOf({ outputs }) {
+  const { imports } = outputs['dist/page/page.js'];
+  const links = imports
+    .filter(({ kind }) => kind === 'import-statement')
+    .map((part) => `<link rel="modulepreload" href="${path.posix.relative('dist/page', part.path)}" />`);
+  const html = readFileSync(path.join(root, 'src/renderer/index.html'), 'utf8');
+  return html.replace('</head>', () => `${links.join('')}</head>`);
 }
 
 /** Never leaves half a file: a window may be loading this very one. */
@@ -96,7 +115,6 @@ export async function buildAll() {
   const files = new Map(
     results.flatMap((result) => result.outputFiles.map((file) => [file.path, file.contents])),
   );
-  files.set(path.join(dist, 'page/index.html'), readFileSync(path.join(root, 'src/renderer/index.html')));
   files.set(STAMP, '');
   for (const [file, contents] of files) put(file, contents);
   utimesSync(STAMP, started, started);

@@ -56,6 +56,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const origin = createOrigin({
     pageDir: options.pageDir,
     facts: options.facts,
+    ready: windows.firstAttached,
     pageOfFrame: (frame) => windows.ofTarget(frame)?.page ?? null,
   });
 

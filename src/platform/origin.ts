@@ -50,6 +50,8 @@ export interface OriginOptions {
   readonly pageDir: string;
   readonly facts: PageFacts;
   readonly pageOfFrame: (frameId: string) => OriginRequest['page'];
+  /** No page loads before. */
+  readonly ready: Promise<void>;
 }
 
 export interface Origin {
@@ -58,7 +60,7 @@ export interface Origin {
   readonly serve: Desktop['serve'];
 }
 
-export function createOrigin({ pageDir, facts, pageOfFrame }: OriginOptions): Origin {
+export function createOrigin({ pageDir, facts, pageOfFrame, ready }: OriginOptions): Origin {
   const routes = new Map<string, Parameters<Desktop['serve']>[1]>();
 
   async function answer(address: string, frameId: string): Promise<OriginResponse | null> {
@@ -67,7 +69,9 @@ export function createOrigin({ pageDir, facts, pageOfFrame }: OriginOptions): Or
     for (const [prefix, route] of routes) {
       if (url.pathname.startsWith(prefix)) return route({ url, page: pageOfFrame(frameId) });
     }
-    return url.pathname === '/' ? page(pageDir, facts) : builtFile(pageDir, url.pathname);
+    if (url.pathname !== '/') return builtFile(pageDir, url.pathname);
+    await ready;
+    return page(pageDir, facts);
   }
 
   async function respond(browser: Session, paused: Events['Fetch.requestPaused']): Promise<void> {

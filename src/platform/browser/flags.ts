@@ -17,6 +17,8 @@ const ALWAYS = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
+  // No foreign document ever loads, so our first page may take over the process of the blank one.
+  '--disable-site-isolation-trials',
   '--autoplay-policy=no-user-gesture-required',
   // A minimised or covered window goes on reading aloud, and saves in time.
   '--disable-background-timer-throttling',

@@ -2,7 +2,7 @@
  * Makes the browser's profile folder ready for a start, under our own single-instance lock: what an earlier browser
  * left behind there would hang the new one or hand our window to it.
  */
-import { mkdir, readFile, readlink, rm } from 'node:fs/promises';
+import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -10,8 +10,14 @@ const LEFTOVERS = ['SingletonLock', 'SingletonSocket', 'SingletonCookie', 'DevTo
 /** How long a browser takes to write its last data after its application was killed. */
 const LONGEST_END_MS = 5000;
 
+/** What a new profile starts with. No switch of the command line keeps it from offering to translate what is read. */
+const SETTINGS = { translate: { enabled: false } };
+
 export async function prepareProfile(folder: string): Promise<void> {
-  await mkdir(folder, { recursive: true });
+  const settingsFolder = path.join(folder, 'Default');
+  await mkdir(settingsFolder, { recursive: true });
+  const settingsFile = path.join(settingsFolder, 'Preferences');
+  await writeFile(settingsFile, JSON.stringify(SETTINGS), { flag: 'wx' }).catch(() => {});
   const until = Date.now() + LONGEST_END_MS;
   while ((await isInUse(folder)) && Date.now() < until) await sleep(20);
   await Promise.all(LEFTOVERS.map((name) => rm(path.join(folder, name), { force: true })));

@@ -12,6 +12,7 @@ import type { PageId } from '../../bridge/transport.ts';
 import type { ToPage } from '../../bridge/wire/messages.ts';
 import type { PageSession, Session } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
+import { deferred } from '../deferred.ts';
 import { createNotice, type Notice } from '../notice.ts';
 import { createPage, type Page, type WindowMessage } from '../page/page.ts';
 import type { AppWindow, Bounds, NewWindowRequest, WindowId, WindowState } from '../types.ts';
@@ -254,12 +255,4 @@ function next<T>(notice: Notice<T>): Promise<T> {
       resolve(said);
     });
   });
-}
-
-function deferred<T>() {
-  let resolve!: (value: T) => void;
-  const promise = new Promise<T>((settle) => {
-    resolve = settle;
-  });
-  return { promise, resolve };
 }

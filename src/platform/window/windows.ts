@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageId } from '../../bridge/transport.ts';
 import type { Connection } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
+import { deferred } from '../deferred.ts';
 import { ORIGIN } from '../origin.ts';
 import type { Bounds, DesktopOptions, WindowId, WindowOptions } from '../types.ts';
 import { createWindow, type ShellWindow, type Target, type WindowHost } from './window.ts';
@@ -17,6 +18,8 @@ export interface Windows {
   all(): readonly ShellWindow[];
   ofPage(page: PageId): ShellWindow | undefined;
   ofTarget(target: TargetId): ShellWindow | undefined;
+  /** Settles when the first window may get its document; every further one waits by itself. */
+  readonly firstAttached: Promise<void>;
 }
 
 export interface WindowsOptions extends Pick<DesktopOptions, 'display' | 'windowSize'> {
@@ -44,6 +47,7 @@ export function createWindows(options: WindowsOptions): Windows {
   let lastWindowId = 0;
   let lastPageId = 0;
 
+  const firstAttached = deferred<void>();
   let blankArrives: ((target: Target) => void) | null = null;
   let blank: Promise<Target> | null = new Promise((resolve) => {
     blankArrives = resolve;
@@ -71,8 +75,9 @@ export function createWindows(options: WindowsOptions): Windows {
       const first = blank;
       blank = null;
       const target = await first;
-      await window.attach(target, windowSize);
-      await target.session.call('Page.navigate', { url });
+      // The browser asks for the document while the window is being attached, and gets it afterwards.
+      const attached = window.attach(target, windowSize).finally(firstAttached.resolve);
+      await Promise.all([attached, target.session.call('Page.navigate', { url })]);
       return;
     }
     const size = headless ? { ...windowSize, height: windowSize.height + HEADLESS_BARS_HEIGHT } : windowSize;
@@ -114,6 +119,7 @@ export function createWindows(options: WindowsOptions): Windows {
     },
     all: () => [...windows.values()],
     ofPage: (page) => [...windows.values()].find((window) => window.page === page),
+    firstAttached: firstAttached.promise,
     ofTarget: (target) => [...windows.values()].find((window) => window.targetId === target),
   };
 }

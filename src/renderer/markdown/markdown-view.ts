@@ -6,7 +6,7 @@
 import type { MarkdownHeading } from '../../parsers/markdown/parser.ts';
 import { isRemoteAddress } from '../../parsers/markdown/pictures.ts';
 import { type LineReader, readMarkdownSource } from '../../parsers/markdown/source.ts';
-import { createMarkdownRenderer, type RenderedMarkdown } from './document.ts';
+import type { RenderedMarkdown } from './document.ts';
 import { loadPicture, setupPictures } from './pictures.ts';
 
 export interface PreparedMarkdown extends RenderedMarkdown {
@@ -59,7 +59,8 @@ export class MarkdownView {
     const ticket = ++this.generation;
     const read = await readMarkdownSource(this.api, path, bytes, () => ticket === this.generation);
     if (!read) return null;
-    this.render ??= createMarkdownRenderer();
+    // A third of the page's code: loaded with the first document.
+    this.render ??= (await import('./document.ts')).createMarkdownRenderer();
     return { ...read, ...this.render(read.source), path, ticket };
   }
 
