@@ -27,6 +27,7 @@ describe('the annotation file', () => {
     ['{"__rel":"b.epub","__rev":"3","annotations":[{"id":"a"}]}', 'ok', 3],
     ['{"__rel":"c.epub","__rev":3,"annotations":[{"id":"a"}]}', 'collision', 3],
     ['{"__rel":"c.epub","version":2,"__rev":3}', 'unsupported', 3],
+    ['{"__rel":{"toString":0},"__rev":{"toString":0}}', 'collision', 0],
   ])('%s reads as %s', (text, state, rev) =>
     expect(parseAnnotations(text, 'b.epub')).toMatchObject({ state, rev }),
   );

@@ -3,7 +3,7 @@
  * operations that answers a repeated request. Records are kept exactly as they were given.
  */
 
-import { fileText, isRecord, parseJson, type ReadState, versionOf } from './json.ts';
+import { fileText, isRecord, parseJson, type ReadState, scalarOf, versionOf } from './json.ts';
 
 export const ANNOTATION_FILE_VERSION = 1;
 
@@ -60,7 +60,7 @@ export function parseAnnotations(text: string, expected: string | null): ParsedA
   if (Array.isArray(root)) return { ...bare, list: root, state: root.length > 0 ? 'legacy' : 'empty' };
   if (!isRecord(root)) return { ...bare, list: [], state: 'corrupted' };
 
-  const rel = root.__rel == null ? null : String(root.__rel);
+  const rel = root.__rel == null ? null : String(scalarOf(root.__rel));
   const list: readonly Annotation[] = Array.isArray(root.annotations) ? root.annotations : [];
   let state: ReadState = list.length > 0 ? 'ok' : 'empty';
   if (versionOf(root) > ANNOTATION_FILE_VERSION) state = 'unsupported';
@@ -69,7 +69,7 @@ export function parseAnnotations(text: string, expected: string | null): ParsedA
     rel,
     list,
     state,
-    rev: Number(root.__rev) || 0,
+    rev: Number(scalarOf(root.__rev)) || 0,
     recentOps: Array.isArray(root.__recentOps) ? root.__recentOps : [],
   };
 }

@@ -37,6 +37,11 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+/** For turning a stored value into a text or a number: a record's own members can make that fail. */
+export function scalarOf(value: unknown): unknown {
+  return typeof value === 'object' && value !== null ? JSON.stringify(value) : value;
+}
+
 /** A copy of the source's members, or an empty map. */
 export function storedMap<T>(source?: Readonly<Record<string, T>>): StoredMap<T> {
   return Object.assign(Object.create(null) as StoredMap<T>, source);

@@ -3,7 +3,7 @@
  * field and a message, never the file.
  */
 
-import { fileText, isRecord, parseJson } from './json.ts';
+import { fileText, isRecord, parseJson, scalarOf } from './json.ts';
 
 export const PROJECT_VERSION = 1;
 
@@ -38,8 +38,9 @@ export function parseProject(text: string): ParsedProject {
   if (!isRecord(root)) return { project: emptyProject(), errors: ['project.json 根节点必须是对象'] };
 
   const errors: string[] = [];
-  if (Number(root.version) > PROJECT_VERSION) {
-    errors.push(`project.json 版本 ${root.version} 高于当前支持的 ${PROJECT_VERSION}，部分设置可能被忽略`);
+  const version = scalarOf(root.version);
+  if (Number(version) > PROJECT_VERSION) {
+    errors.push(`project.json 版本 ${version} 高于当前支持的 ${PROJECT_VERSION}，部分设置可能被忽略`);
   }
   if (root.style !== undefined && root.style !== null && !isRecord(root.style)) {
     errors.push('project.json 的 style 不是对象，已忽略');

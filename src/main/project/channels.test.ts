@@ -42,6 +42,7 @@ beforeEach(async () => {
     windowActiveFile: new Map(),
     openDialogBusy: new Set(),
     pickFolder,
+    files: { beginOpen: vi.fn() },
     releaseCurrentFileOf: vi.fn(),
     recordWindowActivity: vi.fn(async () => {}),
   };
@@ -150,6 +151,7 @@ describe('importing from another folder', () => {
     const { project } = open(one);
     await project.addAnnotation(join(source, 'a.epub'), { id: 'x', note: 'theirs' });
     await project.saveView(join(source, 'a.epub'), { preset: 'read', diff: {} });
+    await project.saveView(join(source, 'damaged.epub'), 7 as never);
     const notes = join(source, '.kovi-reader', 'annotations');
     const { annotationFileName } = await import('../../core/project/keys.ts');
     await writeFile(join(notes, annotationFileName('old.epub')), '[{"id":"o"}]');
@@ -177,7 +179,7 @@ describe('importing from another folder', () => {
       ok: true,
       report: {
         annotations: { imported: 2, skipped: 0, conflicts: 1, errors },
-        views: { imported: 1, skipped: 0, errors: [] },
+        views: { imported: 1, skipped: 1, errors: [] },
       },
     });
     expect((await project.loadAnnotations(path)).list).toMatchObject([
@@ -187,7 +189,7 @@ describe('importing from another folder', () => {
     expect((await project.loadAnnotations(join(books, 'old.epub'))).list).toEqual([{ id: 'o' }]);
     expect(await project.loadView(path)).toEqual({ preset: 'read', diff: {} });
     expect((await importSource()).reply).toMatchObject({
-      report: { annotations: { imported: 0, skipped: 2 }, views: { imported: 0, skipped: 1 } },
+      report: { annotations: { imported: 0, skipped: 2 }, views: { imported: 0, skipped: 2 } },
     });
   });
 

@@ -9,6 +9,7 @@ import type { PageId } from '../../bridge/transport.ts';
 import { entryOf, messageOf } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { ProjectSettings } from '../../core/project/settings.ts';
+import type { FileService } from '../files/service.ts';
 import { registerImportChannels } from './import-channels.ts';
 import { listInsideRoot, listProjectFiles } from './listing.ts';
 import { openProject } from './store.ts';
@@ -27,6 +28,7 @@ export interface ProjectContext {
   readonly openDialogBusy: Set<PageId>;
   /** The system's folder dialog, attached to the window; null when it was cancelled. */
   pickFolder(page: PageId, title?: string): Promise<string | null>;
+  readonly files: Pick<FileService, 'beginOpen'>;
   /** Ends the window's view, scans and watch of a file. */
   releaseCurrentFileOf(page: PageId, path: string): void;
   /** Notes for the next start what the window shows. */
@@ -80,6 +82,8 @@ function registerWorkspaceChannels(ctx: ProjectContext): void {
   });
 
   handle('project:close-file', async (page) => {
+    // A slower open that is still under way must not bring its file back as the window's.
+    ctx.files.beginOpen(page);
     const path = ctx.windowActiveFile.get(page);
     if (path !== undefined) ctx.releaseCurrentFileOf(page, path);
     ctx.windowActiveFile.delete(page);

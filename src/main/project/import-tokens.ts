@@ -7,7 +7,7 @@ import type { PageId } from '../../bridge/transport.ts';
 
 const LIFETIME_MS = 60_000;
 
-export interface ImportToken {
+interface ImportToken {
   readonly srcRoot: string;
   readonly wcId: PageId;
   /** Milliseconds since the epoch. */
@@ -17,7 +17,6 @@ export interface ImportToken {
 export type TokenError = 'invalid-token' | 'token-mismatch' | 'token-expired';
 
 export interface ImportTokens {
-  readonly importTokens: ReadonlyMap<string, ImportToken>;
   issue(page: PageId, srcRoot: string): string;
   /** Answers the folder and spends the token; a token that is refused is spent too. */
   redeem(page: PageId, token: string): { readonly srcRoot: string } | { readonly error: TokenError };
@@ -31,7 +30,6 @@ export function createImportTokens(now: () => number): ImportTokens {
   }
 
   return {
-    importTokens,
     issue(page, srcRoot) {
       sweepImportTokens();
       const token = `imp-${now().toString(36)}-${Math.random().toString(36).slice(2, 10)}`;

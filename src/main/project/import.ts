@@ -5,6 +5,7 @@
 
 import { join } from 'node:path';
 import { type ImportError, type ImportReport, importList } from '../../core/project/import.ts';
+import { entryOf } from '../../core/project/json.ts';
 import { annotationFileName, isImportRelSafe } from '../../core/project/keys.ts';
 import { isPathSafelyInside } from '../../core/project/paths.ts';
 import type { ScannedAnnotations } from './annotations.ts';
@@ -35,7 +36,7 @@ async function importAnnotations(source: ProjectStore, target: ProjectStore): Pr
   const found = await source.readAllAnnotationsWithState();
   const documents = await legacyDocuments(source.root!, found);
   for (const [key, { list, state }] of found) {
-    const rel = key.startsWith(LEGACY) ? documents.get(key.slice(LEGACY.length)) : key;
+    const rel = state === 'legacy' ? documents.get(key.slice(LEGACY.length)) : key;
     if (state === 'corrupted' || state === 'collision') tally.errors.push({ rel: key, error: state });
     else if (list.length === 0) tally.skipped++;
     else if (rel === undefined) tally.errors.push({ rel: key, error: 'legacy' });
@@ -76,7 +77,8 @@ async function importViews(source: ProjectStore, target: ProjectStore): Promise<
   const tally: Tally = { imported: 0, skipped: 0, errors: [] };
   const { map, state } = await source.readViews();
   if (state === 'corrupted') tally.errors.push({ rel: 'views.json', error: 'source-corrupted' });
-  for (const [rel, entry] of Object.entries(map)) {
+  for (const rel of Object.keys(map)) {
+    const entry = entryOf(map, rel);
     const path = placeInTarget(target.root!, rel);
     if (!entry) tally.skipped++;
     else if (path === null) tally.errors.push({ rel, error: 'out-of-target' });
@@ -101,7 +103,7 @@ async function legacyDocuments(
   root: string,
   found: ReadonlyMap<string, ScannedAnnotations>,
 ): Promise<ReadonlyMap<string, string>> {
-  const needed = [...found].some(([key, { list }]) => key.startsWith(LEGACY) && list.length > 0);
+  const needed = [...found.values()].some(({ state, list }) => state === 'legacy' && list.length > 0);
   const { items } = needed ? await listProjectFiles(root) : { items: [] };
   return new Map(items.map(({ rel }) => [annotationFileName(rel), rel]));
 }

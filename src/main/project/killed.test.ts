@@ -3,9 +3,8 @@ import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { build } from 'esbuild';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { openProject } from './store.ts';
 
 /** Writes without end, each time another large content, until it is killed. */
@@ -38,18 +37,23 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true }));
 
+async function unfinishedFiles(): Promise<string[]> {
+  const names = await readdir(folder, { recursive: true });
+  return names.filter((name) => name.endsWith('.tmp'));
+}
+
 it('leaves each file whole when the process is killed while it writes', async () => {
   const userDataDir = join(folder, 'user');
   const store = openProject(folder, { userDataDir });
   const files = [join(store.stateDir(), 'fog.json'), join(folder, '.kovi-reader/views.json')];
-  let interrupted = 0;
-  for (let round = 0; round < 30 && interrupted < 3; round++) {
+  for (let interrupted = 0; interrupted < 3; ) {
     const writer = spawn(process.execPath, [script, folder, userDataDir], {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
+    onTestFinished(() => void writer.kill('SIGKILL'));
     const ended = once(writer, 'exit');
     await once(writer.stdout, 'data');
-    await delay(round * 7);
+    while ((await unfinishedFiles()).length === 0);
     writer.kill('SIGKILL');
     await ended;
     for (const file of files) {
@@ -57,14 +61,11 @@ it('leaves each file whole when the process is killed while it writes', async ()
       expect(text.endsWith('}\n')).toBe(true);
       JSON.parse(text);
     }
-    const left = await readdir(folder, { recursive: true });
-    if (left.some((name) => name.endsWith('.tmp'))) interrupted++;
+    if ((await unfinishedFiles()).length > 0) interrupted++;
   }
-  expect(interrupted).toBe(3);
 
   // What a killed process left behind is in nobody's way.
   expect(await store.writeFog(join(folder, 'a.txt'), [])).toBe(true);
   expect(await store.writeView(join(folder, 'a.txt'), {})).toMatchObject({ ok: true });
-  const left = await readdir(folder, { recursive: true });
-  expect(left.filter((name) => name.endsWith('.tmp'))).toEqual([]);
-}, 30_000);
+  expect(await unfinishedFiles()).toEqual([]);
+}, 60_000);
