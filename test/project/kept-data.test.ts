@@ -74,25 +74,19 @@ it('stores the places of two windows that save and close at once', async () => {
   ]);
 });
 
-it('asks about display options only when another window has changed those of the same file', async () => {
+it('asks before display options replace what another window has stored in the folder, and keeps both', async () => {
   const [, left, right] = await startTwo();
   const choose = (page: Page, density: string) =>
     page.evaluate((value) => (window as unknown as ShellWindow).__setOption('density', value), density);
-  const banner = right.locator('#conflict-banner');
-  await Promise.all([choose(left, 'loose'), choose(right, 'normal')]);
   const storedDensities = () => {
     const entries = Object.entries<ViewEntry>(JSON.parse(filesIn(books)['views.json'] ?? '{}'));
     return entries.map(([name, { diff }]) => `${name} ${diff.density}`).sort();
   };
+  await choose(left, 'loose');
+  await expect.poll(storedDensities, { timeout: 5000 }).toEqual(['长夜.txt loose']);
+  await choose(right, 'normal');
+  await right.locator('#conflict-banner').getByText('保留本地并覆盖').click();
   await expect.poll(storedDensities, { timeout: 5000 }).toEqual(['__proto__ normal', '长夜.txt loose']);
-  expect(await banner.isVisible()).toBe(false);
-
-  await left.evaluate(
-    (file) => window.koviReader.project.saveView(file, { preset: 'read', diff: {} }),
-    proto,
-  );
-  await choose(right, 'loose');
-  await banner.waitFor();
 });
 
 it('writes nothing into a folder that is only read, and needs no right to', async () => {
