@@ -1,17 +1,18 @@
 /**
- * From `npm start` to the first painted frame, against the bare browser that shows an empty page. Both have run before
- * in their profile, and they take turns, so that what else the machine does meets both.
+ * From `npm start -- novel.txt` to the first painted frame and to a text that can be read, against the first frame of the
+ * bare browser with an empty page. Both have run before in their profile, and they take turns, so that what else the
+ * machine does meets both.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { findBrowser } from '../src/platform/find-browser.ts';
 
-export const name = 'Start to the first painted frame';
+export const name = 'Start to a readable text';
 
 const ROUNDS = 5;
 const LONGEST_START_MS = 20_000;
@@ -26,11 +27,20 @@ interface Start {
   readonly profile: string;
 }
 
+/** In ms from the command on. */
+interface Painted {
+  readonly frame: number;
+  /** Where there is a text. */
+  readonly text: number;
+}
+
 export async function run(): Promise<void> {
   const folder = mkdtempSync(path.join(tmpdir(), 'start-'));
   const userData = path.join(folder, 'reader');
+  const novel = path.join(folder, 'novel.txt');
+  writeFileSync(novel, '雪落在渡口的第三天，船家终于把灯点上了。\n'.repeat(20_000));
   const reader = (...command: string[]): Start => ({
-    command: [...command, `--user-data-dir=${userData}`],
+    command: [...command, `--user-data-dir=${userData}`, novel],
     profile: path.join(userData, 'browser'),
   });
   const bare = path.join(folder, 'bare');
@@ -41,19 +51,22 @@ export async function run(): Promise<void> {
   ];
   const screen = await startScreen();
   try {
-    for (const start of starts) await firstFrameMs(start, screen.display);
+    for (const start of starts) await startOnce(start, screen.display);
     // The fastest of several starts is the one that the rest of the machine disturbed least.
-    const fastest = starts.map(() => Number.POSITIVE_INFINITY);
+    const fastest = starts.map((): Painted => ({ frame: Infinity, text: Infinity }));
     for (let round = 0; round < ROUNDS; round++) {
       for (const [index, start] of starts.entries()) {
-        fastest[index] = Math.min(fastest[index]!, await firstFrameMs(start, screen.display));
+        const { frame, text } = await startOnce(start, screen.display);
+        const best = fastest[index]!;
+        fastest[index] = { frame: Math.min(best.frame, frame), text: Math.min(best.text, text) };
       }
     }
-    const [browser, npm, command] = fastest as [number, number, number];
+    const [browser, npm, command] = fastest as [Painted, Painted, Painted];
     const against = (ms: number) =>
-      `${(ms / browser).toFixed(2)} × the bare browser, ${Math.round(ms - browser)} ms more`;
-    console.log(`  npm start    ${against(npm)} (aim: at most 300)`);
-    console.log(`  kovi-reader  ${against(command)}`);
+      `${(ms / browser.frame).toFixed(2)} × the bare browser, ${Math.round(ms - browser.frame)} ms more`;
+    console.log(`  npm start, first frame      ${against(npm.frame)}`);
+    console.log(`  npm start, readable text    ${against(npm.text)} (aim: at most 300)`);
+    console.log(`  kovi-reader, readable text  ${against(command.text)}`);
   } finally {
     screen.end();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
@@ -72,7 +85,7 @@ function flags(profile: string): string[] {
 }
 
 /** The page itself knows when it was painted: asked once all is quiet, the question disturbs nothing. */
-async function firstFrameMs({ command, profile }: Start, display: string): Promise<number> {
+async function startOnce({ command, profile }: Start, display: string): Promise<Painted> {
   const portFile = path.join(profile, 'DevToolsActivePort');
   rmSync(portFile, { force: true });
   const env = { ...process.env, DISPLAY: display, KOVI_SMOKE: '1' };
@@ -84,16 +97,29 @@ async function firstFrameMs({ command, profile }: Start, display: string): Promi
     const port = readFileSync(portFile, 'utf8').split('\n')[0];
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     const page = browser.contexts()[0]!.pages()[0]!;
-    const frame = await page.waitForFunction(() => {
-      const paint = performance.getEntriesByType('paint')[0];
-      return paint && performance.timeOrigin + paint.startTime;
-    });
-    const painted = Number(await frame.jsonValue());
+    const { frame, text } = await page.evaluate(paintTimes);
     await browser.close();
-    return painted - started;
+    return { frame: frame - started, text: text - started };
   } finally {
     await end(child);
   }
+}
+
+/** Runs in the page. The largest piece of text that it has painted is a line of the novel. */
+async function paintTimes(): Promise<Painted> {
+  const largest = await new Promise<PerformanceEntry | undefined>((resolve) => {
+    new PerformanceObserver((list) => resolve(list.getEntries().at(-1))).observe({
+      type: 'largest-contentful-paint',
+      buffered: true,
+    });
+    setTimeout(resolve, 200);
+  });
+  const { timeOrigin } = performance;
+  const [first] = performance.getEntriesByType('paint');
+  return {
+    frame: timeOrigin + (first?.startTime ?? Infinity),
+    text: timeOrigin + (largest?.startTime ?? Infinity),
+  };
 }
 
 /** Waits for all that the command started: the next start would otherwise meet it. */

@@ -6,6 +6,7 @@
 import { MINIMAP_WIDTH_PX } from '../core/minimap/budget.ts';
 import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { showAlert, showConfirm, showPrompt } from './dialogs/dialogs.ts';
+import { wireFieldMenu } from './dialogs/field-menu.ts';
 import { showLinePreview } from './minimap/line-preview.ts';
 import { MinimapView } from './minimap/minimap-view.ts';
 import { wireAbout } from './shell/about.ts';
@@ -57,6 +58,7 @@ const base: PageBase = {
 const page = base as Unfinished;
 
 greyOutNotYet(elements);
+wireFieldMenu();
 page.positions = wirePositions(page);
 // Before the guard, which may refuse the close: what is saved last is sent from here.
 addEventListener('beforeunload', () => {

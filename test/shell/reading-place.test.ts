@@ -75,7 +75,8 @@ describe('a window that was closed in the middle of a file', () => {
 
     const second = await startApp({ userDataDir, env });
     const again = await second.nextPage();
-    expect(await settled(again)).toBe(line);
+    // A document is rendered after its text has shown.
+    await expect.poll(() => settled(again), { timeout: 15_000 }).toBe(line);
     expect(await again.title()).toBe(`${path.basename(file())} — Kovi Reader`);
   });
 

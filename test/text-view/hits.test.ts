@@ -83,6 +83,22 @@ describe('a selection', () => {
     expect(await page.evaluate(() => String(getSelection()).length)).toBeGreaterThan(500);
   });
 
+  it('begins where it was begun, although wrapped and blank lines passed the top while it was dragged', async () => {
+    await page.evaluate(() => harness.open('novel', 'read'));
+    const first = await page.locator('[data-line-no="2"] .line-body').boundingBox();
+    await page.mouse.move(first!.x + 1, first!.y + 5);
+    await page.mouse.down();
+    for (let step = 0; step < 20; step++) {
+      await page.mouse.move(600, 400 + step);
+      await scroll(150);
+    }
+    await page.mouse.up();
+    const lines = await copied();
+    const expected = await page.evaluate(() => [2, 3, 4, 5, 6, 7, 8, 9].map(harness.file().lineAt));
+    await page.evaluate(() => harness.open('log'));
+    expect(lines.slice(0, 8)).toEqual(expected);
+  });
+
   it('of everything takes the whole file, not the rows in the page', async () => {
     await page.keyboard.press('Control+a');
     await copied();

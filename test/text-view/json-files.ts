@@ -55,6 +55,11 @@ export const jsonFiles = {
     lines: 5000,
     lineAt: (line) => (line < 1000 ? row(line) : '{"a": 1,}'),
   } satisfies GeneratedFile,
+  growing: {
+    path: '/growing.jsonl',
+    lines: 3000,
+    lineAt: (line) => JSON.stringify({ id: line, list: Array.from({ length: line / 100 }, () => 0) }),
+  } satisfies GeneratedFile,
   log: {
     path: '/app.log',
     lines: 5000,

@@ -7,8 +7,6 @@ import { type Delays, lineApi, openRecord } from './api.ts';
 import type { GeneratedFile } from './files.ts';
 import { type JsonFileName, jsonFiles } from './json-files.ts';
 
-const FIRST_SCREEN_CHARS = 65_536;
-
 let file: GeneratedFile = jsonFiles.pretty;
 const delays: Delays = { next: () => 0.5 };
 const host = document.querySelector<HTMLElement>('#text-view')!;
@@ -18,11 +16,7 @@ const modes = createTextModes(view);
 
 function open(name: JsonFileName): void {
   file = jsonFiles[name];
-  const record = openRecord(file);
-  const first = record.firstLines[0]!;
-  const isCut = first.length > FIRST_SCREEN_CHARS;
-  const firstLines = isCut ? [first.slice(0, FIRST_SCREEN_CHARS)] : record.firstLines;
-  view.open({ ...record, firstLines, firstLineCut: isCut }, applyPreset('plain'));
+  view.open(openRecord(file), applyPreset('plain'));
 }
 
 function setTheme(id: string): void {

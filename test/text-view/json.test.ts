@@ -123,7 +123,10 @@ describe('a document', () => {
     await page.evaluate(() => jsonHarness.view.gotoLine(100_000));
     const read = await topRow(page);
     expect(read.number).toBe('100001');
+    const reads = () => page.evaluate(() => jsonHarness.api.reads.length);
+    const before = await reads();
     await switchTo(page, 'plain');
+    expect(await reads()).toBe(before);
     await switchTo(page, 'json');
     expect(await topRow(page)).toEqual(read);
   });
@@ -231,6 +234,18 @@ describe('a million rows of JSON', () => {
   });
 });
 
+it('ends with the last row, however much longer the rows became', async () => {
+  const page = await open('growing');
+  await switchTo(page, 'json');
+  await page.evaluate(() => jsonHarness.view.gotoLine(jsonHarness.view.list.totalLines - 1));
+  await topRow(page);
+  const { last, total } = await page.evaluate(() => ({
+    last: Number(jsonHarness.rows().at(-1)?.number),
+    total: jsonHarness.view.list.totalLines,
+  }));
+  expect(last).toBe(total);
+});
+
 it('shows a log with the JSON inside its lines', async () => {
   const page = await open('log');
   expect(await switchTo(page, 'json')).toMatchObject({ changed: true });
@@ -257,6 +272,23 @@ describe('a switch', () => {
     expect(await page.locator('#markdown-view').isVisible()).toBe(true);
     await switchTo(page, 'plain');
     expect((await topRow(page)).number).toBe('44');
+  });
+
+  it('to and fro leads to the same spot of a paragraph', async () => {
+    const page = await open('readme');
+    await switchTo(page, 'markdown');
+    const scrolled = (top?: number) =>
+      page.evaluate((top) => {
+        const { host } = jsonHarness.modes.markdown;
+        if (top !== undefined) host.scrollTop = top;
+        return host.scrollTop;
+      }, top);
+    const place = await scrolled(1234);
+    for (let round = 0; round < 3; round++) {
+      await switchTo(page, 'plain');
+      await switchTo(page, 'markdown');
+    }
+    expect(await scrolled()).toBe(place);
   });
 
   it('gives way to a newer one, and to another file', async () => {

@@ -132,6 +132,19 @@ it('corrects an estimate that is too high, and moves only a reader who looks bey
   expect(shown).toEqual({ stayed: 30_000, total: 60_000, last: 59_999, corrected: 60_000 });
 });
 
+it('has no bar across under short rows in a window that becomes narrower', async () => {
+  const viewport = page.viewportSize()!;
+  await page.evaluate(() => harness.open('million'));
+  await page.setViewportSize({ ...viewport, width: 700 });
+  const beyond = await page.evaluate(async () => {
+    await harness.frame();
+    const { scrollWidth, clientWidth } = harness.view.host;
+    return scrollWidth - clientWidth;
+  });
+  await page.setViewportSize(viewport);
+  expect(beyond).toBe(0);
+});
+
 it('keeps the rows when a read fails, and asks again with the next step', async () => {
   const shown = await page.evaluate(async () => {
     const { view, api, seen, frame } = harness;

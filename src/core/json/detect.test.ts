@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { MAX_WHOLE_EXPAND_BYTES } from './budget.ts';
-import { type DetectOptions, detectJsonShape, needsWholeText } from './detect.ts';
+import { type DetectOptions, detectJsonShape } from './detect.ts';
 import { findEmbeddedJson } from './embedded.ts';
 import { parseJson } from './parser.ts';
 import { suggestJson } from './suggest.ts';
@@ -96,15 +96,6 @@ describe('detectJsonShape', () => {
     ],
   ])('%s', (_, lines, options, expected) => {
     expect(detectJsonShape(lines, options)).toMatchObject(expected);
-  });
-
-  it('asks for the entire text only where a sample cannot tell', () => {
-    expect(needsWholeText(['{', '"a": 1,'], 1000)).toBe(true);
-    expect(needsWholeText(['[', '{"a":1},', '{"a":2},'], 1000)).toBe(true);
-    expect(needsWholeText(['{"a":1}'], 1000)).toBe(true);
-    expect(needsWholeText(['{"a":1}', '', '{"a":2}'], 1000)).toBe(false);
-    expect(needsWholeText(['name,size'], 1000)).toBe(false);
-    expect(needsWholeText(['{'], MAX_WHOLE_EXPAND_BYTES + 1)).toBe(false);
   });
 });
 

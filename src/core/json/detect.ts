@@ -61,7 +61,7 @@ export function detectJsonShape(
   if (sampled === 0) return none;
   const extension = /\.([a-z0-9]+)$/i.exec(name)?.[1]?.toLowerCase() ?? '';
 
-  const structural = startsLikeJson(sample);
+  const structural = /^[{[]/.test(sample[0]!.trimStart());
   const whole = exact && structural ? testWhole(lines, byteSize) : null;
   if (whole?.dialect) {
     const { strictError, dialect } = whole;
@@ -103,21 +103,6 @@ export function detectJsonShape(
     return { ...none, shape: 'invalid', confident: true, reason, embeddedLines, valid: false, strictError };
   }
   return { ...none, embeddedLines };
-}
-
-/**
- * Whether the shape can be told only from the entire text. Asked when a person wants the JSON view: the text begins like
- * JSON, is small enough to be read as one, and its first row is not already a value of its own with more after it.
- */
-export function needsWholeText(lines: readonly string[], byteSize: number): boolean {
-  const rows = lines.filter((line) => line.trim() !== '');
-  return canExpandWhole(byteSize) && startsLikeJson(rows) && !(rows.length > 1 && parses(rows[0]!));
-}
-
-/** The first row with content begins with a bracket. */
-function startsLikeJson(lines: readonly string[]): boolean {
-  const first = lines.find((line) => line.trim() !== '');
-  return first !== undefined && /^[{[]/.test(first.trimStart());
 }
 
 /**

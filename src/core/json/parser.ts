@@ -192,30 +192,40 @@ function readWord(reader: Reader): void {
   readNumber(reader);
 }
 
+interface ContainerKind {
+  readonly close: number;
+  readonly name: string;
+  readonly unclosed: JsonErrorCode;
+  readonly noComma: JsonErrorCode;
+}
+
+const OBJECT: ContainerKind = {
+  close: CLOSE_BRACE,
+  name: '对象',
+  unclosed: 'unclosed-object',
+  noComma: 'expect-comma-or-brace',
+};
+const ARRAY: ContainerKind = {
+  close: CLOSE_BRACKET,
+  name: '数组',
+  unclosed: 'unclosed-array',
+  noComma: 'expect-comma-or-bracket',
+};
+
 function readObject(reader: Reader, depth: number): void {
   const { text } = reader;
   const start = reader.pos++;
   const object = ++reader.objects;
   const at = mark(reader, start, 0) + 1;
   skipBlanks(reader);
-  let code = text.charCodeAt(reader.pos);
-  while (code !== CLOSE_BRACE) {
+  let more = text.charCodeAt(reader.pos) !== CLOSE_BRACE;
+  while (more) {
     const key = readKey(reader, start, object, depth);
     skipBlanks(reader);
     if (text.charCodeAt(reader.pos) !== COLON) fail(reader, 'expect-colon', reader.pos, key);
     reader.pos++;
     readValue(reader, depth + 1);
-    skipBlanks(reader);
-    code = text.charCodeAt(reader.pos);
-    if (code === COMMA) {
-      reader.pos++;
-      skipBlanks(reader);
-      code = text.charCodeAt(reader.pos);
-      if (code === CLOSE_BRACE) deviation(reader, 'trailing-comma', reader.pos, '对象');
-    } else if (code !== CLOSE_BRACE) {
-      if (reader.pos >= text.length) fail(reader, 'unclosed-object', start);
-      fail(reader, 'expect-comma-or-brace', reader.pos, text[reader.pos]);
-    }
+    more = passComma(reader, start, OBJECT);
   }
   reader.pos++;
   reader.marks[at] = reader.size;
@@ -226,24 +236,33 @@ function readArray(reader: Reader, depth: number): void {
   const start = reader.pos++;
   const at = mark(reader, start, 0) + 1;
   skipBlanks(reader);
-  let code = text.charCodeAt(reader.pos);
-  while (code !== CLOSE_BRACKET) {
+  let more = text.charCodeAt(reader.pos) !== CLOSE_BRACKET;
+  while (more) {
     if (reader.pos >= text.length) fail(reader, 'unclosed-array', start);
     readValue(reader, depth + 1);
-    skipBlanks(reader);
-    code = text.charCodeAt(reader.pos);
-    if (code === COMMA) {
-      reader.pos++;
-      skipBlanks(reader);
-      code = text.charCodeAt(reader.pos);
-      if (code === CLOSE_BRACKET) deviation(reader, 'trailing-comma', reader.pos, '数组');
-    } else if (code !== CLOSE_BRACKET) {
-      if (reader.pos >= text.length) fail(reader, 'unclosed-array', start);
-      fail(reader, 'expect-comma-or-bracket', reader.pos, text[reader.pos]);
-    }
+    more = passComma(reader, start, ARRAY);
   }
   reader.pos++;
   reader.marks[at] = reader.size;
+}
+
+/** Between two values; false at the bracket that closes the container. */
+function passComma(
+  reader: Reader,
+  start: number,
+  { close, name, unclosed, noComma }: ContainerKind,
+): boolean {
+  const { text } = reader;
+  skipBlanks(reader);
+  const code = text.charCodeAt(reader.pos);
+  if (code === close) return false;
+  if (reader.pos >= text.length) fail(reader, unclosed, start);
+  if (code !== COMMA) fail(reader, noComma, reader.pos, text[reader.pos]);
+  reader.pos++;
+  skipBlanks(reader);
+  if (text.charCodeAt(reader.pos) !== close) return true;
+  deviation(reader, 'trailing-comma', reader.pos, name);
+  return false;
 }
 
 /** Reads the key at the cursor, notes a repeated one, and returns its text. */

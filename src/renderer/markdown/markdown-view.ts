@@ -21,6 +21,12 @@ const READING_EDGE = 12;
 /** What the browser rounds away when it scrolls, in px. */
 const SCROLL_ROUNDING = 2;
 
+/** A place within a paragraph, whatever its height: the share of the anchor's block that has been read. */
+interface Place {
+  readonly anchor: number;
+  readonly read: number;
+}
+
 export class MarkdownView {
   active = false;
   lineCount = 0;
@@ -29,6 +35,9 @@ export class MarkdownView {
   private headings: readonly MarkdownHeading[] = [];
   /** The blocks with a line and a height, from top to bottom. */
   private anchors: readonly HTMLElement[] = [];
+  private path = '';
+  /** Where a document was left: who comes back to that line reads on where he was. */
+  private left: { readonly path: string; readonly line: number; readonly place: Place } | null = null;
   private render: ((source: string) => RenderedMarkdown) | undefined;
   /** Raised by every `prepare` and `hide`: what was prepared under an older one is no longer wanted. */
   private generation = 0;
@@ -67,7 +76,8 @@ export class MarkdownView {
   /** False for a document that is no longer wanted. */
   show(prepared: PreparedMarkdown, line = 0): boolean {
     if (prepared.ticket !== this.generation) return false;
-    const { host, article } = this;
+    const { host, article, left } = this;
+    this.path = prepared.path;
     this.lineCount = prepared.lineCount;
     this.headings = prepared.headings;
     article.replaceChildren(prepared.fragment);
@@ -78,12 +88,14 @@ export class MarkdownView {
     const blocks = [...article.querySelectorAll<HTMLElement>('[data-source-line]')];
     this.anchors = blocks.filter((block) => block.getBoundingClientRect().height > 0);
     this.gotoLine(line);
+    if (left?.path === prepared.path && left.line === line) this.returnTo(left.place);
     host.focus({ preventScroll: true });
     return true;
   }
 
   hide(): void {
     this.generation++;
+    if (this.active) this.left = { path: this.path, line: this.currentLine, place: this.place };
     this.active = false;
     this.host.hidden = true;
     this.article.replaceChildren();
@@ -100,7 +112,7 @@ export class MarkdownView {
   get currentLine(): number {
     const { scrollTop, clientHeight, scrollHeight } = this.host;
     if (scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - SCROLL_ROUNDING) return this.lastLine;
-    const block = this.currentBlock();
+    const block = this.anchors[this.place.anchor];
     return block ? lineOf(block) : 0;
   }
 
@@ -122,18 +134,17 @@ export class MarkdownView {
 
   /** What is being read stays where it is, also in the middle of a long paragraph. */
   setFontSize(px: number): void {
-    const block = this.currentBlock();
-    const read = block ? this.belowEdge(block) / block.offsetHeight : 0;
+    const { place } = this;
     this.host.style.setProperty('--md-font-size', `${px}px`);
-    if (block) this.host.scrollTop += this.belowEdge(block) - read * block.offsetHeight;
+    this.returnTo(place);
   }
 
   private get lastLine(): number {
     return Math.max(0, this.lineCount - 1);
   }
 
-  /** The last block that begins at the reading edge or above it. */
-  private currentBlock(): HTMLElement | undefined {
+  /** In the last block that begins at the reading edge or above it; −1 while none does. */
+  private get place(): Place {
     let low = 0;
     let high = this.anchors.length;
     while (low < high) {
@@ -141,7 +152,16 @@ export class MarkdownView {
       if (this.belowEdge(this.anchors[middle]!) <= SCROLL_ROUNDING) low = middle + 1;
       else high = middle;
     }
-    return this.anchors[low - 1];
+    const block = this.anchors[low - 1];
+    return { anchor: low - 1, read: block ? -this.belowEdge(block) / block.offsetHeight : 0 };
+  }
+
+  private returnTo({ anchor, read }: Place): void {
+    const block = this.anchors[anchor];
+    if (!block) return;
+    // Whole pixels: the browser cuts off the rest, and the place would creep up at every change.
+    const { host } = this;
+    host.scrollTop = Math.round(host.scrollTop + this.belowEdge(block) + read * block.offsetHeight);
   }
 
   /** How far a block's top is below the place where the line being read stands. */

@@ -43,6 +43,7 @@ export function wireConflictBanner(page: Pick<PageContext, 'elements' | 'menuBar
       last = actions;
       elements['conflict-msg'].textContent = message;
       elements['btn-conflict'].hidden = false;
+      elements['ds-conflict'].disabled = false;
       banner.hidden = false;
       page.menuBar.renderMenus();
     },

@@ -18,7 +18,7 @@ export interface DisplayOptions extends ViewOptions {
 
 export function wireDisplayOptions(page: PageContext): DisplayOptions {
   const { state, elements } = page;
-  const { textView } = page.views;
+  const { textView, textFog } = page.views;
   const kept = createViewOptions(page);
 
   const optionIds = () => specOf(state.currentDomain).options;
@@ -35,8 +35,17 @@ export function wireDisplayOptions(page: PageContext): DisplayOptions {
     page.minimapFit.syncMinimap();
   }
 
+  textFog.onFogRadiusChange((value) => {
+    follow();
+    page.textFiles.showStatus(`揭示范围：${valueLabel('fogRadius', value)}`);
+  });
+
   elements['fs-save-default'].addEventListener('click', () => {
-    const { currentDomain } = state;
+    const { textMode, currentDomain } = state;
+    if (!textMode) {
+      void page.dialogs.showAlert('请先打开一个文件');
+      return;
+    }
     kept.rememberDefault(textView.options, currentDomain);
     page.settings.closeSettings();
     page.textFiles.showStatus(`已存为${specOf(currentDomain).label}的默认设置`);

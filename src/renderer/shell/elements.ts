@@ -39,7 +39,7 @@ const OTHERS = [
   ...['text-bar', 'text-status', 'text-pos', 'view-mode-seg'],
   ...['unsaved-title', 'unsaved-reasons'],
   ...['settings-overlay', 'settings-sidebar', 'settings-lvl2', 'settings-content'],
-  ...['about-version', 'about-update-state'],
+  ...['narration-voices', 'about-version', 'about-update-state'],
   ...['dp-rows', 'dp-notes', 'dp-status'],
 ] as const;
 

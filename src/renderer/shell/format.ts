@@ -4,8 +4,10 @@ const KIB = 1024;
 const MIB = 1024 ** 2;
 const GIB = 1024 ** 3;
 
+const NUMBERS = new Intl.NumberFormat('zh-CN');
+
 export function fmtNum(n: number): string {
-  return n.toLocaleString('zh-CN');
+  return NUMBERS.format(n);
 }
 
 /** Sizes of files that are read. */

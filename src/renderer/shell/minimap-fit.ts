@@ -3,6 +3,7 @@
 import { fitsWithoutBreakingMeasure } from '../../core/minimap/budget.ts';
 import { columnWidthRange } from '../../core/paper/layout.ts';
 import { metricsOf } from '../../core/view/options.ts';
+import { linesOnScreen } from '../minimap/screen-lines.ts';
 import type { PageContext } from './context.ts';
 
 export interface MinimapFit {
@@ -38,9 +39,9 @@ export function wireMinimapFit({ views, elements }: PageContext): MinimapFit {
       return;
     }
     elements['text-status'].title = '';
-    const { totalLines, currentLine, linesPerPage } = textView.list;
+    const { totalLines, currentLine } = textView.list;
     minimap.setTotalLines(totalLines);
-    minimap.sync(currentLine, linesPerPage);
+    minimap.sync(currentLine, linesOnScreen(textView.list));
     const { exactClaim, label } = minimap.describe();
     elements.minimap.title = exactClaim ? '' : label;
   }

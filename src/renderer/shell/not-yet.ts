@@ -42,7 +42,11 @@ export function greyOutNotYet(elements: PageElements): void {
     control.disabled = true;
     control.title = reason;
     const row = control.closest('.settings-row, .sj-actions');
-    if (!row || row.querySelector('.not-yet')) continue;
-    row.append(Object.assign(document.createElement('span'), { className: 'not-yet', textContent: reason }));
+    if (row && !row.querySelector('.why-not')) row.append(noteOf(reason));
   }
+  elements['narration-voices'].append(noteOf(CANNOT_NARRATE));
+}
+
+function noteOf(reason: string): HTMLElement {
+  return Object.assign(document.createElement('span'), { className: 'why-not', textContent: reason });
 }

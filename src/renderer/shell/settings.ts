@@ -84,7 +84,10 @@ export function wireSettings(page: PageContext): Settings {
   });
   elements['btn-settings'].addEventListener('click', () => openSettings('general'));
   elements['ds-import'].addEventListener('click', () => void page.fileActions.importReadingData());
-  elements['ds-conflict'].addEventListener('click', page.conflictBanner.reopenConflictBanner);
+  elements['ds-conflict'].addEventListener('click', () => {
+    closeSettings();
+    page.conflictBanner.reopenConflictBanner();
+  });
 
   const { 'set-theme': themes, 'set-size': sizes } = elements;
   themes.addEventListener('change', () => page.preferences.choose({ theme: themes.value }));

@@ -74,7 +74,11 @@ export function testHooks(page: PageContext) {
       describe: () => minimap.describe(),
     },
     __fileTree: {
-      openProject: (root: string) => void openWorkspace(page, root),
+      openProject(root: string) {
+        // Whoever waits for the rows of the new folder must not find those of the old one.
+        elements['file-tree-list'].replaceChildren();
+        void openWorkspace(page, root);
+      },
       toggle: () => page.fileTree.setFileTree(!state.treeOpen),
       setOpen: page.fileTree.setFileTree,
       getRows: () =>

@@ -9,6 +9,7 @@ import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf, specOf } from '../../core/text/domains.ts';
 import { describePages } from '../../core/text/pagination.ts';
 import { matchPreset } from '../../core/view/presets.ts';
+import { linesOnScreen } from '../minimap/screen-lines.ts';
 import type { TextViewStatus } from '../text-view/status.ts';
 import type { PageContext } from './context.ts';
 import { shortenableName } from './file-name.ts';
@@ -64,12 +65,14 @@ export function wireTextFiles(page: PageContext): TextFiles {
   });
 
   textView.onStatus((status) => {
-    elements['text-pos'].textContent = placeLabel(status);
     if (!state.textMode) return;
     page.positions.notifyPositionChanged();
     if (status.options.minimap === 'on' && !status.filtered) {
-      minimap.sync(status.currentLine, textView.list.linesPerPage);
+      minimap.sync(status.currentLine, linesOnScreen(textView.list));
     }
+    // This comes with every frame of scrolling: writing what stands there already would cost a layout.
+    const label = placeLabel(status);
+    if (elements['text-pos'].textContent !== label) elements['text-pos'].textContent = label;
   });
 
   function openTextFile(meta: FileOpenMeta, positionFallback: ReadingPosition | null = null): FileOpenMeta {
@@ -130,6 +133,7 @@ export function wireTextFiles(page: PageContext): TextFiles {
 /** Where the reader is, in the words that fit what is shown. */
 export function placeLabel(status: TextViewStatus): string {
   const { currentLine, totalLines, originalLine, filtered, exact, pages } = status;
+  if (totalLines === 0) return filtered ? '没有匹配的行' : '空文件';
   const row = fmtNum(currentLine + 1);
   const total = fmtNum(totalLines);
   if (filtered)

@@ -3,11 +3,8 @@
 import { findMatches } from '../../core/text/query.ts';
 import { lineTextOf, viewLineOf } from './lines.ts';
 import { widthBefore } from './long-lines.ts';
+import { bringIn } from './reading-point.ts';
 import type { TextSurface } from './seams.ts';
-import { pixelsTo } from './wrapped-lines.ts';
-
-/** Heights of text that was never laid out are estimates: each step comes nearer. */
-const MAX_STEPS = 6;
 
 export async function revealCurrentHit(view: TextSurface): Promise<void> {
   const { host, list } = view;
@@ -30,17 +27,12 @@ async function bringPartIn(view: TextSurface): Promise<void> {
   const { state, list, host, parts } = view;
   if (!state.current || !state.compiled || parts.structure) return;
   const row = viewLineOf(view, state.current.line);
-  const element = () => list.win.querySelector(`:scope > [data-line-no="${row}"]`);
-  const text = element() && lineTextOf(view, row as number);
+  const text = lineTextOf(view, row as number);
   const match = text ? findMatches(text, state.compiled)[state.current.ordinal] : undefined;
   if (!text || !match) return;
   if (!list.flow) {
     host.scrollLeft = widthBefore(view, text, match.start) - host.clientWidth / 2;
     return list.render(true);
   }
-  list.gotoLine(row);
-  for (let step = 0; step < MAX_STEPS && !currentMark(view); step++) {
-    const drawn = element();
-    if (drawn) list.scrollBy(pixelsTo(view, drawn, match.start));
-  }
+  bringIn(view, { row, offset: match.start });
 }

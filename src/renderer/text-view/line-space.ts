@@ -7,7 +7,7 @@ import type { FilterReply } from '../../bridge/records/files.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { clearLines, originalLineOf, syncGutterWidth } from './lines.ts';
 import type { StructuredLines, TextSurface } from './seams.ts';
-import type { ScreenRow, TextState } from './state.ts';
+import type { ScreenRow, TextState, ViewRow } from './state.ts';
 
 export interface LineSpace {
   readonly viewMode: TextState['viewMode'];
@@ -15,6 +15,8 @@ export interface LineSpace {
   readonly structure: StructuredLines | null;
   readonly total: number;
   readonly row: ScreenRow;
+  /** Texts of the new rows that are known already: they show at once. */
+  readonly texts?: ReadonlyMap<ViewRow, string>;
 }
 
 /** Shows other rows from now on, at one of them. The caller has checked that nothing newer came first. */
@@ -23,12 +25,18 @@ export function enterLineSpace(view: TextSurface, space: LineSpace): void {
   view.parts.structure = space.structure;
   view.host.dataset.viewMode = space.viewMode;
   view.list.resetHorizontalRange();
-  changeRows(view, space.total, space.row);
+  changeRows(view, space.total, space.row, space.texts);
 }
 
 /** The same source of rows, which now gives others: folded, filtered or sorted. */
-export function changeRows(view: TextSurface, total: number, row: ScreenRow): void {
+export function changeRows(
+  view: TextSurface,
+  total: number,
+  row: ScreenRow,
+  texts: LineSpace['texts'] = new Map(),
+): void {
   clearLines(view);
+  for (const [known, text] of texts) view.lines.texts.set(known, text);
   view.state.current = null;
   syncGutterWidth(view, total);
   view.list.showRows(total, row);

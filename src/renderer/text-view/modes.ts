@@ -28,7 +28,7 @@ import { createTurns, type Turn } from './json/turns.ts';
 import { enterLineSpace } from './line-space.ts';
 import { originalLineOf, originalTextOf } from './lines.ts';
 import { writeDataAttributes } from './look.ts';
-import type { FileLine, ScreenRow } from './state.ts';
+import type { FileLine, ScreenRow, ViewRow } from './state.ts';
 import type { TextView } from './text-view.ts';
 
 /** A newer call, or another file, came first: nothing was changed. */
@@ -83,6 +83,8 @@ export function createTextModes(view: TextView): TextModes {
   const switches = createTurns(state);
   const lints = createTurns(state);
   let jsonLines: JsonLines | null = null;
+  /** The file's lines that JSON took the place of, for the way back: a single one may take seconds to read. */
+  let kept: { readonly texts: ReadonlyMap<ViewRow, string>; readonly total: number } | null = null;
   /** The last switch: the place it was made for, and where that led. */
   let last: { readonly from: Place; readonly to: Place } | null = null;
 
@@ -93,6 +95,7 @@ export function createTextModes(view: TextView): TextModes {
       lints.end();
       markdown.hide();
       last = null;
+      kept = null;
       reset(json);
     },
     forgetShape() {
@@ -122,7 +125,10 @@ export function createTextModes(view: TextView): TextModes {
   /** In the list, also while a rendered document stands before it. */
   function showFileLines(viewMode: SwitchableMode, { row }: Place): void {
     if (parts.structure) {
-      enterLineSpace(surface, { viewMode, structure: null, total: state.sourceLines, row: row as number });
+      const total = state.sourceLines;
+      const texts = kept?.total === total ? kept.texts : undefined;
+      kept = null;
+      enterLineSpace(surface, { viewMode, structure: null, total, row: row as number, texts });
       Object.assign(json, {
         mode: 'off',
         expanded: null,
@@ -134,7 +140,8 @@ export function createTextModes(view: TextView): TextModes {
     }
     state.viewMode = viewMode;
     writeDataAttributes(surface);
-    list.gotoLine(row);
+    // Who comes back to a row reads on in the middle of it.
+    if (row !== list.currentLine) list.gotoLine(row);
     surface.emit();
   }
 
@@ -172,6 +179,8 @@ export function createTextModes(view: TextView): TextModes {
         // The last check still holds for a whole text; line-wise JSON is marked anew while it is read.
         const lint = prepared.state.window ? null : json.lint;
         Object.assign(json, prepared.state, { mode: 'format', lint });
+        const { texts, cutRow } = surface.lines;
+        kept = { texts: new Map([...texts].filter(([row]) => row !== cutRow)), total };
         const lines = prepared.createLines(json);
         jsonLines = lines;
         enterLineSpace(surface, {

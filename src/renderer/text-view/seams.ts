@@ -7,6 +7,7 @@ import type { KoviReader } from '../../bridge/api.ts';
 import type { VirtualList } from '../virtual-list/virtual-list.ts';
 import type { LineStore } from './lines.ts';
 import type { LongLineStore } from './long-lines.ts';
+import type { ReadingPoint } from './reading-point.ts';
 import type { ExpandedLine, FileLine, ScreenRow, TextState } from './state.ts';
 import type { WrappedStore } from './wrapped-lines.ts';
 
@@ -31,6 +32,8 @@ export interface TextSurface {
   readonly lines: LineStore;
   readonly longLines: LongLineStore;
   readonly wrapped: WrappedStore;
+  /** `returning` while the text is being moved back to the point. */
+  readonly reading: { point: ReadingPoint | null; returning: boolean };
   readonly parts: TextParts;
   /** Tells the page what is shown now. */
   readonly emit: () => void;

@@ -50,6 +50,8 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
       if (selection?.containsNode(list.win, true)) selection.removeAllRanges();
       return;
     }
+    // Between two paints the page's selection is what the engine has left of it.
+    if (firstRow !== list.win.firstElementChild) return;
     const ends = selection && endsOf(selection);
     if (!selection || !ends?.[0] || !ends[2]) return;
     const [keptAnchor, keptFocus] = [0, 2].map(

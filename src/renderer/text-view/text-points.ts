@@ -38,11 +38,30 @@ export function textPointOf(win: HTMLElement, { node, offset }: DomPoint, lastRo
 export function domPointOf(win: HTMLElement, { row, offset }: TextPoint): DomPoint {
   const exact = win.querySelector(`:scope > [data-line-no="${row}"]`);
   if (exact) return pointInRow(exact, offset);
-  const first = win.firstElementChild as HTMLElement | null;
-  if (!first) return { node: win, offset: 0 };
+  // A blank row holds no point: while a selection is dragged, the engine would move it to the text beside.
+  const written = [...win.querySelectorAll<HTMLElement>(':scope > .line:not(.blank)')];
+  const [first, last] = [written[0], written.at(-1)];
+  if (!first || !last) return { node: win, offset: 0 };
   return row < Number(first.dataset.lineNo)
     ? pointInRow(first, 0)
-    : pointInRow(win.lastElementChild!, Number.POSITIVE_INFINITY);
+    : pointInRow(last, Number.POSITIVE_INFINITY);
+}
+
+/** Where a character stands on the screen, an empty line as a whole; null when it is not in the page. */
+export function boxOf(win: HTMLElement, { row, offset }: TextPoint): DOMRect | null {
+  const element = win.querySelector(`:scope > [data-line-no="${row}"]`);
+  if (!element) return null;
+  const parts = [...element.querySelectorAll<HTMLElement>('[data-from]')];
+  const isDrawn = ({ dataset, textContent }: HTMLElement) =>
+    Number(dataset.from) <= offset && offset < Number(dataset.from) + textContent.length;
+  if (parts.length > 0 && !parts.some(isDrawn)) return null;
+  const end = pointInRow(element, offset + 1);
+  if (!(end.node instanceof Text) || end.offset === 0) return element.getBoundingClientRect();
+  const character = document.createRange();
+  character.setStart(end.node, end.offset - 1);
+  character.setEnd(end.node, end.offset);
+  // One that begins a line may have a second, empty box at the end of the line before.
+  return [...character.getClientRects()].find(({ width }) => width > 0) ?? character.getBoundingClientRect();
 }
 
 function pointInRow(row: Element, offset: number): DomPoint {

@@ -9,6 +9,7 @@
  * - `rows.ts`, `marks.ts`: a row and its search marks
  * - `long-lines.ts`, `wrapped-lines.ts`: the part of a very long line that is drawn
  * - `look.ts`, `text-view.css`: theme, font and options
+ * - `reading-point.ts`: the same text at the top when they change
  * - `selection.ts`: selecting and copying across rows that come and go
  * - `status.ts`: the one event
  *
@@ -49,6 +50,7 @@ import {
   measureCharacter,
   writeDataAttributes,
 } from './look.ts';
+import { keepReadingPoint } from './reading-point.ts';
 import { renderLine } from './rows.ts';
 import type { LineApi, Lines, MinimapText, TextParts, TextSurface } from './seams.ts';
 import { bindSelection, type TextSelection } from './selection.ts';
@@ -96,6 +98,7 @@ export class TextView implements MinimapText {
       lines: createLineStore(),
       longLines: createLongLineStore(),
       wrapped: createWrappedStore(),
+      reading: { point: null, returning: false },
       parts: this.parts,
       emit: () => this.emit(),
     };
@@ -169,6 +172,7 @@ export class TextView implements MinimapText {
     parts.fog?.reset();
     state.options = options ?? defaults();
     this.characterWidth = 0;
+    surface.reading.point = null;
     list.reset();
     applyMetrics(surface);
     applyTheme(surface);
@@ -414,7 +418,7 @@ export class TextView implements MinimapText {
   private onListChange(change: VirtualListChange): void {
     // The same rows, but another part of a long one: that paint brings the event.
     if (hasLeftRuns(this.surface) || hasLeftParts(this.surface)) void this.list.render(true);
-    else {
+    else if (!keepReadingPoint(this.surface)) {
       this.selection.restore();
       this.statusListener?.(statusOf(this.surface, change));
     }

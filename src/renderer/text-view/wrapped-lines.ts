@@ -17,7 +17,7 @@ const PART_CHARS = 4000;
 const GUESSED_LINE_CHARS = 36;
 
 export interface WrappedStore {
-  /** What line breaks depend on: another width or font makes all parts void. */
+  /** As `layoutOf`: another one makes all parts void. */
   layout: string;
   lineChars: number;
   readonly lines: Map<string, Part[]>;
@@ -91,11 +91,17 @@ export function pixelsTo(view: TextSurface, row: Element, offset: number): numbe
   return run.getBoundingClientRect().top - top + lines * state.lineHeight;
 }
 
-function partsOf({ wrapped, host, state }: TextSurface, text: string): Part[] {
+/** All that decides where lines break. */
+export function layoutOf({ host, state }: TextSurface): string {
   const { gutter, measure, para } = state.options;
   const { fontSize, fontFamily } = host.style;
   const digits = host.style.getPropertyValue('--gutter-digits');
-  const layout = [host.clientWidth, fontSize, fontFamily, gutter, measure, para, digits].join();
+  return [host.clientWidth, fontSize, fontFamily, gutter, measure, para, digits].join();
+}
+
+function partsOf(view: TextSurface, text: string): Part[] {
+  const { wrapped } = view;
+  const layout = layoutOf(view);
   if (wrapped.layout !== layout) {
     wrapped.layout = layout;
     wrapped.lineChars = GUESSED_LINE_CHARS;

@@ -180,19 +180,6 @@ export class PlaceKeeper {
     this.drawn = NOTHING_DRAWN;
   }
 
-  /** Before lines break anew: the reader stays at the same part of the paragraph. */
-  holdShare(): void {
-    const { row, inside } = this.place;
-    const height = heightOf(this.drawn, row);
-    if (height === null || inside < 1) return;
-    this.arrival = (drawn, offset) => {
-      const now = heightOf(drawn, row);
-      if (now === null) return offset;
-      const top = drawn.edges[row - drawn.start]!;
-      return lineTop(top + (inside / height) * now, drawn, this.list.lineHeight, Math.floor);
-    };
-  }
-
   /** New rows are in the page, from `start` on. */
   drawnAnew(start: number): void {
     const { win, host, flow, lineHeight } = this.list;

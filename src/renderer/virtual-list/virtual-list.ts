@@ -237,8 +237,8 @@ export class VirtualList<Item = string> implements ListGeometry {
   /** Swaps all three at once, so that no paint mixes new rows with an old height; returns the line that was kept. */
   setStrategy(strategy: { renderLine: RenderRow<Item>; lineHeight: number; flow?: boolean }): number {
     const line = this.currentLine;
-    this.reader.holdShare();
-    this.reader.place = { row: line - this.lineOffset, inside: 0 };
+    const inside = this.flow && strategy.flow ? this.reader.place.inside : 0;
+    this.reader.place = { row: line - this.lineOffset, inside };
     this.renderLine = strategy.renderLine;
     if (strategy.lineHeight > 0) this.lineHeight = strategy.lineHeight;
     this.flow = strategy.flow ?? false;
@@ -379,8 +379,11 @@ export class VirtualList<Item = string> implements ListGeometry {
   /** The horizontal range only grows: a screen of short rows must not throw the reader back to the left edge. */
   private lockHorizontalRange(): void {
     if (this.flow) return;
-    this.widest = Math.max(this.widest, this.win.scrollWidth);
-    if (this.widest > 0) this.win.style.minWidth = `${this.widest}px`;
+    const { scrollWidth } = this.win;
+    // Rows that fit ask for no range: the viewport may become narrower, and they may still fit.
+    if (scrollWidth <= Math.max(this.widest, this.host.clientWidth)) return;
+    this.widest = scrollWidth;
+    this.win.style.minWidth = `${scrollWidth}px`;
   }
 
   // Events
@@ -401,10 +404,7 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   private onResize(): void {
     if (this.totalLines === 0) return;
-    if (this.flow) {
-      this.reader.holdShare();
-      this.reader.drawnAnew(this.wanted?.start ?? 0);
-    }
+    if (this.flow) this.reader.drawnAnew(this.wanted?.start ?? 0);
     void this.render();
   }
 

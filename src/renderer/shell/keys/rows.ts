@@ -53,11 +53,11 @@ export function createRows(page: PageContext): Rows {
   }
 
   function toggleJson(): void {
+    const isOffered = page.viewModes.viewSegments().some(({ id }) => id === 'json');
     if (shows('json')()) void page.viewModes.switchViewMode('plain');
-    else if (page.viewModes.viewSegments().some(({ id }) => id === 'json')) {
+    // Broken JSON is not offered; who asks for it is told the fault.
+    else if (isOffered || state.currentJsonDetect?.valid === false) {
       void page.viewModes.switchViewMode('json');
-    } else if (state.currentJsonDetect?.valid === false) {
-      showStatus('JSON 有语法错误，请先运行校验并修复后再展开');
     } else showStatus('当前文件没有可用的 JSON 视图');
   }
 

@@ -7,8 +7,8 @@
 
 import { type Box, type FogMotion, motionBounds } from '../../../core/fog/circle.ts';
 import { type FogState, unlockedOf, veiledOf } from '../../../core/fog/progress.ts';
-import type { CharRange } from '../../../core/fog/ranges.ts';
-import { type FogSegment, fogSegments } from '../../../core/fog/segments.ts';
+import type { CharRange, RangeList } from '../../../core/fog/ranges.ts';
+import { fogSegments } from '../../../core/fog/segments.ts';
 import { motionCharRanges, visibleArea } from '../../fog/hit.ts';
 import { keepSelection } from '../../fog/selection.ts';
 import { appendFogged } from '../../fog/text-veil.ts';
@@ -21,8 +21,10 @@ export interface FoggedRun extends LineRun {
   readonly clear: Parameters<FogPart['draw']>[3];
 }
 
+/** A line's ranges are another list exactly when they have changed. */
 interface Drawn extends FoggedRun {
-  readonly segments: readonly FogSegment[];
+  readonly unlocked: RangeList;
+  readonly covered: RangeList;
 }
 
 export interface FoggedRuns {
@@ -41,22 +43,23 @@ export function createFoggedRuns(
 ): FoggedRuns {
   const drawn = new WeakMap<Element, Drawn>();
 
-  function segmentsOf({ text, line, from, to }: FoggedRun): FogSegment[] {
-    const { state } = progress;
-    return fogSegments(text, unlockedOf(state, line), undefined, veiledOf(state, line))
+  function draw(run: FoggedRun): void {
+    const { element, text, line, from, to } = run;
+    const unlocked = unlockedOf(progress.state, line);
+    const covered = veiledOf(progress.state, line);
+    const segments = fogSegments(text, unlocked, undefined, covered)
       .filter((segment) => segment.to > from && segment.from < to)
       .map(({ kind, ...segment }) => ({
         kind,
         from: Math.max(segment.from, from),
         to: Math.min(segment.to, to),
       }));
+    appendFogged(element, text, segments, run.clear);
+    drawn.set(element, { ...run, unlocked, covered });
   }
 
-  function draw(run: FoggedRun): void {
-    const segments = segmentsOf(run);
-    appendFogged(run.element, run.text, segments, run.clear);
-    drawn.set(run.element, { ...run, segments });
-  }
+  const isOutdated = ({ line, unlocked, covered }: Drawn) =>
+    unlocked !== unlockedOf(progress.state, line) || covered !== veiledOf(progress.state, line);
 
   const all = (): Drawn[] =>
     Array.from(host.querySelectorAll('.line-body, .line-run'), (element) => drawn.get(element)).filter(
@@ -70,9 +73,9 @@ export function createFoggedRuns(
       const bounds = motionBounds(motion);
       if (!bounds) return [];
       const area = textArea(host);
-      return all().flatMap((run) => {
-        const { top, bottom } = run.element.getBoundingClientRect();
-        if (bottom < bounds.top || top > bounds.bottom) return [];
+      const runs = all();
+      const first = indexAt(runs, bounds.top);
+      return runs.slice(first, indexAt(runs, bounds.bottom, first) + 1).flatMap((run) => {
         const ranges = motionCharRanges(run.element, motion, area).map(
           ([start, end]): CharRange => [start + run.from, end + run.from],
         );
@@ -80,20 +83,21 @@ export function createFoggedRuns(
       });
     },
     refresh() {
-      const changed = all().filter((run) => !isSame(run.segments, segmentsOf(run)));
+      const changed = all().filter(isOutdated);
       const elements = changed.map(({ element }) => element);
       if (isSelected(elements)) {
         // Only the view knows the ends of a selection that reaches beyond the rows in the page.
         void list.render(true);
         return;
       }
+      // First, since whoever listens asks where the reader is: afterwards, that would lay the page out at once.
+      emit();
       keepSelection(elements, () => {
         for (const run of changed) {
           run.element.replaceChildren();
           draw(run);
         }
       });
-      emit();
     },
   };
 }
@@ -106,12 +110,15 @@ function isSelected(elements: readonly Element[]): boolean {
   );
 }
 
-/** Of the same text, and without gaps: where each begins says it all. */
-function isSame(some: readonly FogSegment[], others: readonly FogSegment[]): boolean {
-  return (
-    some.length === others.length &&
-    some.every(({ kind, from }, index) => kind === others[index]!.kind && from === others[index]!.from)
-  );
+/** The first run that reaches down to `y`. They stand one below the other, so only a few are measured. */
+function indexAt(runs: readonly FoggedRun[], y: number, from = 0): number {
+  let [low, high] = [from, runs.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (runs[middle]!.element.getBoundingClientRect().bottom < y) low = middle + 1;
+    else high = middle;
+  }
+  return low;
 }
 
 /** Text that was scrolled under the line numbers can't be seen. */

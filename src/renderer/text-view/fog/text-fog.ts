@@ -45,7 +45,7 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
   const { host, state, parts } = view.surface;
   const progress = createFogProgress(store);
   const runs = createFoggedRuns(view.surface, progress);
-  const canHover = !matchMedia('(hover: none)').matches;
+  let canHover = !matchMedia('(hover: none)').matches;
   let radiusListener: (value: string) => void = () => {};
   let hitMs = 0;
   let scrollFrame = 0;
@@ -126,6 +126,8 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
   host.addEventListener(
     'pointermove',
     (event) => {
+      // The system doesn't always know of the mouse: over a remote screen, or when it was plugged in later.
+      if (event.pointerType === 'mouse') canHover = true;
       if (isOn()) {
         path.move(pointOf(event), gestures.modeOf(event));
         showPointer();

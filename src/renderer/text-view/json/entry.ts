@@ -22,7 +22,7 @@ import type { TextSurface } from '../seams.ts';
 import { createBlockReader } from './blocks.ts';
 import type { JsonLines, Place } from './lines.ts';
 import { findPlaces, lastUpTo } from './places.ts';
-import { createBreath, readAllRows, readSomeRows } from './reading.ts';
+import { createBreath, readAllRows, readSomeRows, rowsAtHand } from './reading.ts';
 import { REASON, Refusal } from './refusal.ts';
 import { shapeOfStart } from './shape.ts';
 import type { Turn } from './turns.ts';
@@ -55,7 +55,7 @@ export async function prepareJson(
   if (total <= 0) throw new Refusal(REASON.noRows);
   const { path, bytes } = view.state;
   const file = { name: path ?? '', byteSize: bytes };
-  const sample = await readSomeRows(view, 0, SNIFF_LINES, turn.check);
+  const sample = rowsAtHand(view, total) ?? (await readSomeRows(view, 0, SNIFF_LINES, turn.check));
   if (sample.length === 0) throw new Refusal(REASON.unreadable(total));
   const texts = sample.map((row) => row.text);
   const detect = shapeOfStart(texts, { ...file, exact: sample.length === total });

@@ -2,6 +2,7 @@
 
 import type { SourceRow } from '../../../core/json/lint.ts';
 import { piecesOf } from '../../json/wire.ts';
+import { originalTextOf } from '../lines.ts';
 import type { TextSurface } from '../seams.ts';
 import type { TextView } from '../text-view.ts';
 import { REASON, Refusal } from './refusal.ts';
@@ -28,6 +29,17 @@ export function createBreath(): () => Promise<unknown> | null {
     if (performance.now() - last < WORK_MS) return null;
     return pause().then(() => (last = performance.now()));
   };
+}
+
+/** The whole file, should the text view hold all its rows: a single one may have taken seconds to read. */
+export function rowsAtHand(view: TextSurface, total: number): SourceRow[] | null {
+  const rows: SourceRow[] = [];
+  for (let line = 0; line < total; line++) {
+    const text = originalTextOf(view, line);
+    if (text === null) return null;
+    rows.push({ line, text });
+  }
+  return rows;
 }
 
 /** One request: fewer rows than wanted come back when they are long or the file ends. */

@@ -104,8 +104,9 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     const top = list.currentLine;
     const place = self.placeAt(top);
     const { rowCount } = json.window!;
-    const isEnd =
-      top + list.linesPerPage >= list.totalLines && blocks.has(blockOfRow(json.window!, rowCount - 1));
+    // Besides the whole rows of a page, one may show in part.
+    const isAtEnd = top + list.linesPerPage + 1 >= list.totalLines;
+    const isEnd = isAtEnd && blocks.has(blockOfRow(json.window!, rowCount - 1));
     for (const [index, block] of blocks) windowRecord(json, index, block);
     trim(json, plan);
     const row = self.rowAt(place);
