@@ -1,4 +1,12 @@
-import { linkSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  linkSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { compileQuery, replaceInLine } from '../core/text/query.ts';
@@ -129,10 +137,12 @@ describe('every copy', () => {
     for (const copy of copies(path, target, { sliceBytes, shouldAbort: () => ++slices % 3 === 0 })) {
       await expect(copy()).rejects.toThrow();
     }
-    const shorten = { sliceBytes: 1000, onProgress: () => truncateSync(path, 2000) };
-    for (const copy of copies(path, target, shorten)) {
-      writeFileSync(path, 'abc\n'.repeat(1000));
-      await expect(copy()).rejects.toThrow('变短');
+    for (const change of [() => truncateSync(path, 2000), () => writeFileSync(path, 'xyz\n'.repeat(1000))]) {
+      for (const copy of copies(path, target, { sliceBytes: 1000, onProgress: change })) {
+        writeFileSync(path, 'abc\n'.repeat(1000));
+        utimesSync(path, 0, 0);
+        await expect(copy()).rejects.toThrow('被改动');
+      }
     }
     expect(read(target)).toBe('old');
     expect(readdirSync(dirname(path)).toSorted()).toEqual(['copy.txt', 'file.txt']);

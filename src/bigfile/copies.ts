@@ -141,6 +141,12 @@ function refuseUnwritable(encoding: EncodingId): void {
   if (!canEncodeTo(encoding)) throw new Error(`不支持转换为 ${labelOf(encoding)}`);
 }
 
+class SourceChangedError extends Error {
+  constructor() {
+    super('原文件在读取时被改动了，没有写出新文件，请重新打开后再试');
+  }
+}
+
 const MAX_LOST_SAMPLES = 8;
 
 interface Sums {
@@ -175,9 +181,10 @@ async function writeCopy<Kind extends 'extract' | 'replace' | 'transcode'>(
         sums.lost += found.lost;
         for (const sample of found.samples) if (samples.size < MAX_LOST_SAMPLES) samples.add(sample);
         reached = end.byte;
+        if (reached >= pass.size && pass.writtenOver) throw new SourceChangedError();
         onSlice({ bytes: reached, total: pass.size }, sums);
       }
-      if (reached < pass.size) throw new Error('原文件在读取时变短了，没有写出新文件，请重新打开后再试');
+      if (reached < pass.size) throw new SourceChangedError();
     },
     options,
   );

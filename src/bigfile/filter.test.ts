@@ -7,6 +7,7 @@ const sliceBytes = 1000;
 describe('filter', () => {
   it.each([
     ['a\nb\n', 'b', [1], 2],
+    ['a\nb', 'b', [1], 2],
     ['a\nb', { text: 'B', ignoreCase: true }, [1], 2],
     ['bb b\n\nb', { text: '^$', mode: 'regex' }, [1], 3],
     ['', 'b', [], 0],

@@ -8,6 +8,7 @@ import { closeSync, fstatSync, openSync, read } from 'node:fs';
 import { promisify } from 'node:util';
 import { ANCHOR_DENSITY, ESTIMATE, FIRST_SCREEN_BYTES, SCAN_CHUNK_BYTES } from '../core/text/budgets.ts';
 import { bomLength, DEFAULT_ENCODING, type EncodingId, isLfSafe } from '../core/text/encodings.ts';
+import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
 import { endsWithLineFeed, type FileSource, LINE_FEED, readAt } from './reads.ts';
 import { type ByteBlock, borrowBlock, returnBlock } from './simd/byte-block.ts';
@@ -197,7 +198,7 @@ export class LineIndex {
     const near = this.#readNearAnchor(startLine, count);
     if (near) return near;
     const fromByte = this.#lineStart(startLine);
-    return fromByte < 0 ? [] : this.#walk(this.#source(), fromByte, count);
+    return fromByte < 0 ? [] : this.#walk(this.#source(), fromByte, startLine, count);
   }
 
   readLine(line: number): string | undefined {
@@ -211,7 +212,7 @@ export class LineIndex {
     const fromByte = this.#lineStart(startLine);
     if (fromByte < 0) return { lines: [], cut: false };
     const end = Math.min(size, fromByte + maxBytes);
-    const lines = this.#walk({ fd, size: end }, fromByte, count + 1);
+    const lines = this.#walk({ fd, size: end }, fromByte, startLine, count + 1);
     if (lines.length > count || end === size) return { lines: lines.slice(0, count), cut: false };
 
     // What was read may end inside a line.
@@ -227,7 +228,15 @@ export class LineIndex {
       const first = lines[i]!;
       let end = i + 1;
       while (lines[end]! > lines[end - 1]! && lines[end]! - first < NEIGHBOUR_LINES) end++;
-      const run = this.readLines(first, lines[end - 1]! - first + 1);
+      let run: string[];
+      try {
+        run = this.readLines(first, lines[end - 1]! - first + 1);
+      } catch (error) {
+        // Between two of them may lie a line that no text can hold.
+        if (end === i + 1 || !(error instanceof LineTooLongError)) throw error;
+        end = i + 1;
+        run = this.readLines(first, 1);
+      }
       for (; i < end; i++) {
         const text = run[lines[i]! - first];
         if (text === undefined) return texts;
@@ -366,14 +375,14 @@ export class LineIndex {
     });
   }
 
-  #walk(source: FileSource, fromByte: number, count: number): string[] {
+  #walk(source: FileSource, fromByte: number, fromLine: number, count: number): string[] {
     const lines: string[] = [];
     const collect = (text: string) => {
       if (lines.length === count) return false;
       lines.push(text);
       return true;
     };
-    walkLines(source, collect, { fromByte, encoding: this.encoding });
+    walkLines(source, collect, { fromByte, fromLine, encoding: this.encoding });
     return lines;
   }
 }

@@ -4,7 +4,7 @@
  */
 
 import { type FileHandle, open, realpath, rename, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 /** Appends bytes to the new file. */
 export type Write = (bytes: Uint8Array) => Promise<void>;
@@ -24,7 +24,8 @@ export async function writeNewFile<Result>(
 ): Promise<{ readonly result: Result; readonly bytes: number }> {
   // A link stays one: the file it leads to is replaced.
   const path = await realpath(target).catch(() => target);
-  const temporary = join(dirname(path), `.${basename(path)}.${process.pid}.${++files}.tmp`);
+  // Not by the target's name: with anything added, a long one would be too long.
+  const temporary = join(dirname(path), `.kovi-${process.pid}-${++files}.tmp`);
   const mode = await stat(path).then(
     (old) => old.mode & 0o777,
     () => undefined,

@@ -6,6 +6,7 @@ import { type EncodingId, selectableEncodings } from '../core/text/encodings.ts'
 import { compileQuery, findMatches, type QueryLike } from '../core/text/query.ts';
 import { bytePositions } from './character-bytes.ts';
 import { decode } from './decoder.ts';
+import { LineIndex } from './line-index.ts';
 import { type ScanOptions, scanAllHits, scanAllReplaceSamples, streamSearch } from './search.ts';
 import { randomBytes, randomNumbers, temporaryFile } from './test-support.ts';
 
@@ -107,6 +108,19 @@ describe('whole-file search', () => {
     ).toHaveLength(1000);
   });
 
+  it('goes no further than its listener keeps up', async () => {
+    let listening = 0;
+    const { done } = await scanAllHits(temporaryFile('a\n'.repeat(50)), 'a', {
+      batchHits: 5,
+      onBatch: async () => {
+        expect(++listening).toBe(1);
+        await new Promise((resolve) => setTimeout(resolve, 2));
+        listening--;
+      },
+    });
+    expect([done, listening]).toEqual([true, 0]);
+  });
+
   it('answers for a query, a file and a point that give nothing', async () => {
     const path = temporaryFile('abc\n');
     const point = { fromByte: 4, fromLine: 1 };
@@ -130,6 +144,11 @@ describe('whole-file search', () => {
       { line: 2, byte: V8_MAX_STRING_CHARS + 11 },
     ]);
     expect(summary).toMatchObject({ done: true, error: expect.stringContaining('第 2 行') });
+    const index = new LineIndex(path);
+    index.build();
+    expect(index.readLinesAt([0, 2])).toEqual(['ab', 'ab']);
+    expect(() => index.readLine(1)).toThrow('第 2 行');
+    index.close();
   });
 
   it('ends early, without an error, when the file becomes shorter', async () => {
@@ -167,5 +186,17 @@ describe('replacement scan', () => {
       { line: 3, before: 'a\r', after: '<a>\r', count: 1 },
       { line: 4, before: 'xax', after: 'x<a>x', count: 1 },
     ]);
+  });
+
+  it('sends no more text at once than a window takes, and of a huge line the place of its first change', async () => {
+    const line = '-'.repeat(10_000);
+    const path = temporaryFile(`${`${line}a\n`.repeat(200)}${line.repeat(500)}aba${line.repeat(500)}`);
+    const batches: (readonly ReplaceSample[])[] = [];
+    await scanAllReplaceSamples(path, 'a', '!', { onBatch: ({ samples }) => batches.push(samples) });
+    const sizes = batches.map((samples) => samples.reduce((sum, each) => sum + each.before.length, 0));
+    expect(Math.max(...sizes)).toBeLessThan(300_000);
+    expect(batches.flat()).toHaveLength(201);
+    const { before, after } = batches.at(-1)!.at(-1)!;
+    expect([before, after].map((text) => text.replaceAll('-', ''))).toEqual(['…aba…', '…!b!…']);
   });
 });

@@ -23,14 +23,17 @@ import type { Changes, FoundBy, Hits, Task } from './scan/tasks.ts';
 /** Most hits, or changed lines, of one batch. */
 export const SCAN_BATCH_HITS = 2000;
 
+/** Of the texts in one batch, as far as it has several: what else the window asks for waits behind it. */
+const BATCH_TEXT_BYTES = 1024 * 1024;
+
 export interface SearchOptions extends PassOptions {
   readonly encoding?: EncodingId;
 }
 
 export interface ScanOptions<Batch> extends SearchOptions {
   readonly batchHits?: number;
-  /** Called in file order, and always before the answer. */
-  readonly onBatch?: (batch: Batch) => void;
+  /** Called in file order, and always before the answer. The scan goes on once a promise it answers resolves. */
+  readonly onBatch?: (batch: Batch) => unknown;
 }
 
 /** The first hits. Decoded lines are taken whole, so there may be some more than `limit`. */
@@ -82,7 +85,7 @@ export async function scanAllHits(
     hitBatches,
     (slice, { from, to }, scanned) => {
       matched += to - from;
-      onBatch?.({ hits: hitsOf(slice, from, to), matched, scanned });
+      return onBatch?.({ hits: hitsOf(slice, from, to), matched, scanned });
     },
   );
   return { matched, ...end };
@@ -106,7 +109,7 @@ export async function scanAllReplaceSamples(
     (slice, { from, to }, scanned) => {
       lines += to - from;
       for (let i = from; i < to; i++) occurrences += slice.found.counts[i]!;
-      onBatch?.({ samples: samplesOf(slice, from, to), lines, occurrences, scanned });
+      return onBatch?.({ samples: samplesOf(slice, from, to), lines, occurrences, scanned });
     },
   );
   return { lines, occurrences, sampled: lines, ...end };
@@ -126,7 +129,7 @@ async function scanAll<Kind extends 'hits' | 'changes'>(
   task: Task<Kind>,
   { batchHits = SCAN_BATCH_HITS, ...options }: ScanOptions<never>,
   batchesOf: (slice: PassSlice<FoundBy<Kind>>, size: number) => Iterable<Batch>,
-  deliver: (slice: PassSlice<FoundBy<Kind>>, batch: Batch, scanned: number) => void,
+  deliver: (slice: PassSlice<FoundBy<Kind>>, batch: Batch, scanned: number) => unknown,
 ): Promise<ScanEnd> {
   const started = performance.now();
   const { fromByte = 0, fromLine = 0, sliceBytes } = options;
@@ -154,7 +157,7 @@ async function scanAll<Kind extends 'hits' | 'changes'>(
         if (batches++ > 0) await yieldToLoop();
         if (options.shouldAbort?.()) throw new ScanAborted();
         point = batch.point;
-        deliver(slice, batch, point.byte - fromByte);
+        await deliver(slice, batch, point.byte - fromByte);
       }
       point = slice.end;
     }
@@ -180,6 +183,8 @@ function* sampleBatches(
   const count = found.lines.length;
   for (let from = 0, to = 0; from < count; from = to) {
     to = Math.min(count, from + size);
+    const start = from === 0 ? 0 : found.ends[from * 2 - 1]!;
+    while (to > from + 1 && found.ends[to * 2 - 1]! - start > BATCH_TEXT_BYTES) to--;
     const next = { byte: found.nextLines[to - 1]!, line: line + found.lines[to - 1]! + 1 };
     yield { from, to, point: to === count ? end : next };
   }

@@ -5,7 +5,7 @@
 
 import type { FAMILIES, Method, TOP_LEVEL } from './catalogue.ts';
 import type { AllPushes } from './pushes.ts';
-import type { MainTransport, PageId } from './transport.ts';
+import type { Backlog, MainTransport, PageId } from './transport.ts';
 
 type MethodsOf<Group> = Group[keyof Group];
 type FamilyMethods = {
@@ -32,7 +32,7 @@ export interface Handlers {
 
 export interface Pusher {
   /** Sends a push to one page; does nothing when the page is gone. */
-  push<P extends keyof AllPushes>(page: PageId, channel: P, payload: AllPushes[P]): void;
+  push<P extends keyof AllPushes>(page: PageId, channel: P, payload: AllPushes[P]): Backlog;
 }
 
 /** Connects the handlers to a transport. A channel nobody handles fails with a message that names it. */

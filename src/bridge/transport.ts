@@ -7,6 +7,12 @@
 /** Identifies a page for the whole run: the same after a reload, never given again. */
 export type PageId = number & { readonly __brand: 'PageId' };
 
+/**
+ * Absent while a page keeps up with what it is sent; else it resolves once the page has caught up or is gone. Whoever
+ * sends much waits for it: what the page hasn't taken yet stays in the main process's memory.
+ */
+export type Backlog = Promise<void> | undefined;
+
 /** The values fixed when a page loads. */
 export interface PageFacts {
   /** The operating system's id: "win32", "darwin", "linux". */
@@ -31,5 +37,5 @@ export interface MainTransport {
   /** Answers every request of every page. A failure (thrown or rejected) reaches the page as a failed request. */
   handleRequests(handler: (page: PageId, channel: string, args: readonly unknown[]) => unknown): void;
   /** Sends one payload to one page; does nothing when the page is gone. */
-  push(page: PageId, channel: string, payload: unknown): void;
+  push(page: PageId, channel: string, payload: unknown): Backlog;
 }

@@ -17,6 +17,7 @@ import type { StartProgram } from './update/installer.ts';
 import type { UpdateSource } from './update/source.ts';
 import { createUpdates } from './update/updates.ts';
 import { registerWindowChannels, registerWindowControls } from './windows/channels.ts';
+import { createRevival } from './windows/crashes.ts';
 import { openLaunch } from './windows/launches.ts';
 import { createWindowFactory } from './windows/windows.ts';
 
@@ -49,9 +50,9 @@ export function startApplication(options: ApplicationOptions): Application {
       await Promise.all([ctx.sessionStore.flush(), prefs.settled(), projectWritesSettled()]);
     },
     async release() {
+      options.lock.refuseLaunches();
       ctx.files.closeAll();
       await updates.startPreparedInstaller();
-      await options.lock.release();
     },
   });
   const updates = createUpdates({
@@ -62,7 +63,9 @@ export function startApplication(options: ApplicationOptions): Application {
     quit: shutdown.quit,
   });
 
+  const revive = createRevival(ctx);
   desktop.onPageDestroyed((page) => {
+    revive(page);
     ctx.files.releaseViewsOf(page);
     ctx.workspaces.releaseWindowStores(page);
     ctx.windowActiveFile.delete(page);

@@ -78,8 +78,3 @@ export function writeJSONAtomic(target: string, data: unknown, tag = 'store'): P
   saveChain = write;
   return write;
 }
-
-/** Completes when every write queued so far has ended. */
-export async function jsonWritesSettled(): Promise<void> {
-  await saveChain;
-}

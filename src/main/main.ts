@@ -3,7 +3,9 @@
  * serves the pages is loaded while it does.
  */
 import path from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { getTheme } from '../core/paper/theme.ts';
+import { messageOf } from '../core/project/json.ts';
 import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { startDesktop } from '../platform/desktop.ts';
 import { findBrowser } from '../platform/find-browser.ts';
@@ -14,10 +16,16 @@ import { applyChannel, detectChannel, readBuild } from './run-channel.ts';
 import { reportFileFromArgv, writeUpdateReport } from './update/report.ts';
 import { findUpdateSource } from './update/source.ts';
 
+/** A start that can't go on ends with its reason alone: a person reads it. */
+function stop(reason: string): never {
+  console.error(reason);
+  process.exit(1);
+}
+
 const { platform } = process;
 setPlatformCaseInsensitive(platform);
 
-const build = readBuild(import.meta.dirname);
+const build = readBuild(path.dirname(fileURLToPath(import.meta.url)));
 const run = applyChannel(build, detectChannel(build));
 const updateSource = findUpdateSource();
 
@@ -28,17 +36,16 @@ let open = (next: Launch): void => {
   waiting.push(next);
 };
 
-const lock = await takeInstanceLock(run.userDataDir, launch, (next) => open(next));
+const lock = await takeInstanceLock(run.userDataDir, launch, (next) => open(next)).catch((error) =>
+  stop(`不能使用数据文件夹 ${run.userDataDir}：${messageOf(error)}`),
+);
 if (!lock) process.exit(0);
 
 const reportFile = reportFileFromArgv(launch.argv);
 if (reportFile !== null) process.exit(await writeUpdateReport(reportFile, run.version, updateSource));
 
 const browser = findBrowser();
-if (!browser) {
-  console.error('没有找到 Chromium、Chrome 或 Edge 浏览器。');
-  process.exit(1);
-}
+if (!browser) stop('没有找到 Chromium、Chrome 或 Edge 浏览器。');
 
 const display = detectDisplay();
 if (display === 'headless') console.log(NO_DISPLAY_NOTICE);
@@ -54,7 +61,7 @@ const desktop = await startDesktop({
   testDoor: testMode,
   blank: { title: '澄页阅读器', background: getTheme(theme).bg },
   windowSize: { width: 1280, height: 860 },
-});
+}).catch((error) => stop(`不能启动浏览器 ${browser}：${messageOf(error)}`));
 const { startApplication } = await import('./application.ts');
 ({ open } = startApplication({ desktop, run, lock, updateSource, platform }));
 waiting.forEach(open);

@@ -99,10 +99,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 async function setUp(browser: Session): Promise<void> {
   await Promise.all([
     browser.call('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    browser.call('Browser.grantPermissions', {
-      origin: ORIGIN,
-      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
-    }),
+    // Their names change between versions. Without them the keys for copy and paste still work.
+    browser
+      .call('Browser.grantPermissions', {
+        origin: ORIGIN,
+        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+      })
+      .catch((failure: Error) => console.warn(`[window] ${failure.message}`)),
     browser.call('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

@@ -63,9 +63,13 @@ export interface Origin {
 export function createOrigin({ pageDir, facts, pageOfFrame, ready }: OriginOptions): Origin {
   const routes = new Map<string, Parameters<Desktop['serve']>[1]>();
 
-  async function answer(address: string, frameId: string): Promise<OriginResponse | null> {
-    const url = new URL(address);
-    if (url.origin !== ORIGIN) return null;
+  async function answer({
+    request,
+    resourceType,
+    frameId,
+  }: Events['Fetch.requestPaused']): Promise<OriginResponse | null> {
+    const url = new URL(request.url);
+    if (url.origin !== ORIGIN || (resourceType === 'Document' && url.pathname !== '/')) return null;
     for (const [prefix, route] of routes) {
       if (url.pathname.startsWith(prefix)) return route({ url, page: pageOfFrame(frameId) });
     }
@@ -76,7 +80,7 @@ export function createOrigin({ pageDir, facts, pageOfFrame, ready }: OriginOptio
 
   async function respond(browser: Session, paused: Events['Fetch.requestPaused']): Promise<void> {
     const { requestId } = paused;
-    const response = await answer(paused.request.url, paused.frameId).catch(() => null);
+    const response = await answer(paused).catch(() => null);
     if (!response)
       return void (await browser.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' }));
     await browser.call('Fetch.fulfillRequest', {

@@ -6,7 +6,7 @@ import { bytePositions } from '../character-bytes.ts';
 import { lineStartFrom } from '../line-pieces.ts';
 import type { RawLine } from '../line-walker.ts';
 import { exactNeedle } from '../needles.ts';
-import type { FileSource } from '../reads.ts';
+import { endsWithLineFeed, type FileSource } from '../reads.ts';
 import type { Needle } from '../simd/byte-block.ts';
 import { fileOffsets, lineNumbers } from './number-list.ts';
 import { packTexts } from './packed-texts.ts';
@@ -70,7 +70,10 @@ export function findLines(task: Task<'lines'>, beat: Heartbeat): SliceWork<Uint3
         if (line !== last) lines.push(line);
         last = line;
       };
-      return scanRaw(source, slice, needle, collect, lines.take);
+      const result = scanRaw(source, slice, needle, collect, lines.take);
+      // A scan counts line feeds, and the file's last line may have none.
+      const unterminated = result?.next === source.size && !endsWithLineFeed(source);
+      return unterminated ? { ...result, lines: result.lines + 1 } : result;
     }
     const visit = (text: string, line: number) => {
       if (testLine(text, matcher.query)) lines.push(line);
@@ -140,7 +143,8 @@ export function findChanges(task: Task<'changes'>, beat: Heartbeat): SliceWork<C
       lines.push(line);
       counts.push(count);
       nextLines.push(nextLineStart(start, raw, source.size));
-      texts.push(before, after);
+      const change = findMatches(before, matcher.query, 1)[0]!.start;
+      texts.push(excerpt(before, change), excerpt(after, change));
     };
     const found = () => ({
       ...packTexts(texts),
@@ -152,6 +156,17 @@ export function findChanges(task: Task<'changes'>, beat: Heartbeat): SliceWork<C
     });
     return visitSlice(source, slice, matcher, visit, found);
   };
+}
+
+/** A line that is longer is shown from a little before its first change: whole, it would hold up the window. */
+const LONGEST_SAMPLE = 16 * 1024;
+const BEFORE_CHANGE = 100;
+
+function excerpt(text: string, change: number): string {
+  if (text.length <= LONGEST_SAMPLE) return text;
+  const from = Math.max(0, change - BEFORE_CHANGE);
+  const to = from + LONGEST_SAMPLE;
+  return `${from > 0 ? '…' : ''}${text.slice(from, to)}${to < text.length ? '…' : ''}`;
 }
 
 function nextLineStart(start: number, { from, to }: RawLine, size: number): number {

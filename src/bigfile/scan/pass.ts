@@ -6,9 +6,11 @@
 import { closeSync, fstatSync, openSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ScanPoint } from '../byte-scanner.ts';
+import { type DiskState, diskStateOf, fateOfOpen } from '../disk-state.ts';
 import { LineTooLongError } from '../line-pieces.ts';
 import type { FileSource } from '../reads.ts';
 import { prepareWork } from './prepare.ts';
+import { HEARTBEAT_LENGTH } from './slices.ts';
 import { type FoundBy, ownBuffers, type Slice, type SliceResult, type Task, type TaskKind } from './tasks.ts';
 
 /** Bytes of a pass's first slices: worked on in this thread, one keeps its event loop for some milliseconds. */
@@ -67,7 +69,7 @@ export const inThisThread: ScanRunner = {
   ahead: 1,
   largestSlice: SCAN_SLICE_BYTES,
   begin(task) {
-    const work = prepareWork(task, new Int32Array(1));
+    const work = prepareWork(task, new Int32Array(HEARTBEAT_LENGTH));
     return {
       run: async (source, slice) => work(source, slice),
       end() {},
@@ -87,6 +89,7 @@ export class Pass<Kind extends TaskKind> {
   tooLong: LineTooLongError | null = null;
 
   readonly #fd: number;
+  readonly #before: DiskState;
   readonly #task: Task<Kind>;
   readonly #options: PassOptions;
 
@@ -94,8 +97,14 @@ export class Pass<Kind extends TaskKind> {
   constructor(path: string, task: Task<Kind>, options: PassOptions) {
     this.#fd = openSync(path, 'r');
     this.size = fstatSync(this.#fd).size;
+    this.#before = diskStateOf(this.#fd, this.size);
     this.#task = task;
     this.#options = options;
+  }
+
+  /** Whether what was read may be a mixture of old and new bytes. To be asked before the pass ends. */
+  get writtenOver(): boolean {
+    return fateOfOpen(this.#fd, this.#before) === 'replaced';
   }
 
   async *slices(): AsyncGenerator<PassSlice<FoundBy<Kind>>, void, void> {

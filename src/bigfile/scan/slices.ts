@@ -17,9 +17,10 @@ export type SliceWork<Found> = (source: FileSource, slice: Slice) => SliceResult
 
 /**
  * Tells whoever waits for a slice that it gets on. `beat[0]` grows before and after every line that is put to a
- * query: it is odd while an expression runs.
+ * query: it is odd while an expression runs. `beat[1]` is the length of that line.
  */
 export type Heartbeat = Int32Array;
+export const HEARTBEAT_LENGTH = 2;
 
 /** What every task with a query is made of. */
 export interface Matcher {
@@ -55,6 +56,7 @@ export function visitSlice<Found>(
   const end = walkLines(
     source,
     (text, line, start, raw) => {
+      beat[1] = text.length;
       beat[0]!++;
       const answer = visit(text, line, start, raw);
       beat[0]!++;

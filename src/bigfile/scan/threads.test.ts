@@ -61,6 +61,17 @@ describe('scan threads', { timeout: 30_000 }, () => {
     await expect(streamSearch(path, RUNAWAY, { runner })).rejects.toThrow('运算量过大');
   });
 
+  it('have all the time that a plain text in a huge line takes', async () => {
+    const path = temporaryFile('ab'.repeat(500_000));
+    const hasty = startScanThreads({ script, threads: 1, stallMs: 1 });
+    const query = { text: 'B', ignoreCase: true };
+    const { occurrences } = await replaceToFile(path, query, 'c', join(temporaryFolder(), 'copy'), {
+      runner: hasty,
+    });
+    expect(occurrences).toBe(500_000);
+    await hasty.close();
+  });
+
   it('are freed at once when a hanging scan is cancelled', async () => {
     const path = temporaryFile(`${HOPELESS}\n`);
     const patient = startScanThreads({ script, threads: 1 });

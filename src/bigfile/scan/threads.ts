@@ -8,6 +8,7 @@ import { Worker } from 'node:worker_threads';
 import type { FileSource } from '../reads.ts';
 import { ScanAborted, type ScanJob, type ScanRunner } from './pass.ts';
 import type { SliceReply, SliceRequest, WorkerStart } from './protocol.ts';
+import { HEARTBEAT_LENGTH } from './slices.ts';
 import type { FoundBy, Slice, SliceResult, Task, TaskKind } from './tasks.ts';
 
 export interface ThreadOptions {
@@ -33,6 +34,8 @@ export class RunawayExpressionError extends Error {
 const MAX_THREADS = 8;
 const LARGEST_SLICE = 16 * 1024 * 1024;
 const STALL_MS = 10_000;
+/** For every so many characters a line has that time once more: it may just hold millions of matches. */
+const LENGTH_PER_STALL = 20_000_000;
 /** Long enough for any sound expression on a line of usual length. */
 const UNWANTED_STALL_MS = 200;
 const WATCH_MS = 100;
@@ -84,7 +87,7 @@ export function startScanThreads({
   };
 
   const startThread = (): Thread => {
-    const beat = new SharedArrayBuffer(Int32Array.BYTES_PER_ELEMENT);
+    const beat = new SharedArrayBuffer(HEARTBEAT_LENGTH * Int32Array.BYTES_PER_ELEMENT);
     const workerData: WorkerStart = { beat };
     const thread: Thread = {
       worker: new Worker(script, { workerData }),
@@ -145,6 +148,13 @@ export function startScanThreads({
     dispatch();
   };
 
+  /** Only an expression can run for ever. */
+  const patienceWith = ({ beat, job }: Thread): number => {
+    const { task } = job!;
+    const mayRunAway = 'query' in task && task.query.mode === 'regex';
+    return mayRunAway ? stallMs * (1 + Atomics.load(beat, 1) / LENGTH_PER_STALL) : Number.POSITIVE_INFINITY;
+  };
+
   const endStalled = () => {
     const now = performance.now();
     for (const thread of threads) {
@@ -156,7 +166,7 @@ export function startScanThreads({
         thread.lastBeatAt = now;
       }
       const stalled = now - thread.lastBeatAt;
-      if (stalled >= stallMs) void endThread(thread, new RunawayExpressionError());
+      if (stalled >= patienceWith(thread)) void endThread(thread, new RunawayExpressionError());
       else if (stalled >= UNWANTED_STALL_MS && thread.request.job.unwanted())
         void endThread(thread, new ScanAborted());
     }

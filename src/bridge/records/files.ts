@@ -155,7 +155,8 @@ export interface ExtendReply {
   readonly grew: boolean;
   readonly addedLines?: number;
   readonly truncated?: boolean;
-  readonly lineCount?: { readonly count: number; readonly exact: boolean };
+  /** Exact, unless the file was truncated. */
+  readonly lineCount?: number;
   readonly error?: string;
 }
 
@@ -204,7 +205,7 @@ export interface HitBatch {
   readonly scanned: number;
 }
 
-/** One line that a replacement changes. */
+/** One line that a replacement changes; of a very long one the part around its first change. */
 export interface ReplaceSample {
   readonly line: number;
   readonly before: string;

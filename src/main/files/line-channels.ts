@@ -5,16 +5,21 @@
 
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { EncodingChoice } from '../../bridge/records/files.ts';
+import type { PageId } from '../../bridge/transport.ts';
 import { type EncodingId, encodeTargets, labelOf, selectableEncodings } from '../../core/text/encodings.ts';
 import { replyOf } from './replies.ts';
 import type { FileService } from './service.ts';
 
 export interface LineContext {
   readonly handlers: Pick<Handlers, 'handle'>;
+  isPageAlive(page: PageId): boolean;
 }
 
-export function registerLineChannels({ handlers: { handle } }: LineContext, { registry }: FileService): void {
+export function registerLineChannels(ctx: LineContext, { registry }: FileService): void {
+  const { handle } = ctx.handlers;
   const { viewOf, sessionFor } = registry;
+  /** Whole-file work ends with the window that asked for it. */
+  const whileAlive = (page: PageId) => ({ shouldAbort: () => !ctx.isPageAlive(page) });
 
   handle('bigfile:read-lines', (page, { path, start, count }) =>
     replyOf({ lines: [], originalLineNumbers: [] }, async () => {
@@ -38,15 +43,19 @@ export function registerLineChannels({ handlers: { handle } }: LineContext, { re
     }),
   );
 
-  handle('bigfile:search', (_page, { path, query, ...options }) =>
-    replyOf({ hits: [], truncated: false }, () => sessionFor(path).search(query, options)),
+  handle('bigfile:search', (page, { path, query, ...options }) =>
+    replyOf({ hits: [], truncated: false }, () =>
+      sessionFor(path).search(query, { ...options, ...whileAlive(page) }),
+    ),
   );
-  handle('bigfile:extract', (_page, { path, query, ...options }) =>
-    replyOf({ lines: [], total: 0, truncated: false }, () => sessionFor(path).extract(query, options)),
+  handle('bigfile:extract', (page, { path, query, ...options }) =>
+    replyOf({ lines: [], total: 0, truncated: false }, () =>
+      sessionFor(path).extract(query, { ...options, ...whileAlive(page) }),
+    ),
   );
-  handle('bigfile:replace-preview', (_page, { path, query, replacement, ...options }) =>
+  handle('bigfile:replace-preview', (page, { path, query, replacement, ...options }) =>
     replyOf({ samples: [], lines: 0, occurrences: 0 }, () =>
-      sessionFor(path).previewReplace(query, replacement, options),
+      sessionFor(path).previewReplace(query, replacement, { ...options, ...whileAlive(page) }),
     ),
   );
   handle('bigfile:extend', (_page, { path }) => replyOf({ grew: false }, () => registry.extend(path)));

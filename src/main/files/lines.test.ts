@@ -1,7 +1,7 @@
 /** Reading open files through the page's own object: what is on the disk is what every window gets, each its own way. */
 import { appendFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
-import type { IndexedOpen } from '../../bridge/records/files.ts';
+import type { ExtendReply, IndexedOpen } from '../../bridge/records/files.ts';
 import { testFiles } from './test-support.ts';
 
 const numbered = (count: number, from = 0) =>
@@ -30,12 +30,12 @@ it('answers an open with the first screen, after the index pushes of a small fil
 describe('a file that changes while it is open', () => {
   const old = 'error 1\nfine\nerror 2\n';
 
-  it.each<[string, (path: string) => void, string[], { grew: boolean; truncated: boolean }]>([
+  it.each<[string, (path: string) => void, string[], ExtendReply]>([
     [
       'appended to',
       (path) => appendFileSync(path, 'error 3'),
       ['error 1', 'fine', 'error 2', 'error 3'],
-      { grew: true, truncated: false },
+      { grew: true, truncated: false, addedLines: 1, lineCount: 4 },
     ],
     ['truncated', (path) => truncateSync(path, 8), ['error 1'], { grew: false, truncated: true }],
     [
@@ -213,6 +213,10 @@ it('reads any line of a large file at once or as soon as the index knows it', as
   expect((await page.bigfile.readLines(path, count - 1, 5)).lines).toEqual(['the end']);
   expect((await page.bigfile.readLines(path, 0, 5000)).lines).toHaveLength(2000);
   expect(await page.bigfile.lineCount(path)).toMatchObject({ count, exact: true });
+
+  appendFileSync(path, `\n${`${line}\n`.repeat(200_000)}`);
+  const extension = { grew: true, addedLines: 200_000, lineCount: count + 200_000 };
+  expect(await page.bigfile.extend(path)).toMatchObject(extension);
 });
 
 it('cuts an answer that is too long, and never between the halves of a line that can be sent', async () => {

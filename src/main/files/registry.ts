@@ -32,8 +32,11 @@ export interface FileRegistry {
   /** Fails for a path that isn't open, like the next one. */
   viewOf(page: PageId, path: string): FileView;
   sessionFor(path: string): BigFileSession;
-  /** Takes up what was appended to an open file. Another file at the path ends the filters of the old one. */
-  extend(path: string): ExtendReply;
+  /**
+   * Takes up what was appended to an open file, and answers once all its lines are counted. Another file at the path
+   * ends the filters of the old one.
+   */
+  extend(path: string): Promise<ExtendReply>;
   /**
    * Replaces the session of a path whose file is another one now, and moves the views to the new one without their
    * rows. On failure the old session stays. `keepEncoding`: a person's choice outlasts the application's own save.
@@ -155,12 +158,18 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       return { ...meta, kind, channel: 'indexed' };
     },
 
-    extend(path) {
+    async extend(path) {
       const session = sessionFor(path);
-      const reply = session.extend();
-      if (reply.truncated) for (const [, view] of viewsOf(path)) view.invalidateFilter();
-      else if (reply.grew && !session.building && !session.index.complete) startBuild(session);
-      return reply;
+      const { index } = session;
+      const before = index.lineCount;
+      const { grew, truncated } = session.extend();
+      if (truncated) for (const [, view] of viewsOf(path)) view.invalidateFilter();
+      else if (!index.complete) {
+        if (!session.building) startBuild(session);
+        await session.buildIndex();
+      }
+      const { lineCount } = index;
+      return { grew, addedLines: grew ? lineCount - before : 0, truncated, lineCount };
     },
 
     closeAll() {

@@ -7,15 +7,21 @@ import { closeSync, openSync, statSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { performance } from 'node:perf_hooks';
 import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copies.ts';
-import { extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
-import { LineIndex } from '../../bigfile/line-index.ts';
+import { type DiskState, diskStateOf, fateOf } from '../../bigfile/disk-state.ts';
+import { type ExtractOptions, extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
+import { type IndexGrowth, LineIndex } from '../../bigfile/line-index.ts';
 import { readAt } from '../../bigfile/reads.ts';
 import { type ScanRunner, yieldToLoop } from '../../bigfile/scan/pass.ts';
-import { type ScanOptions, scanAllHits, scanAllReplaceSamples, streamSearch } from '../../bigfile/search.ts';
+import {
+  type ScanOptions,
+  type SearchOptions,
+  scanAllHits,
+  scanAllReplaceSamples,
+  streamSearch,
+} from '../../bigfile/search.ts';
 import type {
   EncodingChange,
   EncodingInfo,
-  ExtendReply,
   FileOpenMeta,
   HitBatch,
   LineCountReply,
@@ -41,7 +47,6 @@ import {
 } from '../../core/text/encodings.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { withRenameRetry } from '../atomic-json.ts';
-import { type DiskState, diskStateOf, fateOf } from './disk-state.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 
 export const MAX_LINES_PER_REQUEST = 2000;
@@ -223,15 +228,13 @@ export class BigFileSession {
    * Takes up what was appended; of much, the rest is left to `buildIndex`. `truncated`: another file is at the path
    * now, and this session keeps showing the old one.
    */
-  extend(): Required<Omit<ExtendReply, 'error'>> {
+  extend(): IndexGrowth {
     const fate = fateOf(this.path, this.index.fd!, this.#state);
-    let growth = { grew: false, addedLines: 0, truncated: fate === 'replaced' };
-    if (fate === 'grown') {
-      growth = this.index.extend(INDEX_SLICE_BYTES);
-      this.#state = diskStateOf(this.index.fd!, this.index.size);
-      if (!this.#slice) this.#indexDone = null;
-    }
-    return { ...growth, lineCount: this.index.getLineCount() };
+    if (fate !== 'grown') return { grew: false, addedLines: 0, truncated: fate === 'replaced' };
+    const growth = this.index.extend(INDEX_SLICE_BYTES);
+    this.#state = diskStateOf(this.index.fd!, this.index.size);
+    if (!this.#slice) this.#indexDone = null;
+    return growth;
   }
 
   /** After the application itself has rewritten the file: every read from now on meets the new content. */
@@ -250,7 +253,7 @@ export class BigFileSession {
 
   // Whole-file work: always on the file and in the encoding that are shown.
 
-  search(query: QueryLike, options: { limit?: number; fromByte?: number; fromLine?: number } = {}) {
+  search(query: QueryLike, options: SearchOptions & { readonly limit?: number } = {}) {
     return streamSearch(this.#shownPath(), query, { ...options, ...this.#reading(query) });
   }
 
@@ -270,11 +273,15 @@ export class BigFileSession {
     return streamFilter(this.#shownPath(), query, { shouldAbort, ...this.#reading(query) });
   }
 
-  extract(query: QueryLike, options: { limit?: number; maxBytes?: number } = {}) {
+  extract(query: QueryLike, options: ExtractOptions = {}) {
     return extractLines(this.#shownPath(), query, { ...options, ...this.#reading(query) });
   }
 
-  previewReplace(query: QueryLike, replacement: string, options: { limit?: number } = {}) {
+  previewReplace(
+    query: QueryLike,
+    replacement: string,
+    options: SearchOptions & { readonly limit?: number } = {},
+  ) {
     return replacePreview(this.#shownPath(), query, replacement, { ...options, ...this.#reading(query) });
   }
 

@@ -1,7 +1,7 @@
 /** Where updates come from: a setting of the command line, the environment, or the build. */
 
 /** Stands in until an owner sets an address; a name below .invalid never leads anywhere. */
-export const DEFAULT_UPDATE_BASE = 'https://updates.kovi-reader.invalid';
+const DEFAULT_UPDATE_BASE = 'https://updates.kovi-reader.invalid';
 
 const BASE_FLAG = '--update-base=';
 const LOOPBACK = /^http:\/\/(127\.0\.0\.1|localhost)(:\d+)?(\/|$)/;

@@ -12,6 +12,9 @@ import type { SessionStore } from '../session/session-store.ts';
 import { bringWindowToFront } from './front.ts';
 import { type CreateWindow, INTENT_EMPTY } from './windows.ts';
 
+/** A window that closes so soon after a launch has come to it was closing before: the launch wants another one. */
+const ALREADY_CLOSING_MS = 500;
+
 export type LaunchContext = Pick<AppContext, 'desktop' | 'sessionStore'>;
 
 /** With absolute paths. Of several files only the first opens: a person may have selected hundreds. */
@@ -38,18 +41,23 @@ function isRealFile(file: string): boolean {
 
 /** Opens what the launch names. One that names nothing brings the application forward, or goes on with the last session. */
 export async function openLaunch(
-  { desktop, sessionStore }: LaunchContext,
+  context: LaunchContext,
   createWindow: CreateWindow,
   launch: Launch,
 ): Promise<void> {
+  const { desktop, sessionStore } = context;
   const named = intentOfLaunch(launch);
-  const [first] = desktop.windows();
+  const open = desktop.windows();
+  const [first] = open;
   if (!first) {
     createWindow(named.kind === 'restore' ? await lastSession(sessionStore) : named);
     return;
   }
   const window = named.kind === 'restore' ? first : createWindow(named, first);
   void bringWindowToFront(window, desktop.windows);
+  if (!open.includes(window)) return;
+  const stop = window.onClosed(() => void openLaunch(context, createWindow, launch));
+  setTimeout(stop, ALREADY_CLOSING_MS).unref();
 }
 
 async function lastSession(sessionStore: SessionStore): Promise<WindowIntent> {

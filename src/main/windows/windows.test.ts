@@ -1,12 +1,13 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { WindowIntent } from '../../bridge/records/app.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { createFakeDesktop } from '../test-support.ts';
+import { type CrashContext, createRevival } from './crashes.ts';
 import { createIntents } from './intents.ts';
-import { intentOfLaunch } from './launches.ts';
+import { intentOfLaunch, type LaunchContext, openLaunch } from './launches.ts';
 import { type CreateWindow, createWindowFactory, type WindowsContext } from './windows.ts';
 
 let folder: string;
@@ -81,6 +82,34 @@ describe('createWindow', () => {
     void window.close();
     expect(ctx.intents.take(window.id)).toBeNull();
   });
+});
+
+it('opens another window for a launch whose window was closing', async () => {
+  const desktop = createFakeDesktop();
+  const createWindow = () => desktop.openWindow();
+  const closing = createWindow();
+  const ctx = { desktop, sessionStore: { getMostRecent: async () => null } } as unknown as LaunchContext;
+  await openLaunch(ctx, createWindow, { argv: ['node'], cwd: folder });
+  expect(desktop.windows()).toEqual([closing]);
+  closing.end();
+  await expect.poll(() => desktop.windows()).toHaveLength(1);
+});
+
+it('loads a crashed page again with the file it showed, but not over and over', () => {
+  const desktop = createFakeDesktop();
+  const window = Object.assign(desktop.openWindow(), { reload: vi.fn() });
+  const intents = createIntents();
+  const revive = createRevival({
+    desktop,
+    intents,
+    now: Date.now,
+    windowActiveFile: new Map([[window.page, notes]]),
+    workspaces: { effectiveRootFor: () => folder },
+  } as unknown as CrashContext);
+  revive(window.page);
+  revive(window.page);
+  expect(window.reload).toHaveBeenCalledTimes(1);
+  expect(intents.of(window.id)).toMatchObject({ kind: 'restore', root: folder, filePath: notes });
 });
 
 it.each([

@@ -10,6 +10,8 @@ const ALWAYS = [
   '--password-store=basic',
   '--use-mock-keychain',
   '--class=kovi-reader',
+  // Our window is no place for the browser's bars about switches, keys and systems it doesn't support.
+  '--test-type',
   '--no-first-run',
   '--no-default-browser-check',
   // After a crash it would offer to restore its windows.
@@ -35,7 +37,7 @@ export function browserFlags(options: DesktopOptions): readonly string[] {
     ...(options.display === 'headless' ? ['--headless=new', '--screen-info={1600x1000}'] : []),
     ...(options.testDoor ? ['--remote-debugging-port=0'] : []),
     // The browser's own sandbox can't run as root.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
 }
 

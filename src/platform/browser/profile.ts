@@ -10,8 +10,16 @@ const LEFTOVERS = ['SingletonLock', 'SingletonSocket', 'SingletonCookie', 'DevTo
 /** How long a browser takes to write its last data after its application was killed. */
 const LONGEST_END_MS = 5000;
 
-/** What a new profile starts with. No switch of the command line keeps it from offering to translate what is read. */
-const SETTINGS = { translate: { enabled: false } };
+/**
+ * What a new profile starts with. No switch of the command line keeps the browser from offering to translate what is
+ * read, to fill in or keep what is typed, or from marking its spelling.
+ */
+const SETTINGS = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  browser: { enable_spellchecking: false },
+};
 
 export async function prepareProfile(folder: string): Promise<void> {
   const settingsFolder = path.join(folder, 'Default');

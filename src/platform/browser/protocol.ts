@@ -79,6 +79,7 @@ export interface Events {
   'Fetch.requestPaused': {
     readonly requestId: string;
     readonly request: { readonly url: string };
+    readonly resourceType: string;
     /** The target's id, for a request of a page's main frame. */
     readonly frameId: string;
   };
@@ -94,6 +95,9 @@ export interface Events {
       readonly text: string;
       readonly exception?: { readonly description?: string };
     };
+  };
+  'Runtime.executionContextCreated': {
+    readonly context: { readonly id: number; readonly origin: string };
   };
   'Runtime.executionContextsCleared': Nothing;
   'Target.attachedToTarget': {

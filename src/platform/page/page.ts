@@ -4,10 +4,12 @@
  * has ended.
  */
 import type { MessagePort } from 'node:worker_threads';
+import type { Backlog } from '../../bridge/transport.ts';
 import { BINDING, RECEIVER, type ToMain, type ToPage } from '../../bridge/wire/messages.ts';
 import { createPieceJoiner } from '../../bridge/wire/pieces.ts';
 import { createValueCodec } from '../../bridge/wire/values.ts';
 import type { Session } from '../browser/connection.ts';
+import { ORIGIN } from '../origin.ts';
 import { byteText } from './byte-text.ts';
 import { createPorts, type Ports } from './ports.ts';
 import { createPageStream, type PageStream } from './stream.ts';
@@ -26,7 +28,7 @@ export interface PageOptions {
 export interface Page {
   /** Connects the page's first script, which must not have run yet. */
   prepare(): Promise<void>;
-  send(message: ToPage): void;
+  send(message: ToPage): Backlog;
   /** Throws when no load listens. */
   sendPort(channel: string, payload: unknown, port: MessagePort): void;
   /** The load has ended: by a reload, a crash or the window's close. */
@@ -43,6 +45,8 @@ const codec = createValueCodec(byteText);
 
 export function createPage(session: Session, { answer, onWindowMessage }: PageOptions): Page {
   const pieces = createPieceJoiner();
+  /** The contexts of our own documents. The browser gives its function to whatever else comes into the window too. */
+  const ours = new Set<number>();
   let load: Load | null = null;
 
   function endLoad(): void {
@@ -99,9 +103,15 @@ export function createPage(session: Session, { answer, onWindowMessage }: PageOp
   session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception } }) => {
     console.error(`[page] ${exception?.description ?? text}`);
   });
-  session.on('Runtime.executionContextsCleared', endLoad);
+  session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.origin === ORIGIN) ours.add(context.id);
+  });
+  session.on('Runtime.executionContextsCleared', () => {
+    ours.clear();
+    endLoad();
+  });
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-    if (name !== BINDING) return;
+    if (name !== BINDING || !ours.has(executionContextId)) return;
     const text = pieces.add(payload);
     if (text === null) return;
     const message = codec.decode(text) as ToMain;

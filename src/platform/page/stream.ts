@@ -3,15 +3,17 @@
  * one pipe to the browser, so each sends small pieces and waits for its page to take them; the rest stays in the
  * page's own queue here. Ends with the load, and drops what still waits.
  */
+import type { Backlog } from '../../bridge/transport.ts';
 import { RECEIVER, type ToPage } from '../../bridge/wire/messages.ts';
 import { PIECE_LENGTH } from '../../bridge/wire/pieces.ts';
 import { createValueCodec } from '../../bridge/wire/values.ts';
 import type { Session } from '../browser/connection.ts';
+import { deferred } from '../deferred.ts';
 import { WholeFile } from '../whole-file.ts';
 import { byteText } from './byte-text.ts';
 
 export interface PageStream {
-  send(message: ToPage): void;
+  send(message: ToPage): Backlog;
   /** Evaluates an expression in this load and nowhere else; answers with the object's id. */
   objectOf(expression: string): Promise<string>;
   readonly ended: boolean;
@@ -19,6 +21,8 @@ export interface PageStream {
 }
 
 const MOST_UNANSWERED = 8;
+/** A page with more than this in its queue, in UTF-16 units, is behind. It takes about a tenth of a second. */
+const BEHIND_LENGTH = 1024 * 1024;
 
 interface Waiting {
   readonly text: string;
@@ -38,6 +42,14 @@ export function createPageStream(session: Session, contextId: number): PageStrea
   let unanswered = 0;
   let handingOver = false;
   let ended = false;
+  /** The length of what stands in the queue. */
+  let waiting = 0;
+  let caughtUp: ReturnType<typeof deferred<void>> | undefined;
+
+  const endBacklog = () => {
+    caughtUp?.resolve();
+    caughtUp = undefined;
+  };
 
   const codec = createValueCodec({
     ...byteText,
@@ -81,6 +93,7 @@ export function createPageStream(session: Session, contextId: number): PageStrea
       }
       const piece = text.slice(position, position + PIECE_LENGTH);
       position += piece.length;
+      waiting -= piece.length;
       const last = position === text.length;
       if (last) {
         queue.shift();
@@ -92,14 +105,19 @@ export function createPageStream(session: Session, contextId: number): PageStrea
         pump();
       });
     }
+    if (waiting <= BEHIND_LENGTH) endBacklog();
   }
 
   return {
     send(message) {
-      if (ended) return;
+      if (ended) return undefined;
       boarded = [];
-      queue.push({ text: codec.encode(message), files: boarded });
+      const text = codec.encode(message);
+      queue.push({ text, files: boarded });
+      waiting += text.length;
       pump();
+      if (waiting > BEHIND_LENGTH) caughtUp ??= deferred();
+      return caughtUp?.promise;
     },
     objectOf,
     get ended() {
@@ -108,6 +126,7 @@ export function createPageStream(session: Session, contextId: number): PageStrea
     end() {
       ended = true;
       queue.length = 0;
+      endBacklog();
     },
   };
 }

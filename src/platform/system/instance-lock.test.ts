@@ -16,7 +16,11 @@ const lock = await takeInstanceLock(userData, { argv: process.argv, cwd: process
 say({ won: lock !== null });
 if (lock) {
   setInterval(() => {}, 1000);
-  process.on('SIGTERM', () => lock.release().then(() => process.exit(0)));
+  process.on('SIGTERM', () => {
+    lock.refuseLaunches();
+    say({ ending: true });
+    setTimeout(() => process.exit(0), 300);
+  });
 }
 `;
 
@@ -45,6 +49,7 @@ afterAll(() => rmSync(scratch, { recursive: true, force: true }));
 
 interface Said {
   readonly won?: boolean;
+  readonly ending?: boolean;
   readonly launch?: { readonly argv: readonly string[]; readonly cwd: string };
 }
 
@@ -95,11 +100,13 @@ describe('takeInstanceLock', { timeout: 30_000 }, () => {
     },
   );
 
-  it('is free again after a release', async () => {
+  it('goes to a launch that comes while the first application ends, once that is gone', async () => {
     const first = launch();
     await first.next();
-    await end(first.child, 'SIGTERM');
+    first.child.kill('SIGTERM');
+    expect(await first.next()).toEqual({ ending: true });
     expect(await launch().next()).toEqual({ won: true });
+    expect(first.child.exitCode).toBe(0);
   });
 
   it('passes over a file that is no socket, and a guard whose process died', async () => {

@@ -16,19 +16,21 @@ export interface Launch {
 }
 
 export interface InstanceLock {
-  /** Lets the next launch become the running application. */
-  release(): Promise<void>;
+  /** Before the end: a launch that comes now waits until this process is gone, and becomes the running application. */
+  refuseLaunches(): void;
 }
 
 /** A running application that is silent for so long hangs, and no other can share its folder. */
 const ANSWER_MS = 10_000;
+/** Between two looks at an application that is ending. */
+const PAUSE_MS = 20;
 /** Taking over lasts a few milliseconds: a guard this old was left by a process that died in them. */
 const GUARD_STALE_MS = 5_000;
 const RECEIVED = 'received';
 
 /**
  * Answers the lock, or null when another process holds it and has received this launch. `onSecondLaunch` is called
- * for each later launch, from now on until the release.
+ * for each later launch, from now on until they are refused.
  */
 export async function takeInstanceLock(
   userDataDir: string,
@@ -36,16 +38,22 @@ export async function takeInstanceLock(
   onSecondLaunch: (launch: Launch) => void,
 ): Promise<InstanceLock | null> {
   const address = lockAddress(userDataDir);
-  const deadline = Date.now() + ANSWER_MS;
-  while (Date.now() < deadline) {
+  let isRefusing = false;
+  const receive = (next: Launch) => {
+    if (!isRefusing) onSecondLaunch(next);
+    return !isRefusing;
+  };
+  const refuseLaunches = () => {
+    isRefusing = true;
+  };
+  for (const deadline = Date.now() + ANSWER_MS; Date.now() < deadline; await sleep(PAUSE_MS)) {
     if (await handOver(address, launch)) return null;
-    const server = await listenAlone(address, onSecondLaunch);
-    if (server) return { release: () => new Promise((resolve) => server.close(() => resolve())) };
+    if (await listenAlone(address, receive)) return { refuseLaunches };
   }
   throw new Error('程序已经在运行，但没有回应。请先结束它，再重新启动');
 }
 
-/** False when nobody holds the lock, and when the holder ends or hangs instead of answering. */
+/** False when nobody holds the lock, and when the holder refuses, ends or hangs. */
 async function handOver(address: string, launch: Launch): Promise<boolean> {
   const socket = await reach(address);
   if (!socket) return false;
@@ -82,28 +90,30 @@ function lineFrom(socket: Socket): Promise<string | null> {
   });
 }
 
+/** Whether the launch was accepted. */
+type Receive = (launch: Launch) => boolean;
+
 /** Null when another launch was faster. */
-async function listenAlone(address: string, onLaunch: (launch: Launch) => void): Promise<Server | null> {
+async function listenAlone(address: string, receive: Receive): Promise<Server | null> {
   // A named pipe vanishes with its process, and the system gives it to one process alone.
-  if (process.platform === 'win32') return listen(address, onLaunch);
+  if (process.platform === 'win32') return listen(address, receive);
   // The file of a socket stays behind; between finding it dead and replacing it, another launch could do the same.
   return guarded(`${address}.guard`, async () => {
     const holder = await reach(address);
     holder?.destroy();
     if (holder) return null;
     rmSync(address, { force: true });
-    const server = await listen(address, onLaunch);
+    const server = await listen(address, receive);
     chmodSync(address, 0o600);
     return server;
   });
 }
 
-function listen(address: string, onLaunch: (launch: Launch) => void): Promise<Server | null> {
+function listen(address: string, receive: Receive): Promise<Server | null> {
   const server = createServer(async (socket) => {
     const line = await lineFrom(socket);
-    if (!line) return;
-    socket.end(`${RECEIVED}\n`);
-    onLaunch(JSON.parse(line) as Launch);
+    if (line && receive(JSON.parse(line) as Launch)) socket.end(`${RECEIVED}\n`);
+    else socket.destroy();
   });
   return new Promise((resolve, reject) => {
     server.once('error', (error: NodeJS.ErrnoException) => {

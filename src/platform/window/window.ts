@@ -8,7 +8,7 @@
  * and from each of them to closed. Calls on an opening window wait until it is open.
  */
 import type { MessagePort } from 'node:worker_threads';
-import type { PageId } from '../../bridge/transport.ts';
+import type { Backlog, PageId } from '../../bridge/transport.ts';
 import type { ToPage } from '../../bridge/wire/messages.ts';
 import type { PageSession, Session } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
@@ -38,7 +38,7 @@ export interface ShellWindow extends AppWindow {
   readonly targetId: TargetId | undefined;
   /** Connects the window to its target; the page may load from then on. */
   attach(target: Target, place: Partial<Bounds>): Promise<void>;
-  send(message: ToPage): void;
+  send(message: ToPage): Backlog;
   sendPort(channel: string, payload: unknown, port: MessagePort): void;
   /** The window could not be opened. */
   end(): void;
@@ -142,7 +142,8 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
 
   async function askToClose({ session }: Target): Promise<void> {
     const silence = setTimeout(destroy, LONGEST_SILENCE_MS);
-    await session.call('Page.close');
+    // A page that has not come up yet has nothing to refuse.
+    await session.call('Page.close').catch(destroy);
     void session
       .call('Runtime.evaluate', { expression: '0' })
       .catch(() => {})

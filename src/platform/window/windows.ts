@@ -117,7 +117,7 @@ export function createWindows(options: WindowsOptions): Windows {
       });
       return window;
     },
-    all: () => [...windows.values()],
+    all: () => [...windows.values()].filter(({ closed }) => !closed),
     ofPage: (page) => [...windows.values()].find((window) => window.page === page),
     firstAttached: firstAttached.promise,
     ofTarget: (target) => [...windows.values()].find((window) => window.targetId === target),
