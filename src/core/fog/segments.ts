@@ -23,8 +23,10 @@ export function fogSegments(
   covered: RangeList = NO_RANGES,
 ): FogSegment[] {
   const segments: { kind: FogKind; from: number; to: number }[] = [];
-  const length = text ? text.length : 0;
+  const { length } = text;
   const frontier = unlocked.at(-1)?.[1] ?? Number.POSITIVE_INFINITY;
+  // Never between the two halves of a character: drawn apart, they are other characters, of another width.
+  const previewEnd = frontier + preview + (isSecondHalf(text.charCodeAt(frontier + preview)) ? 1 : 0);
   let [at, nextOpen, nextCover] = [0, 0, 0];
   while (at < length) {
     while (nextOpen < unlocked.length && unlocked[nextOpen]![1] <= at) nextOpen++;
@@ -38,9 +40,9 @@ export function fogSegments(
     } else if (open[0] <= at) {
       kind = 'clear';
       end = Math.min(open[1], cover[0]);
-    } else if (at >= frontier && at < frontier + preview) {
+    } else if (at >= frontier && at < previewEnd) {
       kind = 'half';
-      end = Math.min(frontier + preview, cover[0]);
+      end = Math.min(previewEnd, cover[0]);
     }
     const to = Math.min(end, length);
     const last = segments.at(-1);
@@ -50,5 +52,7 @@ export function fogSegments(
   }
   return segments;
 }
+
+const isSecondHalf = (code: number): boolean => code >= 0xdc00 && code < 0xe000;
 
 const NOWHERE = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY] as const;

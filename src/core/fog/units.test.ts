@@ -63,5 +63,8 @@ describe('segments', () => {
     ['ranges may reach beyond a text that shrank', [[0, 30]], [[40, 50]], ['clear 0-10']],
   ])('%s', (_, unlocked, covered, expected) => expect(drawn(unlocked, covered)).toEqual(expected));
 
+  it('ends the preview behind a whole character', () =>
+    expect(drawn([[0, 2]], [], '你好😀😀！')).toEqual(['clear 0-2', 'half 2-6', 'veil 6-7']));
+
   it('has none for an empty text', () => expect(drawn([[0, 4]], [], '')).toEqual([]));
 });
