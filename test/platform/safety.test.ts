@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { buildDesktopFixture, type DesktopFixture } from '../fixtures/desktop.ts';
+import { buildDesktopFixture, type DesktopFixture, perform } from '../fixtures/desktop.ts';
 import { startApp } from '../harness.ts';
 import { openPorts, processesOf } from './processes.ts';
 
@@ -37,6 +37,22 @@ it('loads no foreign document, neither in the window nor in a frame', async () =
     'https://kovi-reader.localhost',
     'object',
   ]);
+});
+
+it('hears no document but ours', async () => {
+  const app = await startApp({ main: fixture.main });
+  const page = await app.nextPage();
+  await perform(page, 'open');
+  const other = await app.nextPage();
+  const request = { is: 'request', id: 1, channel: 'prefs:set', args: [{ do: 'save', value: 'foreign' }] };
+  const says = [{ is: 'hello', focused: true }, request].map(
+    (message) => `__koviSend(${JSON.stringify(`.p${JSON.stringify(message)}`)})`,
+  );
+  const driver = await other.context().newCDPSession(other);
+  const url = `data:text/html,<title>foreign</title><script>${encodeURIComponent(says.join())}</script>`;
+  await driver.send('Page.navigate', { url });
+  await expect.poll(() => other.title()).toBe('foreign');
+  expect(await perform(page, 'log')).toEqual([]);
 });
 
 describe.runIf(process.platform === 'linux')('processes', () => {

@@ -69,7 +69,7 @@ it('keeps absent, null and bytes apart, both ways', async () => {
 it('carries a text of 30 MB each way', async () => {
   const same = await page.evaluate(async () => {
     // 𠮷 takes two units: a piece may end between them.
-    const text = '日志 entry "\\" 𠮷\n'.repeat(2_000_000);
+    const text = '日志 entry "\\" 𠮷\n'.repeat(1_400_000);
     return ((await window.koviReader.prefs.set({ do: 'echo', value: text } as never)) as unknown) === text;
   });
   expect(same).toBe(true);

@@ -85,8 +85,7 @@ describe('a selection', () => {
 
   it('begins where it was begun, although wrapped and blank lines passed the top while it was dragged', async () => {
     await page.evaluate(() => harness.open('novel', 'read'));
-    const first = await page.locator('[data-line-no="2"] .line-body').boundingBox();
-    await page.mouse.move(first!.x + 1, first!.y + 5);
+    await page.locator('[data-line-no="2"] .line-body').hover({ position: { x: 1, y: 5 } });
     await page.mouse.down();
     for (let step = 0; step < 20; step++) {
       await page.mouse.move(600, 400 + step);

@@ -52,6 +52,15 @@ describe('opening', () => {
     expect(lengths[1]).toBe(lengths[2]);
   });
 
+  it('shows the few lines before a very long one while the others are read', async () => {
+    const texts = await page.evaluate(() => {
+      harness.delays.next = () => 200;
+      harness.open('long');
+      return harness.seen().map(({ text }) => text);
+    });
+    expect(texts).toEqual(['short 1', 'short 2', 'short 3', 'short 4', 'short 5']);
+  });
+
   it('drops the lines of the file before that come late', async () => {
     const texts = await page.evaluate(async () => {
       const { view, open, delays, file } = harness;

@@ -49,7 +49,7 @@ function show(field: HTMLElement, x: number, y: number): void {
   // The field keeps the focus and its selection.
   menu.addEventListener('mousedown', (event) => event.preventDefault());
   const closeOutside = (event: Event) => {
-    if (menu.contains(event.target as Node)) return;
+    if (event.target instanceof Node && menu.contains(event.target)) return;
     close();
     if (event instanceof KeyboardEvent && event.key === 'Escape') {
       event.preventDefault();

@@ -17,7 +17,6 @@ export interface TextSelection {
   remember(): void;
   /** After they were. */
   restore(): void;
-  forget(): void;
   dispose(): void;
 }
 
@@ -123,9 +122,6 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
   return {
     remember,
     restore,
-    forget() {
-      selected = restored = null;
-    },
     dispose: () => listening.abort(),
   };
 }

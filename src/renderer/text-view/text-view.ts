@@ -155,7 +155,6 @@ export class TextView implements MinimapText {
   open(meta: FileOpenMeta, options: OptionSet | null = null): void {
     const { state, surface, parts, list } = this;
     parts.markdown?.hide();
-    this.selection.forget();
     state.generation++;
     state.path = meta.path;
     state.bytes = meta.bytes;
@@ -172,12 +171,14 @@ export class TextView implements MinimapText {
     parts.fog?.reset();
     state.options = options ?? defaults();
     this.characterWidth = 0;
-    surface.reading.point = null;
     list.reset();
     applyMetrics(surface);
     applyTheme(surface);
     parts.fog?.optionsChanged();
     seedLines(surface, meta.firstLines, meta.firstLineCut);
+    // A long line leaves room for few others: they show while the rest of the screen is read.
+    const hasFewLines = meta.firstLines.length < 2 * list.linesPerPage;
+    if (hasFewLines) list.setTotalLines(meta.firstLines.length, { keepPosition: false });
     setTotal(surface, meta.estimatedLines, false);
     void completeFirstLine(surface);
   }

@@ -249,6 +249,7 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   /** Back to an empty list at its first row, for content that has nothing to do with the old. */
   reset(): void {
+    this.numbering++;
     this.totalLines = 0;
     this.lineOffset = 0;
     this.reader.reset();
