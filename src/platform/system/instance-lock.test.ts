@@ -13,7 +13,6 @@ import { takeInstanceLock } from ${JSON.stringify(path.join(import.meta.dirname,
 const say = (what) => process.stdout.write(JSON.stringify(what) + '\\n');
 const [userData] = process.argv.slice(2);
 const lock = await takeInstanceLock(userData, { argv: process.argv, cwd: process.cwd() }, (launch) => say({ launch }));
-say({ won: lock !== null });
 if (lock) {
   setInterval(() => {}, 1000);
   process.on('SIGTERM', () => {
@@ -22,6 +21,7 @@ if (lock) {
     setTimeout(() => process.exit(0), 300);
   });
 }
+say({ won: lock !== null });
 `;
 
 const scratch = mkdtempSync(path.join(tmpdir(), 'instance-lock-'));
@@ -103,10 +103,11 @@ describe('takeInstanceLock', { timeout: 30_000 }, () => {
   it('goes to a launch that comes while the first application ends, once that is gone', async () => {
     const first = launch();
     await first.next();
+    const exit = once(first.child, 'exit');
     first.child.kill('SIGTERM');
     expect(await first.next()).toEqual({ ending: true });
     expect(await launch().next()).toEqual({ won: true });
-    expect(first.child.exitCode).toBe(0);
+    expect((await exit)[0]).toBe(0);
   });
 
   it('passes over a file that is no socket, and a guard whose process died', async () => {
