@@ -78,8 +78,12 @@ async function buildPage() {
       metafile: true,
     }),
   ]);
-  const html = { path: path.join(dist, 'page/index.html'), contents: documentOf(builds[1].metafile) };
-  return { outputFiles: [...builds.flatMap((each) => each.outputFiles), html] };
+  const icon = readFileSync(path.join(root, 'src/renderer/icon.svg'));
+  const others = [
+    { path: path.join(dist, 'page/index.html'), contents: documentOf(builds[1].metafile) },
+    { path: path.join(dist, 'page/icon.svg'), contents: icon },
+  ];
+  return { outputFiles: [...builds.flatMap((each) => each.outputFiles), ...others] };
 }
 
 /** The page's document, which asks at once for the parts that the page's script shares with those loaded later. */
