@@ -11,6 +11,7 @@ import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { findBrowser } from '../src/platform/find-browser.ts';
+import { removeFolder } from '../test/launch.ts';
 
 export const name = 'Start to a readable text';
 
@@ -69,7 +70,7 @@ export async function run(): Promise<void> {
     console.log(`  kovi-reader, readable text  ${against(command.text)}`);
   } finally {
     screen.end();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    await removeFolder(folder);
   }
 }
 

@@ -118,10 +118,23 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
       process.off('exit', kill);
       await (await driver?.catch(() => null))?.close();
       screen?.stop();
-      if (!options.userDataDir)
-        rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+      if (!options.userDataDir) await removeFolder(userDataDir);
     },
   };
+}
+
+/**
+ * Removes a folder with what the application kept in it. The browser outlives a killed application for a moment and goes
+ * on writing there.
+ */
+export async function removeFolder(folder: string): Promise<void> {
+  for (const deadline = Date.now() + LONGEST_STOP_MS; ; await sleep(50)) {
+    try {
+      return rmSync(folder, { recursive: true, force: true });
+    } catch (error) {
+      if (Date.now() > deadline) throw error;
+    }
+  }
 }
 
 function environment(

@@ -1,15 +1,15 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { startApp } from '../harness.ts';
+import { removeFolder, startApp } from '../harness.ts';
 
 let folder: string;
 beforeAll(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-quit-'));
   writeFileSync(path.join(folder, 'a.txt'), 'text');
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => removeFolder(folder));
 
 it('keeps what is saved right before the end and while the window closes', async () => {
   const userDataDir = path.join(folder, 'data');

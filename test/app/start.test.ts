@@ -1,11 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type App, startApp } from '../harness.ts';
+import { type App, removeFolder, startApp } from '../harness.ts';
 import { ROOT } from '../launch.ts';
 
 let folder: string;
@@ -20,7 +20,7 @@ beforeAll(() => {
   writeFileSync(other, 'other');
   symlinkSync(path.join(folder, '书'), path.join(folder, 'link'));
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => removeFolder(folder));
 
 const intentOf = (page: Page) => page.evaluate(() => window.koviReader.window.takeIntent());
 

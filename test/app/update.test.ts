@@ -9,7 +9,7 @@ import path from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { startApp } from '../harness.ts';
+import { removeFolder, startApp } from '../harness.ts';
 import { ROOT } from '../launch.ts';
 
 const INSTALLER = Buffer.from(`echo "$@" > "$(dirname "$0")/ran"\n${'#'.repeat(200_000)}`);
@@ -48,9 +48,9 @@ beforeAll(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening');
   base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 });
-afterAll(() => {
+afterAll(async () => {
   server.close();
-  rmSync(folder, { recursive: true, force: true });
+  await removeFolder(folder);
 });
 
 beforeEach(() => {

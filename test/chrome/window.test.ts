@@ -1,10 +1,10 @@
 /** The window's own parts, in the real application: keys, menus, settings, and what is dropped on it. */
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { startApp } from '../harness.ts';
+import { removeFolder, startApp } from '../harness.ts';
 
 let folder: string;
 let novel: string;
@@ -15,7 +15,7 @@ beforeAll(() => {
   writeFileSync(novel, Array.from({ length: 400 }, (_, i) => `第${i + 1}句。`).join('\n'));
   writeFileSync(path.join(folder, '随笔', '冬日.txt'), '雪');
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => removeFolder(folder));
 
 async function startWith(...args: readonly string[]) {
   const app = await startApp({ args });

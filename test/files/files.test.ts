@@ -1,15 +1,15 @@
 /** Open files in the real application: several windows, one main process, the real bridge between them. */
-import { closeSync, ftruncateSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
+import { closeSync, ftruncateSync, mkdtempSync, openSync, writeFileSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { startApp } from '../harness.ts';
+import { removeFolder, startApp } from '../harness.ts';
 
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi 文件 '));
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => removeFolder(folder));
 
 const LINES = 20_000;
 const numbered = (label: string) => Array.from({ length: LINES }, (_, i) => `${label} ${i}\n`).join('');

@@ -1,10 +1,10 @@
 // A novel read under fog in the application itself: what was cleared and how it is read outlive the window.
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
-import { startApp } from '../harness.ts';
+import { removeFolder, startApp } from '../harness.ts';
 
 const clearText = (page: Page) =>
   page.locator('.line-body').evaluateAll((rows) =>
@@ -20,7 +20,7 @@ const ringWidth = async (page: Page) => {
 
 it('the text cleared and the radius chosen are there again after a restart', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'kovi-fog-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(folder));
   const novel = path.join(folder, '长夜.txt');
   writeFileSync(novel, '雪下了一夜，灯火未眠，远处传来钟声。\n'.repeat(200));
   const userDataDir = path.join(folder, 'user-data');

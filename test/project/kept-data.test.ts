@@ -1,11 +1,11 @@
 /** What is kept about a folder's files: saved through the pages of the real application, checked on the disk. */
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
 import type { ViewEntry } from '../../src/core/view/presets.ts';
-import { type App, startApp } from '../harness.ts';
+import { type App, removeFolder, startApp } from '../harness.ts';
 import { closeWindow, type ShellWindow, settled } from '../shell/window.ts';
 
 let folder: string;
@@ -24,8 +24,7 @@ beforeEach(() => {
   const text = Array.from({ length: 3000 }, (_, i) => `第${i + 1}行`).join('\n');
   for (const file of [novel, proto]) writeFileSync(file, text);
 });
-// The browser outlives a killed application for a moment.
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+afterAll(() => removeFolder(folder));
 
 /** Every file below a folder, by its name. */
 function filesIn(dir: string): Record<string, string> {

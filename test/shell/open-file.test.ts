@@ -11,14 +11,14 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { startApp } from '../harness.ts';
+import { removeFolder, startApp } from '../harness.ts';
 import { closeWindow, type ShellWindow, settled } from './window.ts';
 
 let folder: string;
 beforeAll(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-open-'));
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => removeFolder(folder));
 
 const write = (name: string, lines: readonly string[]) => {
   const file = path.join(folder, name);

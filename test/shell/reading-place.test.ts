@@ -1,10 +1,10 @@
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { findBrowser } from '../../src/platform/find-browser.ts';
-import { startApp } from '../harness.ts';
+import { removeFolder, startApp } from '../harness.ts';
 import { closeWindow, type ShellWindow, settled } from './window.ts';
 
 let folder: string;
@@ -28,7 +28,7 @@ beforeAll(() => {
   writeFileSync(scaledBrowser, `#!/bin/sh\nexec "${findBrowser()}" --force-device-scale-factor=1.25 "$@"\n`);
   chmodSync(scaledBrowser, 0o755);
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => removeFolder(folder));
 
 /** As a person reads on: with the wheel over the text. */
 async function readOn(page: Page, pixels: number): Promise<string> {
