@@ -12,7 +12,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder, startApp } from '../harness.ts';
-import { closeWindow, type ShellWindow, settled } from './window.ts';
+import { closeWindow, comesTo, type ShellWindow, settled } from './window.ts';
 
 let folder: string;
 beforeAll(() => {
@@ -52,7 +52,7 @@ it('comes back to a place near the end of a file that looked much shorter at fir
   const second = await startApp({ userDataDir });
   const again = await second.nextPage();
   await again.waitForFunction(() => /900,300 行/.test(document.querySelector('#text-status')!.textContent!));
-  expect(await settled(again)).toBe(line);
+  await comesTo(again, line);
 });
 
 it('tells of a change by another program, and reads again at the same place when asked to', async () => {
@@ -61,11 +61,11 @@ it('tells of a change by another program, and reads again at the same place when
   const page = await app.nextPage();
   await settled(page);
   await goTo(page, 200);
-  expect(await settled(page)).toContain('line 201');
+  await comesTo(page, 'line 201');
   appendFileSync(file, '\none more\nand another');
   await page.locator('#file-changed-refresh').click();
   await page.waitForFunction(() => /502 行/.test(document.querySelector('#text-status')!.textContent!));
-  expect(await settled(page)).toContain('line 201');
+  await comesTo(page, 'line 201');
   expect(await page.locator('#file-changed-bar').isVisible()).toBe(false);
   rmSync(file);
   await page.getByText('文件已不在原位置（被删除或移动）').waitFor();
@@ -122,7 +122,7 @@ it('opens the file that is chosen in the one dialog that several presses show', 
   const page = await app.nextPage();
   writeFileSync(choice, file);
   await page.locator('#welcome-open-file').click({ clickCount: 3 });
-  expect(await settled(page)).toContain('line 1');
+  await comesTo(page, 'line 1');
   expect(readFileSync(path.join(folder, 'dialogs'), 'utf8')).toBe('shown\n');
 
   // No view for it: the file that is shown stays the one that the next start opens.
@@ -134,5 +134,5 @@ it('opens the file that is chosen in the one dialog that several presses show', 
   await closeWindow(page);
   await app.ended;
   const again = await startApp({ userDataDir });
-  expect(await settled(await again.nextPage())).toContain('line 1');
+  await comesTo(await again.nextPage(), 'line 1');
 });

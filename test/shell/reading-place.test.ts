@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { findBrowser } from '../../src/platform/find-browser.ts';
 import { removeFolder, startApp } from '../harness.ts';
-import { closeWindow, type ShellWindow, settled } from './window.ts';
+import { closeWindow, comesTo, type ShellWindow, settled } from './window.ts';
 
 let folder: string;
 let novel: string;
@@ -76,7 +76,7 @@ describe('a window that was closed in the middle of a file', () => {
     const second = await startApp({ userDataDir, env });
     const again = await second.nextPage();
     // A document is rendered after its text has shown.
-    await expect.poll(() => settled(again), { timeout: 15_000 }).toBe(line);
+    await comesTo(again, line);
     expect(await again.title()).toBe(`${path.basename(file())} — Kovi Reader`);
   });
 
@@ -90,7 +90,7 @@ describe('a window that was closed in the middle of a file', () => {
     await closeWindow(page);
     await first.ended;
     const second = await startApp({ userDataDir });
-    expect(await settled(await second.nextPage())).toBe(line);
+    await comesTo(await second.nextPage(), line);
   });
 });
 
@@ -103,7 +103,7 @@ it('loses at most a moment of reading when the process is killed', async () => {
   first.process.kill('SIGKILL');
   await first.ended;
   const second = await startApp({ userDataDir });
-  expect(await settled(await second.nextPage())).toBe(line);
+  await comesTo(await second.nextPage(), line);
 });
 
 it('keeps the places of two windows on one folder apart', async () => {
@@ -120,8 +120,8 @@ it('keeps the places of two windows on one folder apart', async () => {
 
   const again = await startApp({ userDataDir, args: [novel] });
   const first = await again.nextPage();
-  expect(await settled(first)).toBe(places[0]);
+  await comesTo(first, places[0]);
   await first.evaluate((file) => void (window as unknown as ShellWindow).__openByPath(file), notes);
   await first.waitForFunction(() => document.title.startsWith('笔记'));
-  expect(await settled(first)).toBe(places[1]);
+  await comesTo(first, places[1]);
 });

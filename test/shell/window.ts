@@ -1,5 +1,6 @@
 /** Drives a window of the real application by what a person sees in it. */
 import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
 import type { TestHooks } from '../../src/renderer/shell/test-hooks.ts';
 
 export type ShellWindow = Window & TestHooks;
@@ -26,6 +27,11 @@ export async function settled(page: Page): Promise<string> {
     last = now;
   }
   return last;
+}
+
+/** Expects the text at the top, in time: what is restored comes a moment after the file's first screen. */
+export async function comesTo(page: Page, text: string): Promise<void> {
+  await expect.poll(() => settled(page), { timeout: 15_000 }).toContain(text);
 }
 
 /** As the window's own close button does. */
