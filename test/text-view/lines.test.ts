@@ -128,6 +128,9 @@ it('corrects an estimate that is too high, and moves only a reader who looks bey
     open('log', 'plain', {}, 60_700);
     view.gotoLine(30_000);
     await frame();
+    // More than one reply holds: its end is not the end of the file.
+    const many = (await view.fetchLinesFor(10_000, 3000))?.length;
+    const estimate = view.list.totalLines;
     await view.fetchLinesFor(60_100, 40);
     await view.fetchLinesFor(59_990, 40);
     await frame();
@@ -136,9 +139,17 @@ it('corrects an estimate that is too high, and moves only a reader who looks bey
     open('log', 'plain', {}, 60_700);
     view.gotoLine(60_699);
     for (let frames = 0; frames < 10; frames++) await frame();
-    return { stayed, total, last: seen().at(-1)!.line, corrected: view.list.totalLines };
+    const last = seen().at(-1)!.line;
+    return { many, estimate, stayed, total, last, corrected: view.list.totalLines };
   });
-  expect(shown).toEqual({ stayed: 30_000, total: 60_000, last: 59_999, corrected: 60_000 });
+  expect(shown).toEqual({
+    many: 3000,
+    estimate: 60_700,
+    stayed: 30_000,
+    total: 60_000,
+    last: 59_999,
+    corrected: 60_000,
+  });
 });
 
 it('has no bar across under short rows in a window that becomes narrower', async () => {

@@ -103,7 +103,7 @@ function linesAtHand(view: TextSurface, start: ViewRow, count: number): string[]
   return found;
 }
 
-/** One read from the first missing line to the last, and more only where a reply was cut short by its size. */
+/** One read from the first missing line to the last; more where they are too many, or a reply was cut short by its size. */
 async function readMissing(view: TextSurface, start: ViewRow, count: number): Promise<string[] | null> {
   const { lines } = view;
   const missing = Array.from({ length: count }, (_, index) => start + index).filter(
@@ -113,17 +113,15 @@ async function readMissing(view: TextSurface, start: ViewRow, count: number): Pr
   const { space } = lines;
   let at = missing[0] ?? start;
   while (at <= last) {
-    const reply = await view.api.readLines(
-      view.state.path ?? '',
-      at,
-      Math.min(MAX_LINES_PER_READ, last - at + 1),
-    );
+    const asked = Math.min(MAX_LINES_PER_READ, last - at + 1);
+    const reply = await view.api.readLines(view.state.path ?? '', at, asked);
     if (lines.space !== space) return null;
     if (reply.error !== undefined) throw new Error(reply.error);
+    const got = reply.lines.length;
     store(view, at, reply);
-    at += reply.lines.length;
-    if (reply.cut && reply.lines.length > 0) continue;
-    if (at <= last) correctTotal(view, at);
+    at += got;
+    if (got === asked || (reply.cut && got > 0)) continue;
+    correctTotal(view, at);
     break;
   }
   const found = linesFrom(view, start, count);
