@@ -80,20 +80,25 @@ async function buildPage() {
   ]);
   const icon = readFileSync(path.join(root, 'src/renderer/icon.svg'));
   const others = [
-    { path: path.join(dist, 'page/index.html'), contents: documentOf(builds[1].metafile) },
+    { path: path.join(dist, 'page/index.html'), contents: documentOf(builds) },
     { path: path.join(dist, 'page/icon.svg'), contents: icon },
   ];
   return { outputFiles: [...builds.flatMap((each) => each.outputFiles), ...others] };
 }
 
-/** The page's document, which asks at once for the parts that the page's script shares with those loaded later. */
-function documentOf({ outputs }) {
-  const { imports } = outputs['dist/page/page.js'];
+/**
+ * The page's document. It holds its style sheet, so that it is laid out while its scripts are on their way, and asks at
+ * once for the parts that the page's script shares with those loaded later.
+ */
+function documentOf([whole, page]) {
+  const { imports } = page.metafile.outputs['dist/page/page.js'];
   const links = imports
     .filter(({ kind }) => kind === 'import-statement')
     .map((part) => `<link rel="modulepreload" href="${path.posix.relative('dist/page', part.path)}" />`);
+  const css = whole.outputFiles.find((file) => file.path.endsWith('page.css')).text;
+  const style = `<style>${css.replace(/\n?\/\*# sourceMappingURL.*/, '')}</style>`;
   const html = readFileSync(path.join(root, 'src/renderer/index.html'), 'utf8');
-  return html.replace('</head>', () => `${links.join('')}</head>`);
+  return html.replace('<link rel="stylesheet" href="page.css" />', () => links.join('') + style);
 }
 
 /** Never leaves half a file: a window may be loading this very one. */

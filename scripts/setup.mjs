@@ -4,7 +4,6 @@ import { spawnSync } from 'node:child_process';
 import { readdirSync, statSync, utimesSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { canInstall, install, installCommand, onPath } from './system-packages.mjs';
 
 export const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
 const inRoot = (name) => path.join(root, name);
@@ -60,11 +59,12 @@ function newestSource() {
 /** Folders count too: a source that was removed or renamed shows only there. */
 function newestBelow(folder) {
   let newest = modified(folder);
-  // The recursive listing of Node.js takes four times as long as this.
-  for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    const name = path.join(folder, entry.name);
-    if (entry.isDirectory()) newest = Math.max(newest, newestBelow(name));
-    else if (!name.endsWith('.test.ts')) newest = Math.max(newest, modified(name));
+  // With the types of the entries, with resolved paths or recursive, the listing takes twice as long.
+  for (const name of readdirSync(folder)) {
+    if (name.endsWith('.test.ts')) continue;
+    const entry = `${folder}/${name}`;
+    // No folder of ours has a dot in its name.
+    newest = Math.max(newest, name.includes('.') ? modified(entry) : newestBelow(entry));
   }
   return newest;
 }
@@ -76,17 +76,24 @@ export async function ensureBrowser() {
   if (process.env.KOVI_BROWSER) {
     throw new SetupError(`KOVI_BROWSER 指定的浏览器不存在或不能运行：${process.env.KOVI_BROWSER}`);
   }
-  ensureSystemPackages('没有找到 Chromium、Chrome 或 Edge 浏览器', 'browser', () => findBrowser() !== null);
+  await ensureSystemPackages(
+    '没有找到 Chromium、Chrome 或 Edge 浏览器',
+    'browser',
+    () => findBrowser() !== null,
+  );
 }
 
 /** What the tests need beyond the application: a virtual display, for what a headless browser cannot show. */
-export function ensureTestDisplay() {
+export async function ensureTestDisplay() {
   if (process.platform !== 'linux') return;
+  const { onPath } = await import('./system-packages.mjs');
   const ready = () => onPath('Xvfb');
-  if (!ready()) ensureSystemPackages('测试需要虚拟显示器', 'display', ready);
+  if (!ready()) await ensureSystemPackages('测试需要虚拟显示器', 'display', ready);
 }
 
-function ensureSystemPackages(reason, need, isReady) {
+async function ensureSystemPackages(reason, need, isReady) {
+  // Looks around on the machine, which no start has time for that needs nothing.
+  const { canInstall, install, installCommand } = await import('./system-packages.mjs');
   const command = installCommand(need);
   if (canInstall()) {
     console.log(`${reason}，正在安装：${command}`);

@@ -6,7 +6,7 @@ await run(async () => {
   ensurePackages();
   ensureBuild();
   await ensureBrowser();
-  ensureTestDisplay();
+  await ensureTestDisplay();
   const tests = spawnSync(
     process.execPath,
     ['node_modules/vitest/vitest.mjs', 'run', ...process.argv.slice(2)],

@@ -31,29 +31,26 @@ export interface KoviReader extends PageFacts, Calls<typeof TOP_LEVEL>, Omit<Fam
   on<C extends PushChannel>(channel: C, fn: (payload: AllPushes[C]) => void): Unsubscribe;
 }
 
-export function createKoviReader(transport: PageTransport): KoviReader {
+/** Every method of the catalogue as a function, over whatever answers requests. */
+export function createMethods(request: PageTransport['request']): Calls<typeof TOP_LEVEL> & Families {
   const call = <M extends Method<string, never[], readonly unknown[], unknown>>(method: M) =>
-    ((...args: never[]) => transport.request(method.channel, method.payload(...args))) as unknown as Call<M>;
+    ((...args: never[]) => request(method.channel, method.payload(...args))) as unknown as Call<M>;
   const calls = <Methods extends object>(methods: Methods): Calls<Methods> =>
     Object.fromEntries(
       Object.entries(methods).map(([name, method]) => [name, call(method)]),
     ) as Calls<Methods>;
+  const families = Object.entries(FAMILIES).map(([name, methods]) => [name, calls(methods)]);
+  return { ...calls(TOP_LEVEL), ...(Object.fromEntries(families) as Families) };
+}
 
-  const project = calls(FAMILIES.project);
+export function createKoviReader(transport: PageTransport): KoviReader {
+  const methods = createMethods(transport.request);
   return Object.freeze({
     ...transport.facts,
-    ...calls(TOP_LEVEL),
-    prefs: calls(FAMILIES.prefs),
-    appPaths: calls(FAMILIES.appPaths),
-    window: calls(FAMILIES.window),
-    project: { ...project, ...viewCalls(project) },
-    bigfile: calls(FAMILIES.bigfile),
-    encoding: calls(FAMILIES.encoding),
-    table: calls(FAMILIES.table),
-    diff: calls(FAMILIES.diff),
-    voices: calls(FAMILIES.voices),
+    ...methods,
+    project: { ...methods.project, ...viewCalls(methods.project) },
     update: {
-      ...calls(FAMILIES.update),
+      ...methods.update,
       onProgress: (fn: (event: UpdateProgressEvent) => void) =>
         transport.subscribe(UPDATE_PROGRESS, (payload) => fn(payload as UpdateProgressEvent)),
     },

@@ -28,6 +28,8 @@ export type Handler<C extends Channel> = (
 export interface Handlers {
   /** Registers the one handler of a channel; a second one is a mistake of the program. */
   handle<C extends Channel>(channel: C, handler: Handler<C>): void;
+  /** Answers as if the page had asked. */
+  answer(page: PageId, channel: string, args: readonly unknown[]): unknown;
 }
 
 export interface Pusher {
@@ -38,16 +40,18 @@ export interface Pusher {
 /** Connects the handlers to a transport. A channel nobody handles fails with a message that names it. */
 export function createHandlers(transport: MainTransport): Handlers & Pusher {
   const table = new Map<string, (page: PageId, ...payload: unknown[]) => unknown>();
-  transport.handleRequests((page, channel, args) => {
+  const answer: Handlers['answer'] = (page, channel, args) => {
     const handler = table.get(channel);
     if (!handler) throw new Error(`No handler for the channel ${JSON.stringify(channel)}`);
     return handler(page, ...args);
-  });
+  };
+  transport.handleRequests(answer);
   return {
     handle(channel, handler) {
       if (table.has(channel)) throw new Error(`The channel ${channel} has a handler already`);
       table.set(channel, handler as (page: PageId, ...payload: unknown[]) => unknown);
     },
+    answer,
     push: (page, channel, payload) => transport.push(page, channel, payload),
   };
 }

@@ -49,7 +49,7 @@ if (!browser) stop('没有找到 Chromium、Chrome 或 Edge 浏览器。');
 
 const display = detectDisplay();
 if (display === 'headless') console.log(NO_DISPLAY_NOTICE);
-const { theme } = await readPrefs(prefsFileIn(run.userDataDir));
+const { theme } = readPrefs(prefsFileIn(run.userDataDir));
 const testMode = process.env.KOVI_SMOKE === '1' && !run.packaged;
 
 const desktop = await startDesktop({
@@ -59,7 +59,8 @@ const desktop = await startDesktop({
   facts: { platform, channel: run.channel, appVersion: run.version, testMode },
   display,
   testDoor: testMode,
-  blank: { title: '澄页阅读器', background: getTheme(theme).bg },
+  title: '澄页阅读器',
+  paper: getTheme(theme).bg,
   windowSize: { width: 1280, height: 860 },
 }).catch((error) => stop(`不能启动浏览器 ${browser}：${messageOf(error)}`));
 const { startApplication } = await import('./application.ts');

@@ -23,24 +23,25 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   };
 
   await prepareProfile(options.profileDir);
-  const program = await startBrowser(
-    options.browser,
-    browserFlags(options),
-    showing(blankPage(options.blank)),
-    ({ code, lastWords }) => {
+  const program = await startBrowser({
+    program: options.browser,
+    flags: browserFlags(options),
+    profileDir: options.profileDir,
+    firstArgument: showing(blankPage(options)),
+    onLost({ code, lastWords }) {
       console.error(
         `显示窗口的浏览器意外退出（${code}），阅读器只能关闭，请重新启动。${lastWords && `\n${lastWords}`}`,
       );
       process.exit(1);
     },
-  );
+  });
   const { browser } = program.connection;
 
   const windows = createWindows({
     display: options.display,
     windowSize: options.windowSize,
     connection: program.connection,
-    launch: (address) => program.launch(showing(address)),
+    openWindow: (address) => program.openWindow(showing(address)),
     host: {
       answer: (page, channel, args) => answer(page, channel, args),
       onPageDestroyed: pageDestroyed.send,
@@ -56,10 +57,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const origin = createOrigin({
     pageDir: options.pageDir,
     facts: options.facts,
-    ready: windows.firstAttached,
+    paper: () => paper,
+    attached: async (frame) => void (await windows.ofTarget(frame)?.attached),
+    answersAheadFor: (url) => windows.ofAddress(url)?.takeAnswersAhead() ?? [],
     pageOfFrame: (frame) => windows.ofTarget(frame)?.page ?? null,
   });
 
+  let { paper } = options;
   let exiting: Promise<never> | undefined;
   const exit = (code: number) => {
     exiting ??= program.end().then(() => process.exit(code));
@@ -76,6 +80,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         answer = handler;
       },
       push: (page, channel, payload) => windows.ofPage(page)?.send({ is: 'push', channel, payload }),
+    },
+    setPaper(color) {
+      paper = color;
     },
     openWindow: windows.open,
     windows: windows.all,
@@ -125,7 +132,7 @@ function quitOnSignals(quit: () => void, exit: (code: number) => void): void {
   }
 }
 
-function blankPage({ title, background }: DesktopOptions['blank']): string {
-  const html = `<!doctype html><meta charset="utf-8"><title>${title}</title><body style="background:${background}">`;
+function blankPage({ title, paper }: DesktopOptions): string {
+  const html = `<!doctype html><meta charset="utf-8"><title>${title}</title><body style="background:${paper}">`;
   return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
 }

@@ -101,8 +101,10 @@ const pathsOf = (search: BrowserSearch) => (search.platform === 'win32' ? path.w
 
 function isProgram(file: string): boolean {
   try {
+    // Most places hold nothing, and an exception for each would take its time.
+    if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return false;
     accessSync(file, constants.X_OK);
-    return statSync(file).isFile();
+    return true;
   } catch {
     return false;
   }

@@ -6,12 +6,17 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { PageFacts } from '../bridge/transport.ts';
-import { FACTS_META } from '../bridge/wire/messages.ts';
+import { ANSWERS_META, type AnswersAhead, FACTS_META } from '../bridge/wire/messages.ts';
+import { createValueCodec } from '../bridge/wire/values.ts';
 import type { Session } from './browser/connection.ts';
 import type { Events } from './browser/protocol.ts';
+import { byteText } from './page/byte-text.ts';
 import type { Desktop, OriginRequest, OriginResponse } from './types.ts';
 
 export const ORIGIN = 'https://kovi-reader.localhost';
+
+/** Finds the binding in place that leads to this process. */
+const FIRST_SCRIPT = '/bridge.js';
 
 /**
  * Remote pictures are allowed, since a person may ask for one: that none loads unasked is up to those who build
@@ -46,12 +51,17 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.wasm': 'application/wasm',
 };
 
+const codec = createValueCodec(byteText);
+
 export interface OriginOptions {
   readonly pageDir: string;
   readonly facts: PageFacts;
+  readonly paper: () => string;
+  /** What the document at this address brings along. */
+  readonly answersAheadFor: (url: URL) => AnswersAhead;
   readonly pageOfFrame: (frameId: string) => OriginRequest['page'];
-  /** No page loads before. */
-  readonly ready: Promise<void>;
+  /** Settles when the page in this frame can be spoken to: none of its scripts runs before. */
+  readonly attached: (frameId: string) => Promise<void>;
 }
 
 export interface Origin {
@@ -60,8 +70,10 @@ export interface Origin {
   readonly serve: Desktop['serve'];
 }
 
-export function createOrigin({ pageDir, facts, pageOfFrame, ready }: OriginOptions): Origin {
+export function createOrigin(options: OriginOptions): Origin {
+  const { pageDir, facts, pageOfFrame } = options;
   const routes = new Map<string, Parameters<Desktop['serve']>[1]>();
+  const read = createReader(pageDir);
 
   async function answer({
     request,
@@ -73,9 +85,20 @@ export function createOrigin({ pageDir, facts, pageOfFrame, ready }: OriginOptio
     for (const [prefix, route] of routes) {
       if (url.pathname.startsWith(prefix)) return route({ url, page: pageOfFrame(frameId) });
     }
-    if (url.pathname !== '/') return builtFile(pageDir, url.pathname);
-    await ready;
-    return page(pageDir, facts);
+    if (url.pathname === '/') {
+      const answers = codec.encode(options.answersAheadFor(url));
+      return page(await read(path.join(pageDir, 'index.html')), options.paper(), {
+        [FACTS_META]: JSON.stringify(facts),
+        [ANSWERS_META]: answers,
+      });
+    }
+    // The others wait for it by themselves.
+    if (url.pathname === FIRST_SCRIPT) await options.attached(frameId);
+    // `URL` has resolved dots; an encoded separator would still climb out of the folder.
+    const file = path.join(pageDir, decodeURIComponent(url.pathname));
+    const contentType = CONTENT_TYPES[path.extname(file)];
+    if (!file.startsWith(pageDir + path.sep) || !contentType) return null;
+    return { body: await read(file), contentType };
   }
 
   async function respond(browser: Session, paused: Events['Fetch.requestPaused']): Promise<void> {
@@ -110,18 +133,37 @@ export function createOrigin({ pageDir, facts, pageOfFrame, ready }: OriginOptio
   };
 }
 
-/** The page's document with the facts that its first script reads. */
-async function page(pageDir: string, facts: PageFacts): Promise<OriginResponse> {
-  const html = await readFile(path.join(pageDir, 'index.html'), 'utf8');
-  const content = JSON.stringify(facts).replaceAll('&', '&amp;').replaceAll('"', '&quot;');
-  const withFacts = html.replace('<head>', () => `<head><meta name="${FACTS_META}" content="${content}">`);
-  return { body: Buffer.from(withFacts), contentType: CONTENT_TYPES['.html']! };
+/** The page's document with its colour, and with what its first script reads. */
+function page(html: Buffer, paper: string, texts: Readonly<Record<string, string>>): OriginResponse {
+  const metas = Object.entries(texts).map(([name, text]) => {
+    const content = text.replaceAll('&', '&amp;').replaceAll('"', '&quot;');
+    return `<meta name="${name}" content="${content}">`;
+  });
+  const whole = html
+    .toString()
+    .replace('<html', () => `<html style="--paper: ${paper}"`)
+    .replace('<head>', () => `<head>${metas.join('')}`);
+  return { body: Buffer.from(whole), contentType: CONTENT_TYPES['.html']! };
 }
 
-async function builtFile(pageDir: string, pathname: string): Promise<OriginResponse | null> {
-  // `URL` has resolved dots; an encoded separator would still climb out of the folder.
-  const file = path.join(pageDir, decodeURIComponent(pathname));
-  const contentType = CONTENT_TYPES[path.extname(file)];
-  if (!file.startsWith(pageDir + path.sep) || !contentType) return null;
-  return { body: await readFile(file), contentType };
+/** Reads built files. The first window finds its own in memory: they are read while the browser starts. */
+function createReader(pageDir: string): (file: string) => Promise<Buffer> {
+  const ahead = new Map<string, Buffer>();
+  const readAhead = async (name: string) => {
+    const file = path.join(pageDir, name);
+    const content = await readFile(file);
+    ahead.set(file, content);
+    return content.toString();
+  };
+  // What is missing here is read when it is asked for, and fails there.
+  readAhead('index.html')
+    .then((html) =>
+      Promise.all([...html.matchAll(/(?:src|href)="([^"#]+)"/g)].map(([, name]) => readAhead(name!))),
+    )
+    .catch(() => {});
+  return async (file) => {
+    const early = ahead.get(file);
+    ahead.delete(file);
+    return early ?? readFile(file);
+  };
 }

@@ -36,8 +36,9 @@ export interface DesktopOptions {
   readonly display: 'screen' | 'headless';
   /** Opens the browser's debugging port on the loopback address for a test driver. Never in an ordinary run. */
   readonly testDoor: boolean;
-  /** What a window shows until its page paints. */
-  readonly blank: { readonly title: string; readonly background: string };
+  readonly title: string;
+  /** The colour of every window until its page paints. */
+  readonly paper: string;
   readonly windowSize: { readonly width: number; readonly height: number };
 }
 
@@ -87,6 +88,12 @@ export interface AppWindow {
   /** Closes without asking. */
   destroy(): void;
 
+  /**
+   * Answers a request that the page is sure to make while it starts. The answer travels with the window's first
+   * document, and what is pushed meanwhile follows it; once the document has left, this does nothing.
+   */
+  answerAhead(channel: string, args: readonly unknown[], answer: unknown): void;
+
   readonly onStateChange: Listen<WindowState>;
   readonly onFocus: Listen<void>;
   /** After `onPageDestroyed` of its page. */
@@ -118,6 +125,9 @@ export interface OriginResponse {
 
 export interface Desktop {
   readonly transport: MainTransport;
+
+  /** For the windows and loads from now on. */
+  setPaper(color: string): void;
 
   /** The window exists at once, with both ids; it appears and loads its page by and by. */
   openWindow(options?: WindowOptions): AppWindow;

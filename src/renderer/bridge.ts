@@ -3,7 +3,7 @@
  * object, `koviReader`, and keeps the browser's own habits (its keys, its windows, its links) out of the application.
  */
 import { createKoviReader, type KoviReader } from '../bridge/api.ts';
-import { BINDING, FACTS_META } from '../bridge/wire/messages.ts';
+import { ANSWERS_META, BINDING, FACTS_META } from '../bridge/wire/messages.ts';
 import { keepBrowserKeysAway } from './bridge/browser-keys.ts';
 import { keepWindowsToOurselves } from './bridge/links.ts';
 import { relaySpeechPort } from './bridge/speech-port.ts';
@@ -20,14 +20,18 @@ const globals = globalThis as unknown as Record<string, (text: string) => void>;
 const speak = globals[BINDING]!;
 delete globals[BINDING];
 
-const factsElement = document.querySelector<HTMLMetaElement>(`meta[name="${FACTS_META}"]`)!;
-const facts = JSON.parse(factsElement.content);
-factsElement.remove();
-
-const { transport, send, onPort } = connectMainProcess(facts, speak);
+const facts = JSON.parse(takeFromDocument(FACTS_META));
+const { transport, send, onPort } = connectMainProcess(facts, takeFromDocument(ANSWERS_META), speak);
 onPort(relaySpeechPort);
 Object.defineProperty(window, 'koviReader', { value: createKoviReader(transport), enumerable: true });
 
 reportWindow(send);
 keepWindowsToOurselves(send);
 keepBrowserKeysAway(facts.platform);
+
+/** What the main process has put into the document under this name. */
+function takeFromDocument(name: string): string {
+  const element = document.querySelector<HTMLMetaElement>(`meta[name="${name}"]`)!;
+  element.remove();
+  return element.content;
+}

@@ -42,6 +42,7 @@ type Unfinished = { -readonly [Name in keyof PageContext]: PageContext[Name] };
 
 const { koviReader } = window;
 const elements = findElements(document);
+document.body.classList.remove('starting');
 document.body.dataset.platform = koviReader.platform;
 document.documentElement.style.setProperty('--mm-w', `${MINIMAP_WIDTH_PX}px`);
 setPlatformCaseInsensitive(koviReader.platform);

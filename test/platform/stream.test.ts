@@ -34,6 +34,14 @@ it('gives the page one object, with the facts of the run', async () => {
   expect(seen).toEqual({ names: ['koviReader'], ...facts });
 });
 
+it('has the answer to its first question, and then what was pushed before it listened', async () => {
+  const atStart = () => page.evaluate(() => Reflect.get(window, 'atStart'));
+  const answer = { theme: 'a "quoted" & <marked> 纸' };
+  expect(await atStart()).toEqual({ answer, answeredAhead: true, heard: [1, 2] });
+  // Good once: what it asks now may have changed.
+  expect(await page.evaluate(() => window.koviReader.prefs.load())).toBe('asked');
+});
+
 it('delivers pushes and replies in the order sent', async () => {
   const seen = await page.evaluate(async () => {
     const seen: unknown[] = [];

@@ -6,6 +6,13 @@ export const BINDING = '__koviSend';
 export const RECEIVER = '__koviReceiver';
 /** The name of the document's `meta` element that carries the `PageFacts` as JSON. */
 export const FACTS_META = 'kovi-facts';
+/** The name of the one that carries `AnswersAhead`. */
+export const ANSWERS_META = 'kovi-answers';
+
+/** Answers to requests that the page has yet to make. A request is told by its channel and arguments as text. */
+export type AnswersAhead = readonly (readonly [request: string, answer: unknown])[];
+
+export const requestText = (channel: string, args: readonly unknown[]) => JSON.stringify([channel, args]);
 
 /** One end of a message port on its way between page and main process. */
 export type PortId = number;

@@ -4,6 +4,7 @@
  * line, at the bottom for the last screen. Lines are 0-based; y is in CSS pixels. Numbers in, numbers out.
  */
 
+import { fmtNum } from '../text/numbers.ts';
 import { MINIMAP_LINE_PX } from './budget.ts';
 
 export interface MinimapGeometry {
@@ -187,7 +188,7 @@ export function describeMinimap(totalLines: number, geo: MinimapGeometry): Minim
     const scrolls = geo.scrollable ? '，随阅读位置滚动' : '';
     return { exactClaim: true, label: `概览图：逐行绘制，每行 ${geo.linePx}px${scrolls}` };
   }
-  const total = countOf(totalLines).toLocaleString('zh-CN');
+  const total = fmtNum(countOf(totalLines));
   const linesPerPx = (1 / geo.effectiveLinePx).toFixed(1);
   return {
     exactClaim: false,

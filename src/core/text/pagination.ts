@@ -3,6 +3,8 @@
  * once; the number of pages depends on the line count and says how certain it is. Paging never asks for the total.
  */
 
+import { fmtNum } from './numbers.ts';
+
 export const PAGE_COUNT_STATE = { EXACT: 'exact', ESTIMATED: 'estimated', PENDING: 'pending' } as const;
 
 export type PageCountState = (typeof PAGE_COUNT_STATE)[keyof typeof PAGE_COUNT_STATE];
@@ -98,5 +100,5 @@ export function paginationState(request: PageRequest): PageStatus {
 export function describePages(status?: PageStatus | null): string {
   if (!status || status.state === PAGE_COUNT_STATE.PENDING) return `第 ${status?.page ?? 1} 页 / 计算中…`;
   const about = status.state === PAGE_COUNT_STATE.ESTIMATED ? '约 ' : '';
-  return `第 ${status.page.toLocaleString('zh-CN')} 页 / ${about}${status.pages.toLocaleString('zh-CN')} 页`;
+  return `第 ${fmtNum(status.page)} 页 / ${about}${fmtNum(status.pages)} 页`;
 }

@@ -19,10 +19,10 @@ const open = () =>
   createPrefs({
     userDataDir,
     handlers: { push },
-    desktop: { windows: () => [{ page: one }, { page: two }] },
+    desktop: { setPaper: () => {}, windows: () => [{ page: one }, { page: two }] },
   } as unknown as PrefsContext);
 
-it('keeps every change, also those that come before the file has been read', async () => {
+it('keeps every change, also those that come in the same moment', async () => {
   await writeFile(file(), '{"theme":"sepia","stray":1}');
   const prefs = open();
   const changes = [prefs.setPrefs({ size: 'large' }, one), prefs.setPrefs({ narrationSid: 3 }, two)];

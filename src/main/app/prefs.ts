@@ -2,11 +2,12 @@
  * The preferences that all windows share: one record in memory, which every change replaces before it is written. The
  * file is read once a run.
  */
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { AppPrefs } from '../../bridge/records/app.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { samePrefs, sanitizePrefs } from '../../core/app/prefs.ts';
+import { getTheme } from '../../core/paper/theme.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { writeJSONAtomic } from '../atomic-json.ts';
 import type { AppContext } from '../context.ts';
@@ -14,7 +15,7 @@ import type { AppContext } from '../context.ts';
 export type PrefsContext = Pick<AppContext, 'userDataDir' | 'handlers' | 'desktop'>;
 
 export interface Prefs {
-  loadPrefs(): Promise<AppPrefs>;
+  loadPrefs(): AppPrefs;
   /** Answers the whole record after the change. */
   setPrefs(patch: unknown, originWcId: PageId): Promise<AppPrefs>;
   /** Completes once no change is under way any more. */
@@ -24,24 +25,19 @@ export interface Prefs {
 export function createPrefs({ userDataDir, handlers, desktop }: PrefsContext): Prefs {
   const prefsPath = prefsFileIn(userDataDir);
   const changes = new Set<Promise<unknown>>();
-  let prefsData: AppPrefs = {};
-  let prefsLoading: Promise<void> | undefined;
+  let prefsData: AppPrefs | undefined;
 
-  async function loadPrefs(): Promise<AppPrefs> {
-    prefsLoading ??= readPrefs(prefsPath).then((prefs) => {
-      prefsData = prefs;
-    });
-    await prefsLoading;
+  function loadPrefs(): AppPrefs {
+    prefsData ??= readPrefs(prefsPath);
     return prefsData;
   }
 
   async function change(patch: unknown, origin: PageId): Promise<AppPrefs> {
-    await loadPrefs();
-    // Not what was loaded: another change may have come first.
-    const before = prefsData;
+    const before = loadPrefs();
     const prefs = { ...before, ...sanitizePrefs(patch) };
     if (samePrefs(prefs, before)) return before;
     prefsData = prefs;
+    desktop.setPaper(getTheme(prefs.theme).bg);
     await writeJSONAtomic(prefsPath, prefs);
     for (const { page } of desktop.windows()) {
       handlers.push(page, 'prefs:changed', { prefs, self: page === origin });
@@ -82,9 +78,9 @@ export function prefsFileIn(userDataDir: string): string {
   return path.join(userDataDir, 'prefs.json');
 }
 
-export async function readPrefs(file: string): Promise<AppPrefs> {
+export function readPrefs(file: string): AppPrefs {
   try {
-    return sanitizePrefs(JSON.parse(await readFile(file, 'utf8')));
+    return sanitizePrefs(JSON.parse(readFileSync(file, 'utf8')));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
       console.warn(`[prefs] 读取失败，按默认处理：${messageOf(error)}`);

@@ -150,10 +150,12 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       if (!session || session.closed || session.extend().truncated) session = rebuildSession(path);
       // Before the build: its first progress is for this window too.
       if (page !== undefined) viewOf(page, path);
+      // When its window has closed before the request came, nobody needs an index.
+      const isWanted = page === undefined || session.refs > 0;
+      // First, so that the answer already tells how many lines a small file has.
+      if (isWanted) startBuild(session);
       const meta = session.open();
-      // Its window has closed before the request came.
-      if (page !== undefined && session.refs === 0) releaseSession(session);
-      else startBuild(session);
+      if (!isWanted) releaseSession(session);
       const kind = detectKind(session.name) === 'table' ? 'table' : 'text';
       return { ...meta, kind, channel: 'indexed' };
     },

@@ -116,7 +116,7 @@ export class BigFileSession {
   /** The first screen and an estimate of the rest, at the same cost for a file of any size. */
   open(): FileOpenMeta {
     const [screen, firstScreenMs] = timed(() => this.index.readFirstScreen(FIRST_SCREEN_LINES));
-    const [{ estimate }, estimateMs] = timed(() => this.index.estimateLineCount());
+    const [{ count: estimate }, estimateMs] = timed(() => this.index.getLineCount());
     const { path, name, index } = this;
     return {
       ok: true,

@@ -9,6 +9,7 @@ import type { AppWindow, WindowState } from '../../platform/types.ts';
 import type { AppContext } from '../context.ts';
 import { bringWindowToFront } from './front.ts';
 import { windowShowingDiff, windowShowingFile } from './showing.ts';
+import { answerStart } from './start-answers.ts';
 
 export type WindowsContext = Pick<
   AppContext,
@@ -65,6 +66,8 @@ export function createWindowFactory(ctx: WindowsContext): CreateWindow {
       }
     });
     window.onClosed(() => intents.forget(window.id));
+    // What fails here, the page asks again.
+    answerStart(ctx.handlers, window, intent).catch(() => {});
     return window;
   };
 }

@@ -1,4 +1,5 @@
 /** The browser's command line. Each launch on one profile repeats the first one's, or it would not be taken over. */
+import { hasGraphicsDevice } from '../system/display.ts';
 import type { DesktopOptions } from '../types.ts';
 
 const ALWAYS = [
@@ -36,6 +37,8 @@ export function browserFlags(options: DesktopOptions): readonly string[] {
     `--window-size=${width},${height}`,
     ...(options.display === 'headless' ? ['--headless=new', '--screen-info={1600x1000}'] : []),
     ...(options.testDoor ? ['--remote-debugging-port=0'] : []),
+    // The browser would look for one first, and start a process of its own to draw without it.
+    ...(hasGraphicsDevice() ? [] : ['--disable-gpu', '--in-process-gpu']),
     // The browser's own sandbox can't run as root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];

@@ -1,12 +1,13 @@
-/** The browser's process: its start, its further launches that open windows, and its end. */
+/** The browser's process: its start with one window, the further windows it is asked for, and its end. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Duplex } from 'node:stream';
 import { type Connection, connect } from './connection.ts';
+import { handOver } from './hand-over.ts';
 
 export interface BrowserProcess {
   readonly connection: Connection;
-  /** Starts the program once more: it hands its arguments to the running browser and ends. */
-  launch(argument: string): Promise<void>;
+  /** Asks for a further window; the argument names its address. */
+  openWindow(argument: string): Promise<void>;
   /** Ends the browser; settles when it has written its data and is gone. */
   end(): Promise<void>;
 }
@@ -19,14 +20,19 @@ export interface Loss {
   readonly lastWords: string;
 }
 
+export interface BrowserStart {
+  readonly program: string;
+  readonly flags: readonly string[];
+  readonly profileDir: string;
+  /** Names the address that the first window shows. */
+  readonly firstArgument: string;
+  readonly onLost: (loss: Loss) => void;
+}
+
 /** Settles once the process runs. */
-export async function startBrowser(
-  program: string,
-  flags: readonly string[],
-  firstArgument: string,
-  onLost: (loss: Loss) => void,
-): Promise<BrowserProcess> {
-  const child = start(program, [...flags, firstArgument]);
+export async function startBrowser(options: BrowserStart): Promise<BrowserProcess> {
+  const { program, flags, profileDir, onLost } = options;
+  const child = start(program, [...flags, options.firstArgument]);
   let ending = false;
   const lastWords = keepLastWords(child);
   const gone = new Promise<void>((resolve) => {
@@ -42,17 +48,28 @@ export async function startBrowser(
   const [, , , toBrowser, fromBrowser] = child.stdio as unknown as Duplex[];
   const connection = connect(toBrowser!, fromBrowser!);
 
+  // Asked for a window before it is up, the program would become a browser of its own.
+  const isUp = connection.browser.call('Browser.getVersion');
+  isUp.catch(() => {});
+
+  /** Starts the program once more: it hands its arguments to the running browser and ends. */
+  const launch = (args: readonly string[]) =>
+    new Promise<void>((resolve, reject) => {
+      const launcher = start(program, args);
+      launcher.stderr?.resume();
+      launcher.once('error', reject);
+      launcher.once('exit', (code) =>
+        code === 0 ? resolve() : reject(new Error(`The browser refused a window (${code})`)),
+      );
+    });
+
   return {
     connection,
-    launch: (argument) =>
-      new Promise((resolve, reject) => {
-        const launcher = start(program, [...flags, argument]);
-        launcher.stderr?.resume();
-        launcher.once('error', reject);
-        launcher.once('exit', (code) =>
-          code === 0 ? resolve() : reject(new Error(`The browser refused a window (${code})`)),
-        );
-      }),
+    async openWindow(argument) {
+      const args = [...flags, argument];
+      await isUp;
+      if (!(await handOver(profileDir, [program, ...args]))) await launch(args);
+    },
     async end() {
       ending = true;
       connection.close();

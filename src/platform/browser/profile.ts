@@ -2,7 +2,7 @@
  * Makes the browser's profile folder ready for a start, under our own single-instance lock: what an earlier browser
  * left behind there would hang the new one or hand our window to it.
  */
-import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises';
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
@@ -21,20 +21,26 @@ const SETTINGS = {
   browser: { enable_spellchecking: false },
 };
 
+/** Nobody is served yet, and the browser waits for this: no step hands over to the event loop without need. */
 export async function prepareProfile(folder: string): Promise<void> {
-  const settingsFolder = path.join(folder, 'Default');
-  await mkdir(settingsFolder, { recursive: true });
-  const settingsFile = path.join(settingsFolder, 'Preferences');
-  await writeFile(settingsFile, JSON.stringify(SETTINGS), { flag: 'wx' }).catch(() => {});
+  const settingsFile = path.join(folder, 'Default', 'Preferences');
+  if (!existsSync(settingsFile)) {
+    mkdirSync(path.dirname(settingsFile), { recursive: true });
+    writeFileSync(settingsFile, JSON.stringify(SETTINGS));
+  }
   const until = Date.now() + LONGEST_END_MS;
-  while ((await isInUse(folder)) && Date.now() < until) await sleep(20);
-  await Promise.all(LEFTOVERS.map((name) => rm(path.join(folder, name), { force: true })));
+  while (isInUse(folder) && Date.now() < until) await sleep(20);
+  for (const name of LEFTOVERS) rmSync(path.join(folder, name), { force: true });
 }
 
 /** Whether the browser named by the profile's lock ("host-pid") still runs; known on Linux only. */
-async function isInUse(folder: string): Promise<boolean> {
-  const owner = await readlink(path.join(folder, 'SingletonLock')).catch(() => '');
-  const pid = /-(\d+)$/.exec(owner)?.[1];
-  const commandLine = pid ? await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '') : '';
-  return commandLine.includes(folder);
+function isInUse(folder: string): boolean {
+  try {
+    const owner = readlinkSync(path.join(folder, 'SingletonLock'));
+    const pid = /-(\d+)$/.exec(owner)?.[1];
+    return pid !== undefined && readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(folder);
+  } catch {
+    // No lock, or no such process any more.
+    return false;
+  }
 }

@@ -23,6 +23,7 @@ interface Nothing {
 export interface Calls {
   'Browser.getWindowBounds': [{ windowId: number }, { bounds: WindowBounds }];
   'Browser.getWindowForTarget': [{ targetId: TargetId }, { windowId: number; bounds: WindowBounds }];
+  'Browser.getVersion': [undefined, { product: string }];
   'Browser.grantPermissions': [{ origin: string; permissions: readonly string[] }, Nothing];
   'Browser.setDownloadBehavior': [{ behavior: 'deny' }, Nothing];
   'Browser.setWindowBounds': [{ windowId: number; bounds: WindowBounds }, Nothing];

@@ -1,9 +1,18 @@
-/** Whether windows can be seen on this machine. */
+/** How windows can be shown on this machine. */
+import { existsSync } from 'node:fs';
 
 /** Windows and macOS always have a screen; elsewhere the session names its display. */
 export function detectDisplay(platform = process.platform, env = process.env): 'screen' | 'headless' {
   if (platform === 'win32' || platform === 'darwin') return 'screen';
   return env.DISPLAY || env.WAYLAND_DISPLAY ? 'screen' : 'headless';
+}
+
+/** Where the graphics devices of Linux are found, those of its virtual machines included. */
+const GRAPHICS_DEVICES = ['/dev/dri', '/dev/nvidiactl', '/dev/mali0', '/dev/dxg'];
+
+/** Whether something draws faster than the processor does. Windows and macOS decide that by themselves. */
+export function hasGraphicsDevice(platform = process.platform, exists = existsSync): boolean {
+  return platform !== 'linux' || GRAPHICS_DEVICES.some(exists);
 }
 
 export const NO_DISPLAY_NOTICE =

@@ -3,7 +3,7 @@
  * command line and working folder to it and ends. A lock left by a process that died is taken over, and of launches
  * in the same moment exactly one wins.
  */
-import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, rmdirSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { lockAddress } from './lock-address.ts';
@@ -37,7 +37,7 @@ export async function takeInstanceLock(
   launch: Launch,
   onSecondLaunch: (launch: Launch) => void,
 ): Promise<InstanceLock | null> {
-  const address = lockAddress(userDataDir);
+  const address = await lockAddress(userDataDir);
   let isRefusing = false;
   const receive = (next: Launch) => {
     if (!isRefusing) onSecondLaunch(next);
@@ -64,7 +64,9 @@ async function handOver(address: string, launch: Launch): Promise<boolean> {
 }
 
 /** A connection to the holder of the lock, or null when there is none. */
-function reach(address: string): Promise<Socket | null> {
+async function reach(address: string): Promise<Socket | null> {
+  // Only on Windows can't a look tell.
+  if (process.platform !== 'win32' && !existsSync(address)) return null;
   return new Promise((resolve, reject) => {
     const socket = connect({ path: address });
     socket.once('connect', () => resolve(socket));
@@ -139,7 +141,14 @@ async function guarded<T>(guard: string, work: () => Promise<T>): Promise<T> {
   }
 }
 
-const remove = (folder: string) => rmSync(folder, { recursive: true, force: true });
+function remove(folder: string): void {
+  try {
+    rmdirSync(folder);
+  } catch (error) {
+    // Another process has removed it as a stale one.
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+}
 
 function makeFolder(folder: string): boolean {
   try {

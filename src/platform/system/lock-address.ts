@@ -2,7 +2,6 @@
  * Where the single-instance lock of a user-data folder listens: a socket inside the folder, or a named pipe on
  * Windows. The same folder gives the same address, however its path is written.
  */
-import { createHash } from 'node:crypto';
 import { lstatSync, mkdirSync, realpathSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import path from 'node:path';
@@ -11,17 +10,21 @@ import path from 'node:path';
 const MAX_SOCKET_PATH_BYTES = 103;
 
 /** Creates the folder when it is missing. */
-export function lockAddress(userDataDir: string, platform = process.platform): string {
+export async function lockAddress(userDataDir: string, platform = process.platform): Promise<string> {
   mkdirSync(userDataDir, { recursive: true });
   const folder = realpathSync.native(userDataDir);
-  if (platform === 'win32') return `\\\\.\\pipe\\kovi-reader-${digest(folder.toLowerCase())}`;
+  if (platform === 'win32') return `\\\\.\\pipe\\kovi-reader-${await digest(folder.toLowerCase())}`;
   const inside = path.join(folder, 'instance.sock');
   return Buffer.byteLength(inside) <= MAX_SOCKET_PATH_BYTES
     ? inside
-    : path.join(privateFolder(), digest(folder));
+    : path.join(privateFolder(), await digest(folder));
 }
 
-const digest = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 32);
+async function digest(text: string): Promise<string> {
+  // Most starts do without.
+  const { createHash } = await import('node:crypto');
+  return createHash('sha256').update(text).digest('hex').slice(0, 32);
+}
 
 /** A short folder that no other user can put a socket into, the same in every session of this user. */
 function privateFolder(): string {

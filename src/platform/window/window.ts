@@ -9,7 +9,7 @@
  */
 import type { MessagePort } from 'node:worker_threads';
 import type { Backlog, PageId } from '../../bridge/transport.ts';
-import type { ToPage } from '../../bridge/wire/messages.ts';
+import { type AnswersAhead, requestText, type ToPage } from '../../bridge/wire/messages.ts';
 import type { PageSession, Session } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
 import { deferred } from '../deferred.ts';
@@ -36,7 +36,11 @@ export interface WindowHost {
 
 export interface ShellWindow extends AppWindow {
   readonly targetId: TargetId | undefined;
-  /** Connects the window to its target; the page may load from then on. */
+  /** Settles when the window is attached, or closed before. */
+  readonly attached: Promise<unknown>;
+  /** What goes with the document that the window loads now: answers with its first one, nothing later. */
+  takeAnswersAhead(): AnswersAhead;
+  /** Connects the window to its target; the page's scripts may run when that is done. */
   attach(target: Target, place: Partial<Bounds>): Promise<void>;
   send(message: ToPage): Backlog;
   sendPort(channel: string, payload: unknown, port: MessagePort): void;
@@ -64,9 +68,13 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
 
   let life: 'opening' | 'open' | 'crashed' | 'closed' = 'opening';
   let pageId = host.newPageId();
+  let targetId: TargetId | undefined;
   let attached: Attached | null = null;
   let focused = false;
   let reloading = false;
+  let answersAhead: (readonly [string, unknown])[] | null = [];
+  /** What was sent before the first page listened. */
+  let unheard: ToPage[] | null = [];
 
   function crash(): void {
     if (life !== 'open') return;
@@ -100,6 +108,8 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
           life = 'open';
           pageId = host.newPageId();
         }
+        for (const early of unheard ?? []) attached?.page.send(early);
+        unheard = null;
         setFocused(message.focused);
         break;
       case 'focus':
@@ -168,8 +178,9 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
       return attached?.frame.state ?? 'normal';
     },
     get targetId() {
-      return attached?.target.id;
+      return targetId;
     },
+    attached: opened.promise,
     firstFrame: firstFrame.promise,
     onStateChange: stateChange.listen,
     onFocus: focus.listen,
@@ -177,6 +188,7 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
 
     async attach(target, place) {
       const { session } = target;
+      targetId = target.id;
       const page = createPage(session, {
         answer: (channel, args) => host.answer(pageId, channel, args),
         onWindowMessage,
@@ -199,7 +211,17 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
       life = 'open';
       opened.resolve(attached);
     },
-    send: (message) => attached?.page.send(message),
+    answerAhead: (channel, args, answer) => void answersAhead?.push([requestText(channel, args), answer]),
+    takeAnswersAhead() {
+      const answers = answersAhead ?? [];
+      answersAhead = null;
+      return answers;
+    },
+    send(message) {
+      if (!unheard) return attached?.page.send(message);
+      unheard.push(message);
+      return undefined;
+    },
     sendPort(channel, payload, port) {
       if (!attached) throw new Error(`No page takes the port of ${channel}`);
       attached.page.sendPort(channel, payload, port);

@@ -1,13 +1,12 @@
 /**
  * The windows of the application and their way onto the screen. The browser's first launch shows a blank window that
- * the first of ours moves into. Each further one is a launch of its own that the running browser takes over; they turn
- * up in any order, and the id in the address tells which is which. Whatever else the browser opens is closed.
+ * the first of ours moves into. It is asked for each further one; they turn up in any order, and the id in the address
+ * tells which is which. Whatever else the browser opens is closed.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageId } from '../../bridge/transport.ts';
 import type { Connection } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
-import { deferred } from '../deferred.ts';
 import { ORIGIN } from '../origin.ts';
 import type { Bounds, DesktopOptions, WindowId, WindowOptions } from '../types.ts';
 import { createWindow, type ShellWindow, type Target, type WindowHost } from './window.ts';
@@ -18,22 +17,24 @@ export interface Windows {
   all(): readonly ShellWindow[];
   ofPage(page: PageId): ShellWindow | undefined;
   ofTarget(target: TargetId): ShellWindow | undefined;
-  /** Settles when the first window may get its document; every further one waits by itself. */
-  readonly firstAttached: Promise<void>;
+  /** The window whose document has this address. */
+  ofAddress(url: URL): ShellWindow | undefined;
 }
 
 export interface WindowsOptions extends Pick<DesktopOptions, 'display' | 'windowSize'> {
   readonly connection: Connection;
-  /** Launches the browser once more, for a window at this address. */
-  launch(address: string): Promise<void>;
+  /** Asks the browser for a further window, at this address. */
+  openWindow(address: string): Promise<void>;
   readonly host: Pick<WindowHost, 'answer' | 'onPageDestroyed' | 'onNewWindowRequest'>;
   onLastClosed(): void;
   /** The browser was asked for a window, not by us. */
   onStrayWindow(): void;
 }
 
-/** A launch that was taken over shows its window long before. */
-const LONGEST_LAUNCH_MS = 20_000;
+/** Names the window in the address of its document. */
+const WINDOW_PARAMETER = 'w';
+/** A browser that takes the order shows the window long before. */
+const LONGEST_OPENING_MS = 20_000;
 /** Without a display, further windows have the browser's tabs and address bar. */
 const HEADLESS_BARS_HEIGHT = 87;
 
@@ -47,7 +48,6 @@ export function createWindows(options: WindowsOptions): Windows {
   let lastWindowId = 0;
   let lastPageId = 0;
 
-  const firstAttached = deferred<void>();
   let blankArrives: ((target: Target) => void) | null = null;
   let blank: Promise<Target> | null = new Promise((resolve) => {
     blankArrives = resolve;
@@ -69,21 +69,22 @@ export function createWindows(options: WindowsOptions): Windows {
     await browser.call('Target.closeTarget', { targetId: id });
   }
 
+  /** The document loads while the window is being attached: only its scripts have to wait for that. */
   async function show(window: ShellWindow, near: WindowOptions['near']): Promise<void> {
-    const url = `${ORIGIN}/?w=${window.id}`;
+    const url = `${ORIGIN}/?${WINDOW_PARAMETER}=${window.id}`;
     if (blank) {
       const first = blank;
       blank = null;
       const target = await first;
-      // The browser asks for the document while the window is being attached, and gets it afterwards.
-      const attached = window.attach(target, windowSize).finally(firstAttached.resolve);
-      await Promise.all([attached, target.session.call('Page.navigate', { url })]);
+      await Promise.all([window.attach(target, windowSize), target.session.call('Page.navigate', { url })]);
       return;
     }
     const size = headless ? { ...windowSize, height: windowSize.height + HEADLESS_BARS_HEIGHT } : windowSize;
     const [target, corner] = await Promise.all([launch(url), cornerNear(near)]);
-    await window.attach(target, { ...corner, ...size });
-    await target.session.call('Runtime.runIfWaitingForDebugger');
+    await Promise.all([
+      window.attach(target, { ...corner, ...size }),
+      target.session.call('Runtime.runIfWaitingForDebugger'),
+    ]);
   }
 
   async function launch(url: string): Promise<Target> {
@@ -91,8 +92,8 @@ export function createWindows(options: WindowsOptions): Windows {
       awaited.set(url, resolve);
     });
     if (headless) await browser.call('Target.createTarget', { url, newWindow: true });
-    else await options.launch(url);
-    const tooLate = sleep(LONGEST_LAUNCH_MS, null, { ref: false });
+    else await options.openWindow(url);
+    const tooLate = sleep(LONGEST_OPENING_MS, null, { ref: false });
     const target = await Promise.race([arrival, tooLate]);
     if (!target) throw new Error('The browser opened no window');
     return target;
@@ -119,7 +120,7 @@ export function createWindows(options: WindowsOptions): Windows {
     },
     all: () => [...windows.values()].filter(({ closed }) => !closed),
     ofPage: (page) => [...windows.values()].find((window) => window.page === page),
-    firstAttached: firstAttached.promise,
+    ofAddress: ({ searchParams }) => windows.get(Number(searchParams.get(WINDOW_PARAMETER)) as WindowId),
     ofTarget: (target) => [...windows.values()].find((window) => window.targetId === target),
   };
 }

@@ -3,7 +3,14 @@
  * files. Everything is handled in the order in which the main process sent it.
  */
 import type { PageFacts, PageTransport } from '../../bridge/transport.ts';
-import { RECEIVER, type Receiver, type ToMain, type ToPage } from '../../bridge/wire/messages.ts';
+import {
+  type AnswersAhead,
+  RECEIVER,
+  type Receiver,
+  requestText,
+  type ToMain,
+  type ToPage,
+} from '../../bridge/wire/messages.ts';
 import { speakInPieces } from '../../bridge/wire/pieces.ts';
 import { createValueCodec } from '../../bridge/wire/values.ts';
 import { bytesToText, textToBytes } from './byte-text.ts';
@@ -24,7 +31,12 @@ interface Pending {
   reject(reason: Error): void;
 }
 
-export function connectMainProcess(facts: PageFacts, speak: (text: string) => void): MainProcess {
+/** `answers`: the encoded `AnswersAhead` that came with the document. */
+export function connectMainProcess(
+  facts: PageFacts,
+  answers: string,
+  speak: (text: string) => void,
+): MainProcess {
   const pending = new Map<number, Pending>();
   const subscriptions = new Map<string, Set<{ readonly call: (payload: unknown) => void }>>();
   const fileInputs = new Map<number, HTMLInputElement>();
@@ -41,6 +53,8 @@ export function connectMainProcess(facts: PageFacts, speak: (text: string) => vo
     },
   });
   const send = (message: ToMain) => speakInPieces(codec.encode(message), speak);
+  /** Each is good for one request, made while the scripts of the document run: later it may be out of date. */
+  const answersAhead = new Map(codec.decode(answers) as AnswersAhead);
   const ports = createPorts(send);
   const drops = watchDrops((id) => send({ is: 'drop', id }));
 
@@ -86,6 +100,15 @@ export function connectMainProcess(facts: PageFacts, speak: (text: string) => vo
     }
   }
 
+  /** What comes while the scripts that listen are still on their way. */
+  let early: ToPage[] | null = [];
+  addEventListener('DOMContentLoaded', () => {
+    answersAhead.clear();
+    const messages = early ?? [];
+    early = null;
+    messages.forEach(handle);
+  });
+
   let pieces: string[] = [];
   const receiver: Receiver = {
     receive(piece, last) {
@@ -93,7 +116,9 @@ export function connectMainProcess(facts: PageFacts, speak: (text: string) => vo
       if (!last) return;
       const text = pieces.join('');
       pieces = [];
-      handle(codec.decode(text) as ToPage);
+      const message = codec.decode(text) as ToPage;
+      if (early) early.push(message);
+      else handle(message);
     },
     fileInput(passenger) {
       const input = document.createElement('input');
@@ -107,12 +132,19 @@ export function connectMainProcess(facts: PageFacts, speak: (text: string) => vo
 
   const transport: PageTransport = {
     facts,
-    request: (channel, args) =>
-      new Promise((resolve, reject) => {
+    request(channel, args) {
+      const known = answersAhead.size > 0 ? requestText(channel, args) : '';
+      if (answersAhead.has(known)) {
+        const answer = answersAhead.get(known);
+        answersAhead.delete(known);
+        return Promise.resolve(answer);
+      }
+      return new Promise((resolve, reject) => {
         const id = ++lastRequest;
         send({ is: 'request', id, channel, args });
         pending.set(id, { resolve, reject });
-      }),
+      });
+    },
     subscribe(channel, call) {
       const entry = { call };
       const listeners = subscriptions.get(channel) ?? new Set();

@@ -37,7 +37,8 @@ export function wireFileTree(page: PageContext): FileTree {
   let workspaceSyncVersion = 0;
   let filterScanJob = 0;
 
-  const isNarrow = () => innerWidth < FT_NARROW_PX;
+  const narrow = matchMedia(`(width < ${FT_NARROW_PX}px)`);
+  const isNarrow = () => narrow.matches;
 
   // Listings
 

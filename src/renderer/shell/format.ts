@@ -1,14 +1,8 @@
-/** Numbers and sizes as the page writes them. The page's own locale may be any, whatever the system's is. */
+/** Sizes as the page writes them. */
 
 const KIB = 1024;
 const MIB = 1024 ** 2;
 const GIB = 1024 ** 3;
-
-const NUMBERS = new Intl.NumberFormat('zh-CN');
-
-export function fmtNum(n: number): string {
-  return NUMBERS.format(n);
-}
 
 /** Sizes of files that are read. */
 export function fmtBytes(n: number): string {

@@ -6,8 +6,9 @@
 
 import type { FileOpenMeta } from '../../bridge/records/files.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
+import { fmtNum } from '../../core/text/numbers.ts';
 import type { PageContext } from './context.ts';
-import { fmtBytes, fmtNum } from './format.ts';
+import { fmtBytes } from './format.ts';
 
 export const INDEX_BAR_DELAY_MS = 150;
 

@@ -7,13 +7,13 @@
 import type { FileOpenMeta } from '../../bridge/records/files.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf, specOf } from '../../core/text/domains.ts';
+import { fmtNum } from '../../core/text/numbers.ts';
 import { describePages } from '../../core/text/pagination.ts';
 import { matchPreset } from '../../core/view/presets.ts';
 import { linesOnScreen } from '../minimap/screen-lines.ts';
 import type { TextViewStatus } from '../text-view/status.ts';
 import type { PageContext } from './context.ts';
 import { shortenableName } from './file-name.ts';
-import { fmtNum } from './format.ts';
 import { createIndexStatus } from './index-status.ts';
 
 export interface TextFiles {

@@ -5,6 +5,7 @@
 
 import type { FileOpenMeta } from '../../bridge/records/files.ts';
 import { messageOf } from '../../core/project/json.ts';
+import { fmtNum } from '../../core/text/numbers.ts';
 import {
   modeLabel,
   normalizeMode,
@@ -16,7 +17,6 @@ import { type LensIntent, type ViewSegment, viewLensSegments } from '../../core/
 import { isMarkdownFile } from '../../parsers/markdown/source.ts';
 import type { Cancelled, ViewModeResult } from '../text-view/modes.ts';
 import type { PageContext } from './context.ts';
-import { fmtNum } from './format.ts';
 import { readRecord, writeEntry } from './page-storage.ts';
 import { optKey } from './view-options.ts';
 

@@ -3,6 +3,7 @@
  * is visible of it back on the screen, and a copy takes the lines themselves, not what happens to be in the page.
  */
 
+import { fmtNum } from '../../core/text/numbers.ts';
 import { fetchLines } from './lines.ts';
 import type { TextSurface } from './seams.ts';
 import { domPointOf, type TextPoint, textPointOf } from './text-points.ts';
@@ -100,7 +101,7 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
     if (from.row === to.row && from.offset === to.offset) return;
     event.preventDefault();
     if (to.row - from.row >= MAX_COPIED_LINES) {
-      const most = MAX_COPIED_LINES.toLocaleString('zh-CN');
+      const most = fmtNum(MAX_COPIED_LINES);
       refuse(`一次最多复制 ${most} 行；更多内容请用「提取」另存为文件`);
       return;
     }

@@ -2,6 +2,7 @@
 
 import { MAX_WHOLE_EXPAND_BYTES } from '../../../core/json/budget.ts';
 import type { FormatError } from '../../../core/json/format.ts';
+import { fmtNum } from '../../../core/text/numbers.ts';
 
 /** Its message is shown as it stands; whatever else goes wrong is a fault of the program. */
 export class Refusal extends Error {
@@ -9,8 +10,7 @@ export class Refusal extends Error {
 }
 
 const MIB = 1024 * 1024;
-const count = (value: number) => value.toLocaleString('zh-CN');
-const size = (bytes: number) => `${count(Math.round(bytes / MIB))} MB`;
+const size = (bytes: number) => `${fmtNum(Math.round(bytes / MIB))} MB`;
 const tooLarge = (bytes: number, limited: string) =>
   `这个文件约 ${size(bytes)}，超过${limited}上限 ${size(MAX_WHOLE_EXPAND_BYTES)}`;
 
@@ -28,6 +28,6 @@ export const REASON = {
     `${tooLarge(bytes, ' JSON 整体展开')}；整体展开要把全文读进内存，已保持原文显示`,
   tooLargeToLint: (bytes: number) => `${tooLarge(bytes, '整体校验')}；整体校验要把全文读成一份文本，已取消`,
   shortRead: (read: number, total: number) =>
-    `只读取到 ${count(read)} / ${count(total)} 行，已取消以避免显示不完整内容`,
-  unreadable: (rows: number) => `索引说有 ${count(rows)} 行，但一行都读不到；已保持原文显示`,
+    `只读取到 ${fmtNum(read)} / ${fmtNum(total)} 行，已取消以避免显示不完整内容`,
+  unreadable: (rows: number) => `索引说有 ${fmtNum(rows)} 行，但一行都读不到；已保持原文显示`,
 } as const;

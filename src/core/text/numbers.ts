@@ -1,0 +1,6 @@
+/** Counts as a person reads them. */
+
+/** Groups the digits of a whole number by thousands, as the system's own formatter does, which takes 20 ms to load. */
+export function fmtNum(count: number): string {
+  return String(count).replace(/\B(?=(?:\d{3})+$)/g, ',');
+}

@@ -1,0 +1,37 @@
+/**
+ * Answers what a new window's page asks first, while the window is still on its way to the screen: so the first thing that
+ * a person sees on the paper is the text, where he left it. What is missing here, or comes too late, the page asks for
+ * itself.
+ */
+import { createMethods } from '../../bridge/api.ts';
+import type { Handlers } from '../../bridge/handlers.ts';
+import type { WindowIntent } from '../../bridge/records/app.ts';
+import { DOMAIN, domainOf } from '../../core/text/domains.ts';
+import type { AppWindow } from '../../platform/types.ts';
+
+/** The bytes of other files would make the document wait. */
+const SHOWN_LINE_BY_LINE: readonly string[] = [DOMAIN.TEXT, DOMAIN.TABLE];
+
+export async function answerStart(
+  handlers: Pick<Handlers, 'answer'>,
+  window: AppWindow,
+  intent: WindowIntent,
+): Promise<void> {
+  const page = createMethods(async (channel, args) => {
+    const answer = await handlers.answer(window.page, channel, args);
+    window.answerAhead(channel, args, answer);
+    return answer;
+  });
+
+  await page.prefs.load();
+  const path = intent.kind === 'file' ? intent.path : intent.kind === 'restore' ? intent.filePath : null;
+  if (path !== null && SHOWN_LINE_BY_LINE.includes(domainOf(path))) {
+    const opened = await page.reopen(path);
+    if (opened.error === undefined) {
+      const { loadView, loadStyle, loadPosition, loadFog } = page.project;
+      await Promise.all([loadView, loadStyle, loadPosition, loadFog].map((ask) => ask(opened.path)));
+    }
+  }
+  // Last: until the file counts as open, the intent tells others what the window is about to show.
+  await page.window.takeIntent();
+}
