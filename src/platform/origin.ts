@@ -6,7 +6,7 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { PageFacts } from '../bridge/transport.ts';
-import { ANSWERS_META, type AnswersAhead, FACTS_META } from '../bridge/wire/messages.ts';
+import { type AnswersAhead, type PageStart, START_ELEMENT } from '../bridge/wire/messages.ts';
 import { createValueCodec } from '../bridge/wire/values.ts';
 import type { Session } from './browser/connection.ts';
 import type { Events } from './browser/protocol.ts';
@@ -86,11 +86,8 @@ export function createOrigin(options: OriginOptions): Origin {
       if (url.pathname.startsWith(prefix)) return route({ url, page: pageOfFrame(frameId) });
     }
     if (url.pathname === '/') {
-      const answers = codec.encode(options.answersAheadFor(url));
-      return page(await read(path.join(pageDir, 'index.html')), options.paper(), {
-        [FACTS_META]: JSON.stringify(facts),
-        [ANSWERS_META]: answers,
-      });
+      const start = { facts, answers: options.answersAheadFor(url) };
+      return page(await read(path.join(pageDir, 'index.html')), options.paper(), start);
     }
     // The others wait for it by themselves.
     if (url.pathname === FIRST_SCRIPT) await options.attached(frameId);
@@ -134,15 +131,13 @@ export function createOrigin(options: OriginOptions): Origin {
 }
 
 /** The page's document with its colour, and with what its first script reads. */
-function page(html: Buffer, paper: string, texts: Readonly<Record<string, string>>): OriginResponse {
-  const metas = Object.entries(texts).map(([name, text]) => {
-    const content = text.replaceAll('&', '&amp;').replaceAll('"', '&quot;');
-    return `<meta name="${name}" content="${content}">`;
-  });
+function page(html: Buffer, paper: string, start: PageStart): OriginResponse {
+  // As data the text stands as it is, but for what would end the element.
+  const data = codec.encode(start).replaceAll('<', '\\u003c');
   const whole = html
     .toString()
     .replace('<html', () => `<html style="--paper: ${paper}"`)
-    .replace('<head>', () => `<head>${metas.join('')}`);
+    .replace('<head>', () => `<head><script type="application/json" id="${START_ELEMENT}">${data}</script>`);
   return { body: Buffer.from(whole), contentType: CONTENT_TYPES['.html']! };
 }
 

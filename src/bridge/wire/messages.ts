@@ -1,13 +1,18 @@
 /** What a page and the main process say to each other on the page's one ordered stream. */
+import type { PageFacts } from '../transport.ts';
 
 /** The function through which a page speaks; the page's first script takes it off the global object. */
 export const BINDING = '__koviSend';
 /** The object through which the main process reaches the page; no loop over the global object shows it. */
 export const RECEIVER = '__koviReceiver';
-/** The name of the document's `meta` element that carries the `PageFacts` as JSON. */
-export const FACTS_META = 'kovi-facts';
-/** The name of the one that carries `AnswersAhead`. */
-export const ANSWERS_META = 'kovi-answers';
+/** The id of the document's element that holds a `PageStart`, encoded. */
+export const START_ELEMENT = 'kovi-start';
+
+/** What the document brings along for the page's first script. */
+export interface PageStart {
+  readonly facts: PageFacts;
+  readonly answers: AnswersAhead;
+}
 
 /** Answers to requests that the page has yet to make. A request is told by its channel and arguments as text. */
 export type AnswersAhead = readonly (readonly [request: string, answer: unknown])[];

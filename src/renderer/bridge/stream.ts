@@ -2,9 +2,9 @@
  * The page's end of its stream to the main process: requests, pushes, message ports, whole files, paths of dropped
  * files. Everything is handled in the order in which the main process sent it.
  */
-import type { PageFacts, PageTransport } from '../../bridge/transport.ts';
+import type { PageTransport } from '../../bridge/transport.ts';
 import {
-  type AnswersAhead,
+  type PageStart,
   RECEIVER,
   type Receiver,
   requestText,
@@ -31,12 +31,7 @@ interface Pending {
   reject(reason: Error): void;
 }
 
-/** `answers`: the encoded `AnswersAhead` that came with the document. */
-export function connectMainProcess(
-  facts: PageFacts,
-  answers: string,
-  speak: (text: string) => void,
-): MainProcess {
+export function connectMainProcess(start: PageStart, speak: (text: string) => void): MainProcess {
   const pending = new Map<number, Pending>();
   const subscriptions = new Map<string, Set<{ readonly call: (payload: unknown) => void }>>();
   const fileInputs = new Map<number, HTMLInputElement>();
@@ -54,7 +49,7 @@ export function connectMainProcess(
   });
   const send = (message: ToMain) => speakInPieces(codec.encode(message), speak);
   /** Each is good for one request, made while the scripts of the document run: later it may be out of date. */
-  const answersAhead = new Map(codec.decode(answers) as AnswersAhead);
+  const answersAhead = new Map(start.answers);
   const ports = createPorts(send);
   const drops = watchDrops((id) => send({ is: 'drop', id }));
 
@@ -131,7 +126,7 @@ export function connectMainProcess(
   Object.defineProperty(globalThis, RECEIVER, { value: Object.freeze(receiver) });
 
   const transport: PageTransport = {
-    facts,
+    facts: start.facts,
     request(channel, args) {
       const known = answersAhead.size > 0 ? requestText(channel, args) : '';
       if (answersAhead.has(known)) {
