@@ -3,7 +3,15 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { ensureBrowser, ensureBuild, ensurePackages, root, run, SetupError } from './setup.mjs';
+import {
+  ensureBrowser,
+  ensureBuild,
+  ensurePackages,
+  ensureTestDisplay,
+  root,
+  run,
+  SetupError,
+} from './setup.mjs';
 
 const ENDING = '.bench.ts';
 
@@ -11,6 +19,7 @@ await run(async () => {
   ensurePackages();
   ensureBuild();
   await ensureBrowser();
+  await ensureTestDisplay();
   process.chdir(root);
 
   const all = readdirSync('bench')

@@ -20,6 +20,8 @@ const ALWAYS = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
+  // Next to nothing comes over the network: that is worth no process of its own, which the first page would wait for.
+  '--enable-features=NetworkServiceInProcess2',
   // No foreign document ever loads, so our first page may take over the process of the blank one.
   '--disable-site-isolation-trials',
   '--autoplay-policy=no-user-gesture-required',
