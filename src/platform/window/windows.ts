@@ -80,21 +80,22 @@ export function createWindows(options: WindowsOptions): Windows {
       return;
     }
     const size = headless ? { ...windowSize, height: windowSize.height + HEADLESS_BARS_HEIGHT } : windowSize;
-    const [target, corner] = await Promise.all([launch(url), cornerNear(near)]);
+    const [target, corner] = await Promise.all([openTarget(url), cornerNear(near)]);
     await Promise.all([
       window.attach(target, { ...corner, ...size }),
       target.session.call('Runtime.runIfWaitingForDebugger'),
     ]);
   }
 
-  async function launch(url: string): Promise<Target> {
+  async function openTarget(url: string): Promise<Target> {
     const arrival = new Promise<Target>((resolve) => {
       awaited.set(url, resolve);
     });
-    if (headless) await browser.call('Target.createTarget', { url, newWindow: true });
-    else await options.openWindow(url);
+    const asked = headless
+      ? browser.call('Target.createTarget', { url, newWindow: true })
+      : options.openWindow(url);
     const tooLate = sleep(LONGEST_OPENING_MS, null, { ref: false });
-    const target = await Promise.race([arrival, tooLate]);
+    const target = await Promise.race([asked.then(() => arrival), tooLate]);
     if (!target) throw new Error('The browser opened no window');
     return target;
   }
