@@ -49,7 +49,7 @@ if (!browser) stop('没有找到 Chromium、Chrome 或 Edge 浏览器。');
 
 const display = detectDisplay();
 if (display === 'headless') console.log(NO_DISPLAY_NOTICE);
-const { theme } = readPrefs(prefsFileIn(run.userDataDir));
+const { bg: paper, dark } = getTheme(readPrefs(prefsFileIn(run.userDataDir)).theme);
 const testMode = process.env.KOVI_SMOKE === '1' && !run.packaged;
 
 const desktop = await startDesktop({
@@ -60,7 +60,8 @@ const desktop = await startDesktop({
   display,
   testDoor: testMode,
   title: '澄页阅读器',
-  paper: getTheme(theme).bg,
+  paper,
+  dark,
   windowSize: { width: 1280, height: 860 },
 }).catch((error) => stop(`不能启动浏览器 ${browser}：${messageOf(error)}`));
 const { startApplication } = await import('./application.ts');

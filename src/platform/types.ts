@@ -39,6 +39,8 @@ export interface DesktopOptions {
   readonly title: string;
   /** The colour of every window until its page paints. */
   readonly paper: string;
+  /** Before it has that colour, a window is dark and not white. */
+  readonly dark: boolean;
   readonly windowSize: { readonly width: number; readonly height: number };
 }
 

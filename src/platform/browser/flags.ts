@@ -39,6 +39,7 @@ export function browserFlags(options: DesktopOptions): readonly string[] {
     `--window-size=${width},${height}`,
     ...(options.display === 'headless' ? ['--headless=new', '--screen-info={1600x1000}'] : []),
     ...(options.testDoor ? ['--remote-debugging-port=0'] : []),
+    ...(options.dark ? ['--force-dark-mode'] : []),
     // The browser would look for one first, and start a process of its own to draw without it.
     ...(hasGraphicsDevice() ? [] : ['--disable-gpu', '--in-process-gpu']),
     // The browser's own sandbox can't run as root.
