@@ -68,7 +68,6 @@ export function startApplication(options: ApplicationOptions): Application {
     revive(page);
     ctx.files.releaseViewsOf(page);
     ctx.workspaces.releaseWindowStores(page);
-    ctx.windowActiveFile.delete(page);
   });
 
   ctx.handlers.handle('update:check', () =>

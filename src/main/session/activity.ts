@@ -9,7 +9,7 @@ import type { Workspaces } from '../project/workspaces.ts';
 import type { SessionStore } from './session-store.ts';
 
 export interface WindowActivity {
-  /** The file each window shows, as the open request named it. */
+  /** The file each window shows, as the open request named it. Kept of a window that is gone: the next start may go on with it. */
   readonly windowActiveFile: Map<PageId, string>;
   /** The page of the window that gained the focus last; it may be gone. */
   readonly lastFocused: { wcId: PageId | null };
@@ -25,7 +25,6 @@ export interface ActivityContext extends WindowActivity {
   readonly handlers: Pick<Handlers, 'handle'>;
   readonly workspaces: Pick<Workspaces, 'effectiveRootFor'>;
   readonly sessionStore: SessionStore;
-  isPageAlive(page: PageId): boolean;
 }
 
 export function createWindowActivity({
@@ -43,16 +42,14 @@ export function createWindowActivity({
 }
 
 /**
- * Puts the workspace of this page's window first, whatever the others have reported since, with the position that is
- * known of its file. Of a window that is gone only the record still knows the file.
+ * Puts the workspace of this page's window first, with its own file, whatever the others have reported since, and with the
+ * position that is known of that file. The window may be gone.
  */
 export async function recordLastWindow(ctx: ActivityContext, page: PageId): Promise<void> {
-  const isOpen = ctx.isPageAlive(page);
-  const openFile = ctx.windowActiveFile.get(page) ?? null;
-  const root = ctx.workspaces.effectiveRootFor(page, openFile);
+  const filePath = ctx.windowActiveFile.get(page) ?? null;
+  const root = ctx.workspaces.effectiveRootFor(page, filePath);
   await ctx.sessionStore.flush();
   const stored = (await ctx.sessionStore.getRecent()).find((entry) => entry.root === root);
-  const filePath = isOpen ? openFile : (stored?.filePath ?? null);
   const position = stored?.filePath === filePath ? stored.position : null;
   await ctx.recordWindowActivity(page, filePath, position);
 }
