@@ -1,27 +1,23 @@
 /** A virtual screen whose memory is a file, so that a measurement sees what a person would see, and when. */
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { closeSync, mkdtempSync, openSync, readSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { startScreen } from '../test/launch.ts';
 
-export interface Screen {
+export interface WatchedScreen {
   /** For the environment variable DISPLAY. */
-  readonly display: string;
+  readonly name: string;
   /** Red, green and blue of the pixels of a row from `x` on. */
   pixels(x: number, y: number, count: number): readonly string[];
-  end(): void;
+  stop(): void;
 }
 
 const BYTES_A_PIXEL = 4;
 const BYTES_A_COLOUR = 12;
 
-export async function startScreen(size: string): Promise<Screen> {
+export async function watchScreen(): Promise<WatchedScreen> {
   const folder = mkdtempSync(path.join(tmpdir(), 'screen-'));
-  const server = spawn('Xvfb', ['-displayfd', '3', '-fbdir', folder, '-screen', '0', `${size}x24`], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
-  });
-  const [number] = await once(server.stdio[3]!, 'data');
+  const screen = await startScreen('-fbdir', folder);
   const memory = openSync(path.join(folder, 'Xvfb_screen0'), 'r');
   const read = (from: number, length: number) => {
     const bytes = Buffer.alloc(length);
@@ -34,7 +30,7 @@ export async function startScreen(size: string): Promise<Screen> {
   const start = field(0) + field(19) * BYTES_A_COLOUR;
   const rowLength = field(12);
   return {
-    display: `:${String(number).trim()}`,
+    name: screen.name,
     pixels(x, y, count) {
       const bytes = read(start + y * rowLength + x * BYTES_A_PIXEL, count * BYTES_A_PIXEL);
       return Array.from({ length: count }, (_, i) => {
@@ -42,9 +38,9 @@ export async function startScreen(size: string): Promise<Screen> {
         return Buffer.of(red!, green!, blue!).toString('hex');
       });
     },
-    end() {
+    stop() {
       closeSync(memory);
-      server.kill();
+      screen.stop();
       rmSync(folder, { recursive: true, force: true });
     },
   };

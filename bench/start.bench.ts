@@ -10,7 +10,7 @@ import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { findBrowser } from '../src/platform/find-browser.ts';
 import { removeFolder } from '../test/launch.ts';
-import { type Screen, startScreen } from './screen.ts';
+import { type WatchedScreen, watchScreen } from './screen.ts';
 
 export const name = 'Start to a readable text';
 
@@ -48,7 +48,7 @@ export async function run(): Promise<void> {
     reader('npm', 'start', '--'),
     reader(process.execPath, 'scripts/kovi-reader.mjs'),
   ];
-  const screen = await startScreen('1600x1000');
+  const screen = await watchScreen();
   try {
     const times = starts.map((): Shown[] => []);
     for (let round = -1; round < ROUNDS; round++) {
@@ -67,7 +67,7 @@ export async function run(): Promise<void> {
     console.log(`  npm start, readable text    ${against(npm.text)} (aim: at most ${AIM_MS})`);
     console.log(`  kovi-reader, readable text  ${against(command.text)}`);
   } finally {
-    screen.end();
+    screen.stop();
     await removeFolder(folder);
   }
 }
@@ -80,7 +80,7 @@ function flags(profile: string): string[] {
   return [`--user-data-dir=${profile}`, '--use-mock-keychain', ...quiet, ...asRoot];
 }
 
-async function startOnce({ command, hasText }: Start, screen: Screen): Promise<Shown> {
+async function startOnce({ command, hasText }: Start, screen: WatchedScreen): Promise<Shown> {
   const isPaper = () => screen.pixels(640, 700, 1)[0] === PAPER;
   // Glyphs have many shades between ink and paper.
   const isText = () => new Set(screen.pixels(200, 300, 900)).size > 10;
@@ -88,7 +88,7 @@ async function startOnce({ command, hasText }: Start, screen: Screen): Promise<S
   const { NODE_EXTRA_CA_CERTS: _, ...env } = process.env;
   const started = performance.now();
   const child = spawn(command[0]!, command.slice(1), {
-    env: { ...env, DISPLAY: screen.display },
+    env: { ...env, DISPLAY: screen.name },
     stdio: 'ignore',
     detached: true,
   });

@@ -145,9 +145,11 @@ function environment(
   return { ...rest, ...(display && { DISPLAY: display }), ...(testDoor && { KOVI_SMOKE: '1' }), ...env };
 }
 
-/** A screen that nobody sees. */
-async function startScreen(): Promise<{ readonly name: string; stop(): void }> {
-  const args = ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'];
+/** A screen that nobody sees. Its name is what DISPLAY takes. */
+export async function startScreen(
+  ...options: readonly string[]
+): Promise<{ readonly name: string; stop(): void }> {
+  const args = ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp', ...options];
   const server = spawn('Xvfb', args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] });
   const stop = () => void server.kill();
   process.once('exit', stop);

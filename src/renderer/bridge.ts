@@ -3,10 +3,8 @@
  * object, `koviReader`, and keeps the browser's own habits (its keys, its windows, its links) out of the application.
  */
 import { createKoviReader, type KoviReader } from '../bridge/api.ts';
-import { BINDING, type PageStart, START_ELEMENT } from '../bridge/wire/messages.ts';
-import { createValueCodec } from '../bridge/wire/values.ts';
+import { BINDING, START_ELEMENT } from '../bridge/wire/messages.ts';
 import { keepBrowserKeysAway } from './bridge/browser-keys.ts';
-import { bytesToText, textToBytes } from './bridge/byte-text.ts';
 import { keepWindowsToOurselves } from './bridge/links.ts';
 import { relaySpeechPort } from './bridge/speech-port.ts';
 import { connectMainProcess } from './bridge/stream.ts';
@@ -23,13 +21,12 @@ const speak = globals[BINDING]!;
 delete globals[BINDING];
 
 const startElement = document.getElementById(START_ELEMENT)!;
-const start = createValueCodec({ bytesToText, textToBytes }).decode(startElement.textContent) as PageStart;
 startElement.remove();
 
-const { transport, send, onPort } = connectMainProcess(start, speak);
+const { transport, send, onPort } = connectMainProcess(startElement.textContent, speak);
 onPort(relaySpeechPort);
 Object.defineProperty(window, 'koviReader', { value: createKoviReader(transport), enumerable: true });
 
 reportWindow(send);
 keepWindowsToOurselves(send);
-keepBrowserKeysAway(start.facts.platform);
+keepBrowserKeysAway(transport.facts.platform);

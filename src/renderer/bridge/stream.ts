@@ -31,7 +31,8 @@ interface Pending {
   reject(reason: Error): void;
 }
 
-export function connectMainProcess(start: PageStart, speak: (text: string) => void): MainProcess {
+/** `start`: the encoded `PageStart` of the document. */
+export function connectMainProcess(start: string, speak: (text: string) => void): MainProcess {
   const pending = new Map<number, Pending>();
   const subscriptions = new Map<string, Set<{ readonly call: (payload: unknown) => void }>>();
   const fileInputs = new Map<number, HTMLInputElement>();
@@ -48,8 +49,9 @@ export function connectMainProcess(start: PageStart, speak: (text: string) => vo
     },
   });
   const send = (message: ToMain) => speakInPieces(codec.encode(message), speak);
+  const { facts, answers } = codec.decode(start) as PageStart;
   /** Each is good for one request, made while the scripts of the document run: later it may be out of date. */
-  const answersAhead = new Map(start.answers);
+  const answersAhead = new Map(answers);
   const ports = createPorts(send);
   const drops = watchDrops((id) => send({ is: 'drop', id }));
 
@@ -126,7 +128,7 @@ export function connectMainProcess(start: PageStart, speak: (text: string) => vo
   Object.defineProperty(globalThis, RECEIVER, { value: Object.freeze(receiver) });
 
   const transport: PageTransport = {
-    facts: start.facts,
+    facts,
     request(channel, args) {
       const known = answersAhead.size > 0 ? requestText(channel, args) : '';
       if (answersAhead.has(known)) {
