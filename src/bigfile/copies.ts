@@ -3,12 +3,8 @@
  * complete or doesn't come into being, and the source is never touched.
  */
 
-import type {
-  ExtractRow,
-  ExtractWriteResult,
-  ReplaceWriteResult,
-  TranscodeResult,
-} from '../bridge/records/files.ts';
+import type { TranscodeResult } from '../bridge/families/encoding.ts';
+import type { ExtractRow, ExtractWriteResult, ReplaceWriteResult } from '../bridge/families/lines.ts';
 import {
   bomBytesOf,
   canEncodeTo,

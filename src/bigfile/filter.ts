@@ -8,7 +8,7 @@ import type {
   ExtractRow,
   ReplacePreviewResult,
   ReplaceSample,
-} from '../bridge/records/files.ts';
+} from '../bridge/families/lines.ts';
 import { DEFAULT_ENCODING } from '../core/text/encodings.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../core/text/query.ts';
 import { unpackTexts } from './scan/packed-texts.ts';

@@ -12,7 +12,7 @@ import type {
   ScanSummary,
   SearchHit,
   SearchPage,
-} from '../bridge/records/files.ts';
+} from '../bridge/families/lines.ts';
 import { DEFAULT_ENCODING, type EncodingId } from '../core/text/encodings.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../core/text/query.ts';
 import type { ScanPoint } from './byte-scanner.ts';

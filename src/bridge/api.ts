@@ -3,10 +3,17 @@
  * replies unchanged; the only state it keeps is the compare-and-set base of each file's display entry.
  */
 
-import { FAMILIES, type Method, TOP_LEVEL } from './catalogue.ts';
-import { type AllPushes, PUSH_CHANNELS, type PushChannel, UPDATE_PROGRESS } from './pushes.ts';
-import type { UpdateProgressEvent } from './records/app.ts';
-import type { ViewEntry, ViewSaveReply } from './records/project.ts';
+import {
+  type AllPushes,
+  FAMILIES,
+  PUSHES,
+  type PushChannel,
+  TOP_LEVEL,
+  UPDATE_PROGRESS,
+} from './catalogue.ts';
+import type { Method } from './contract.ts';
+import type { UpdateProgressEvent } from './families/app.ts';
+import type { ViewEntry, ViewSaveReply } from './families/project.ts';
 import type { PageFacts, PageTransport } from './transport.ts';
 
 type Call<M> =
@@ -56,7 +63,7 @@ export function createKoviReader(transport: PageTransport): KoviReader {
     },
     pathForFile: (file: unknown) => transport.pathForFile(file),
     on: <C extends PushChannel>(channel: C, fn: (payload: AllPushes[C]) => void): Unsubscribe =>
-      PUSH_CHANNELS.has(channel)
+      Object.hasOwn(PUSHES, channel)
         ? transport.subscribe(channel, (payload) => fn(payload as AllPushes[C]))
         : () => {},
   });

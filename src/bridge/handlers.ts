@@ -3,8 +3,8 @@
  * A handler that replies another shape does not compile.
  */
 
-import type { FAMILIES, Method, TOP_LEVEL } from './catalogue.ts';
-import type { AllPushes } from './pushes.ts';
+import type { AllPushes, FAMILIES, TOP_LEVEL } from './catalogue.ts';
+import type { Method } from './contract.ts';
 import type { Backlog, MainTransport, PageId } from './transport.ts';
 
 type MethodsOf<Group> = Group[keyof Group];

@@ -4,8 +4,8 @@
  */
 import path from 'node:path';
 import { startScanThreads } from '../bigfile/scan/threads.ts';
+import type { AllPushes } from '../bridge/catalogue.ts';
 import { createHandlers, type Handlers, type Pusher } from '../bridge/handlers.ts';
-import type { AllPushes } from '../bridge/pushes.ts';
 import type { PageId } from '../bridge/transport.ts';
 import { systemDialogs } from '../platform/system/dialogs.ts';
 import type { Desktop } from '../platform/types.ts';

@@ -1,5 +1,5 @@
 // The line channels of a main process over a generated file, with the delays of the real ones.
-import type { FileOpenMeta } from '../../src/bridge/records/files.ts';
+import type { FileOpenMeta } from '../../src/bridge/families/files.ts';
 import type { LineApi } from '../../src/renderer/text-view/seams.ts';
 import type { GeneratedFile } from './files.ts';
 

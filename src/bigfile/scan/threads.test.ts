@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import type { SearchHit } from '../../bridge/records/files.ts';
+import type { SearchHit } from '../../bridge/families/lines.ts';
 import { replaceToFile } from '../copies.ts';
 import { extractLines, streamFilter } from '../filter.ts';
 import { scanAllHits, streamSearch } from '../search.ts';

@@ -1,6 +1,6 @@
 /** The folders in which the application keeps data: what each holds, and what deleting it means. */
 
-import type { AppPathRow } from '../../bridge/records/app.ts';
+import type { AppPathRow } from '../../bridge/families/app.ts';
 
 export interface DataFolders {
   readonly userDataDir: string;

@@ -3,7 +3,7 @@
  * is fed; it reads no file and sends nothing.
  */
 
-import type { FileStamp } from '../../bridge/records/files.ts';
+import type { FileStamp } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 
 export type WatchVerdict = 'baseline' | 'unchanged' | 'changed' | 'gone';

@@ -3,7 +3,7 @@
  * launchers and systems add words of their own before and behind it. No disk is read here.
  */
 
-import type { WindowIntent } from '../../bridge/records/app.ts';
+import type { WindowIntent } from '../../bridge/families/app.ts';
 import { extensionOf, isOpenable } from '../text/file-types.ts';
 
 export interface OpenArgsOptions {

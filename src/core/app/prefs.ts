@@ -1,6 +1,6 @@
 /** The preferences that all windows share, and what is accepted as one. */
 
-import type { AppPrefs } from '../../bridge/records/app.ts';
+import type { AppPrefs } from '../../bridge/families/app.ts';
 import { isRecord } from '../project/json.ts';
 
 const SLOWEST = 0.5;

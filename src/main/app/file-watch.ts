@@ -1,6 +1,7 @@
 /** Tells windows when another program changes or removes a file they have opened, by looking at it at intervals. */
+
+import type { FileStamp } from '../../bridge/families/files.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
-import type { FileStamp } from '../../bridge/records/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { FileWatchRegistry } from '../../core/app/file-watch.ts';
 import { fileStamp } from '../file-stamp.ts';

@@ -4,7 +4,7 @@
  */
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import type { AppPrefs } from '../../bridge/records/app.ts';
+import type { AppPrefs } from '../../bridge/families/app.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { samePrefs, sanitizePrefs } from '../../core/app/prefs.ts';
 import { getTheme } from '../../core/paper/theme.ts';

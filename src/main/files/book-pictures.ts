@@ -3,7 +3,7 @@
  * archives kept here, so no picture comes from outside the books that a person has opened.
  */
 
-import type { AssetReply } from '../../bridge/records/files.ts';
+import type { AssetReply } from '../../bridge/families/files.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { unpackArchive } from './archive.ts';
 

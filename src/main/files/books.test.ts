@@ -4,7 +4,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { deflateRawSync } from 'node:zlib';
 import { describe, expect, it, vi } from 'vitest';
-import type { BookOpen } from '../../bridge/records/files.ts';
+import type { BookOpen } from '../../bridge/families/files.ts';
 import { unpackArchive } from './archive.ts';
 import { mimeOfAsset } from './book-pictures.ts';
 import { testFiles } from './test-support.ts';

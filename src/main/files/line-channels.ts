@@ -3,8 +3,8 @@
  * what is a fact of the file through the session, in the file's own line numbers.
  */
 
+import type { EncodingChoice } from '../../bridge/families/encoding.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
-import type { EncodingChoice } from '../../bridge/records/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { type EncodingId, encodeTargets, labelOf, selectableEncodings } from '../../core/text/encodings.ts';
 import { replyOf } from './replies.ts';

@@ -1,7 +1,8 @@
 /** Reading open files through the page's own object: what is on the disk is what every window gets, each its own way. */
 import { appendFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
-import type { ExtendReply, IndexedOpen } from '../../bridge/records/files.ts';
+import type { IndexedOpen } from '../../bridge/families/files.ts';
+import type { ExtendReply } from '../../bridge/families/lines.ts';
 import { testFiles } from './test-support.ts';
 
 const numbered = (count: number, from = 0) =>

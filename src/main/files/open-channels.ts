@@ -4,8 +4,8 @@
  */
 
 import { basename, dirname, join, normalize } from 'node:path';
+import type { FileBytes, FileStamp, ImageNeighbors, OpenResult } from '../../bridge/families/files.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
-import type { FileBytes, FileStamp, ImageNeighbors, OpenResult } from '../../bridge/records/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { imageSequence } from '../../core/image/sequence.ts';
 import { messageOf } from '../../core/project/json.ts';

@@ -4,7 +4,7 @@
  */
 
 import { readFile, stat } from 'node:fs/promises';
-import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/records/files.ts';
+import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { canReadWholeAsString } from '../../core/text/budgets.ts';

@@ -6,9 +6,10 @@
 
 import { IndexClosedError } from '../../bigfile/line-index.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
+import type { AllPushes } from '../../bridge/catalogue.ts';
+import type { IndexedOpen } from '../../bridge/families/files.ts';
+import type { ExtendReply } from '../../bridge/families/lines.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
-import type { AllPushes } from '../../bridge/pushes.ts';
-import type { ExtendReply, IndexedOpen } from '../../bridge/records/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { detectKind } from '../../parsers/kind.ts';

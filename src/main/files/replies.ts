@@ -1,6 +1,6 @@
 /** A request about a file never fails as an exception: the reply says what went wrong. */
 
-import type { Failure } from '../../bridge/records/files.ts';
+import type { Failure } from '../../bridge/families/replies.ts';
 import { messageOf } from '../../core/project/json.ts';
 
 /** `empty`: the channel's reply without anything in it, to which the message is added. Begins the work at once. */

@@ -6,8 +6,8 @@
 import { dirname, resolve } from 'node:path';
 import { writeLines } from '../../bigfile/copies.ts';
 import { refuseSource } from '../../bigfile/new-file.ts';
+import type { SaveAsReply } from '../../bridge/families/replies.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
-import type { SaveAsReply } from '../../bridge/records/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { suggestName } from './names.ts';
 import { replyOf } from './replies.ts';

@@ -3,8 +3,8 @@
  * of it before the reply; a cancel that follows at once finds its scan.
  */
 
+import type { ResumePoint, ScanOptions } from '../../bridge/families/lines.ts';
 import type { Handlers, Pusher } from '../../bridge/handlers.ts';
-import type { ResumePoint, ScanOptions } from '../../bridge/records/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { replyOf } from './replies.ts';
 import type { FileService } from './service.ts';

@@ -3,7 +3,7 @@
  * window closes, or at the end of the process.
  */
 
-import type { OpenResult } from '../../bridge/records/files.ts';
+import type { OpenResult } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
 import { type LineContext, registerLineChannels } from './line-channels.ts';

@@ -19,15 +19,14 @@ import {
   scanAllReplaceSamples,
   streamSearch,
 } from '../../bigfile/search.ts';
+import type { EncodingChange, EncodingInfo } from '../../bridge/families/encoding.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type {
-  EncodingChange,
-  EncodingInfo,
-  FileOpenMeta,
   HitBatch,
   LineCountReply,
   LinesReply,
   ReplaceSampleBatch,
-} from '../../bridge/records/files.ts';
+} from '../../bridge/families/lines.ts';
 import {
   canReadWholeAsString,
   chooseRenderPath,

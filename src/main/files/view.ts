@@ -6,8 +6,8 @@
  * answers with what the later one has led to; until then reads answer from the rows in force.
  */
 
-import type { FilterReply, LineCountReply, LinesReply } from '../../bridge/records/files.ts';
-import type { ColumnFacet, SortDirection, TableViewReply } from '../../bridge/records/table.ts';
+import type { FilterReply, LineCountReply, LinesReply } from '../../bridge/families/lines.ts';
+import type { ColumnFacet, SortDirection, TableViewReply } from '../../bridge/families/table.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { readRows, readWindow } from './line-window.ts';

@@ -4,7 +4,7 @@
  */
 
 import { join } from 'node:path';
-import type { AnnotationsReply, AnnotationWriteReply } from '../../bridge/records/project.ts';
+import type { AnnotationsReply, AnnotationWriteReply } from '../../bridge/families/project.ts';
 import {
   type AnnotationEdit,
   type Decision,

@@ -4,7 +4,7 @@
  */
 
 import { join } from 'node:path';
-import type { BackupReply } from '../../bridge/records/project.ts';
+import type { BackupReply } from '../../bridge/families/project.ts';
 import { messageOf, parseJson } from '../../core/project/json.ts';
 import { replaceWithJSON } from '../atomic-json.ts';
 import { defaultIO, readText } from './io.ts';

@@ -2,9 +2,10 @@
  * What each window shows and which one was used last, and the record of it that the next start goes by. Only the main
  * process can tell: a page knows of no other window.
  */
+
 import type { Handlers } from '../../bridge/handlers.ts';
-import type { ReadingPosition } from '../../bridge/records/app.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Workspaces } from '../project/workspaces.ts';
 import type { SessionStore } from './session-store.ts';
 

@@ -5,8 +5,8 @@
  */
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import type { ReadingPosition } from '../../bridge/records/app.ts';
 import { fileText, isRecord, messageOf, parseJson } from '../../core/project/json.ts';
+import type { ReadingPosition } from '../../core/project/positions.ts';
 import { withRenameRetry } from '../atomic-json.ts';
 
 export const SESSION_FILENAME = 'session.json';

@@ -4,7 +4,7 @@
  */
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import type { UpdateCheckReply } from '../../bridge/records/app.ts';
+import type { UpdateCheckReply } from '../../bridge/families/app.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { MessageBoxOptions } from '../../platform/system/dialogs.ts';
 import type { AppContext } from '../context.ts';

@@ -2,7 +2,7 @@
  * What each window shows first. The page asks for it after every load, so nothing is lost while it loads and a reload
  * shows the same again. Once taken, it no longer tells what the window shows now.
  */
-import type { WindowIntent } from '../../bridge/records/app.ts';
+import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { WindowId } from '../../platform/types.ts';
 
 export interface Intents {

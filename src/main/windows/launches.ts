@@ -4,7 +4,7 @@
  */
 import { statSync } from 'node:fs';
 import path from 'node:path';
-import type { WindowIntent } from '../../bridge/records/app.ts';
+import type { WindowIntent } from '../../bridge/families/app.ts';
 import { type InitialIntent, initialIntentFromArgv } from '../../core/app/open-args.ts';
 import type { Launch } from '../../platform/system/instance-lock.ts';
 import type { AppContext } from '../context.ts';

@@ -4,8 +4,8 @@
  * itself.
  */
 import { createMethods } from '../../bridge/api.ts';
+import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
-import type { WindowIntent } from '../../bridge/records/app.ts';
 import { DOMAIN, domainOf } from '../../core/text/domains.ts';
 import type { AppWindow } from '../../platform/types.ts';
 

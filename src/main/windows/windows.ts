@@ -2,7 +2,7 @@
  * Makes every window of the application from an intent: what it shows first. A file or a comparison that a window
  * already shows gets no second one; that window comes to the front.
  */
-import type { WindowIntent } from '../../bridge/records/app.ts';
+import type { WindowIntent } from '../../bridge/families/app.ts';
 import { ORIGIN } from '../../platform/origin.ts';
 import { openAddressInSystem } from '../../platform/system/open.ts';
 import type { AppWindow, WindowState } from '../../platform/types.ts';

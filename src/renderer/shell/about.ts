@@ -3,7 +3,7 @@
  * main process does all the work, with its own dialogs; here one line says how far it is, in every window.
  */
 
-import type { UpdateCheckReply, UpdateProgressEvent } from '../../bridge/records/app.ts';
+import type { UpdateCheckReply, UpdateProgressEvent } from '../../bridge/families/app.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { PageContext } from './context.ts';
 

@@ -1,6 +1,6 @@
 /** The window's first screen: what the main process wants it to show, which a reload of the page finds unchanged. */
 
-import type { WindowIntent } from '../../bridge/records/app.ts';
+import type { WindowIntent } from '../../bridge/families/app.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { PageContext } from './context.ts';
 import { lastPartOf } from './file-name.ts';

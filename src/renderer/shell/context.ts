@@ -7,7 +7,7 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
-import type { ImportReply, PickSourceReply } from '../../bridge/records/project.ts';
+import type { ImportReply, PickSourceReply } from '../../bridge/families/project.ts';
 import type { ViewEntry } from '../../core/view/presets.ts';
 import type { showAlert, showConfirm, showPrompt } from '../dialogs/dialogs.ts';
 import type { MinimapView } from '../minimap/minimap-view.ts';

@@ -1,7 +1,7 @@
 /** What a person chooses through a dialog or a button: a file, a folder, an empty window, or to close what is shown. */
 
-import type { FileOpenMeta } from '../../bridge/records/files.ts';
-import type { OpenFolderReply } from '../../bridge/records/project.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
+import type { OpenFolderReply } from '../../bridge/families/project.ts';
 import type { ImportReport } from '../../core/project/import.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { DOMAIN } from '../../core/text/domains.ts';

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { Pushes } from '../../bridge/pushes.ts';
-import type { FileOpenMeta, LineCountReply } from '../../bridge/records/files.ts';
+import type { Pushes } from '../../bridge/catalogue.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
+import type { LineCountReply } from '../../bridge/families/lines.ts';
 import { createIndexStatus } from './index-status.ts';
 import { createStateStore } from './state.ts';
 

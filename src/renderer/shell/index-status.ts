@@ -4,7 +4,7 @@
  * one counts.
  */
 
-import type { FileOpenMeta } from '../../bridge/records/files.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import type { PageContext } from './context.ts';

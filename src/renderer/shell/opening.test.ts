@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { IndexedOpen } from '../../bridge/records/files.ts';
+import type { IndexedOpen } from '../../bridge/families/files.ts';
 import { createLeaving, type LeaveAnswer } from './leaving.ts';
 import { type OpeningContext, wireOpening } from './opening.ts';
 import { createStateStore } from './state.ts';

@@ -3,7 +3,7 @@
  * takes the next version, and whatever had to wait goes on only while its version is still the latest.
  */
 
-import type { FileOpenMeta, OpenResult, OpenSuccess } from '../../bridge/records/files.ts';
+import type { FileOpenMeta, OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';

@@ -3,7 +3,8 @@
  * asked to know: titles, menus and the layout follow the state instead of being told by each opener.
  */
 
-import type { EncodingInfo, FileOpenMeta } from '../../bridge/records/files.ts';
+import type { EncodingInfo } from '../../bridge/families/encoding.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { JsonShapeDetection } from '../../core/json/detect.ts';
 import { DOMAIN, type Domain } from '../../core/text/domains.ts';
 import type { PresetId, StoredEntry } from '../../core/view/presets.ts';

@@ -1,6 +1,6 @@
 /** The bar that offers the reading preset for a file that reads like a book. It offers, and changes nothing by itself. */
 
-import type { FileOpenMeta } from '../../bridge/records/files.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import { specOf } from '../../core/text/domains.ts';
 import { suggestPreset } from '../../core/view/suggestion.ts';
 import type { PageContext } from './context.ts';

@@ -3,7 +3,7 @@
  * enters by the way a person's action takes; reading answers copies, or what the page itself shows.
  */
 
-import type { OpenSuccess } from '../../bridge/records/files.ts';
+import type { OpenSuccess } from '../../bridge/families/files.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { PageContext } from './context.ts';
 import { optKey } from './view-options.ts';

@@ -4,7 +4,7 @@
  * something else by then.
  */
 
-import type { FileOpenMeta } from '../../bridge/records/files.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf, specOf } from '../../core/text/domains.ts';
 import { fmtNum } from '../../core/text/numbers.ts';

@@ -3,7 +3,7 @@
  * segments in the status bar and the items of the menu are one list. The mode is remembered for each file.
  */
 
-import type { FileOpenMeta } from '../../bridge/records/files.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import {

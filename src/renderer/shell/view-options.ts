@@ -4,7 +4,7 @@
  * the page holds those it needs at hand, so that an open never waits to be drawn, and a copy for when the project refuses.
  */
 
-import type { ViewSaveReply } from '../../bridge/records/project.ts';
+import type { ViewSaveReply } from '../../bridge/families/project.ts';
 import { pathIdentityKey } from '../../core/project/identity.ts';
 import { isRecord, messageOf } from '../../core/project/json.ts';
 import { type Domain, specOf } from '../../core/text/domains.ts';

@@ -3,7 +3,7 @@
  * which comes back with one press.
  */
 
-import type { RecentWorkspace } from '../../bridge/records/app.ts';
+import type { RecentWorkspace } from '../../bridge/families/app.ts';
 import type { PageContext } from './context.ts';
 import { lastPartOf, shortenableName } from './file-name.ts';
 import { wireDrops } from './welcome/drops.ts';

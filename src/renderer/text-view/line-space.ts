@@ -3,7 +3,7 @@
  * answers still on their way are void, then gives the list its new total, and ends where the reader was, or at the top.
  */
 
-import type { FilterReply } from '../../bridge/records/files.ts';
+import type { FilterReply } from '../../bridge/families/lines.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { clearLines, originalLineOf, syncGutterWidth } from './lines.ts';
 import type { StructuredLines, TextSurface } from './seams.ts';

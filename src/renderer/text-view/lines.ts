@@ -3,7 +3,7 @@
  * lines asks here. Lines at hand are answered at once; whoever had to wait gets null when the lines have changed since.
  */
 
-import type { LinesReply } from '../../bridge/records/files.ts';
+import type { LinesReply } from '../../bridge/families/lines.ts';
 import { gutterDigits } from '../../core/text/gutter.ts';
 import type { Lines, TextSurface } from './seams.ts';
 import type { FileLine, ScreenRow, ViewRow } from './state.ts';

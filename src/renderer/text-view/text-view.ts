@@ -16,7 +16,8 @@
  * Where the reader is, and which rows are in the page, is the virtual list's affair.
  */
 
-import type { FileOpenMeta, FilterReply, SearchPage } from '../../bridge/records/files.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
+import type { FilterReply, SearchPage } from '../../bridge/families/lines.ts';
 import type { PageStatus } from '../../core/text/pagination.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { defaults, diffImpact, metricsOf, type OptionImpact } from '../../core/view/options.ts';

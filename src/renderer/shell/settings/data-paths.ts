@@ -1,6 +1,6 @@
 /** The settings page that lists the folders to which the application writes, with their sizes. */
 
-import type { AppPathRow, OpenPathReply } from '../../../bridge/records/app.ts';
+import type { AppPathRow, OpenPathReply } from '../../../bridge/families/app.ts';
 import { messageOf } from '../../../core/project/json.ts';
 import type { PageContext } from '../context.ts';
 import { formatBytes } from '../format.ts';

@@ -1,12 +1,10 @@
 /** Windows, preferences, recent workspaces, data locations, memory, updates. */
 
-import type { QuerySpec } from '../../core/text/query.ts';
-import type { ExtractRow, Failure } from './files.ts';
-
-/** Where reading resumes: a text line, a PDF page (from 1) or a reader's progress from 0 to 1. */
-export type { ReadingPosition } from '../../core/project/positions.ts';
-
 import type { ReadingPosition } from '../../core/project/positions.ts';
+import type { QuerySpec } from '../../core/text/query.ts';
+import { method, nothing, one, payload, reply } from '../contract.ts';
+import type { ExtractRow } from './lines.ts';
+import type { Failure } from './replies.ts';
 
 /** What a new window shows first. Kept by the main process, taken by the page after every load. */
 export type WindowIntent =
@@ -96,3 +94,42 @@ export type UpdateProgressEvent =
     }
   | { readonly phase: 'ready'; readonly version: string }
   | { readonly phase: 'error'; readonly version: string; readonly error: string };
+
+export const appMethods = {
+  memoryInfo: method('app:memory-info', nothing, reply<MemoryReport>),
+  toggleFullscreen: method('toggle-fullscreen', nothing, reply<boolean>),
+} as const;
+
+export const update = {
+  check: method('update:check', nothing, reply<UpdateCheckReply>),
+} as const;
+
+export const prefs = {
+  load: method('prefs:load', nothing, reply<AppPrefs>),
+  set: method('prefs:set', (patch: AppPrefs) => one(patch), reply<AppPrefs | Failure>),
+} as const;
+
+export const appPaths = {
+  list: method('app:paths', nothing, reply<AppPathsReply>),
+  open: method('app:open-path', (id: string) => one({ id }), reply<OpenPathReply>),
+} as const;
+
+export const window = {
+  minimize: method('window:minimize', nothing, reply<void>),
+  toggleMaximize: method('window:toggle-maximize', nothing, reply<boolean>),
+  close: method('window:close', nothing, reply<void>),
+  isMaximized: method('window:is-maximized', nothing, reply<boolean>),
+  open: method('window:open', (intent?: WindowIntent) => one(intent), reply<WindowOpenReply>),
+  takeIntent: method('window:take-intent', nothing, reply<WindowIntent | null>),
+  reportPosition: method(
+    'session:report-position',
+    (position: ReadingPosition | null) => one({ position }),
+    reply<boolean>,
+  ),
+  getRecent: method('session:recent', nothing, reply<readonly RecentWorkspace[]>),
+} as const;
+
+export const appPushes = {
+  'window:maximize': payload<{ readonly maximized: boolean }>,
+  'prefs:changed': payload<{ readonly prefs: AppPrefs; readonly self: boolean }>,
+} as const;

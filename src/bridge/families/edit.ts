@@ -1,5 +1,6 @@
 /** What the page and the main process tell each other about editing a text in place. */
 
+import { method, one, payload, reply } from '../contract.ts';
 import type { FileStamp } from './files.ts';
 
 /** A line edit at the base line it had when editing began. */
@@ -41,3 +42,32 @@ export interface SaveProgressEvent {
   readonly total?: number;
   readonly ratio?: number;
 }
+
+/** A number is a start line, a record names its own fields, null asks for the file alone. */
+function editRequest(path: string, opts: EditLoadOptions = 0): { path: string } & EditWindowRequest {
+  return typeof opts === 'number' ? { path, startLine: opts } : { path, ...opts };
+}
+
+export const editMethods = {
+  editLoad: method(
+    'book:edit-load',
+    (path: string, opts?: EditLoadOptions) => one(editRequest(path, opts)),
+    reply<EditWindowReply>,
+  ),
+  saveInPlace: method(
+    'book:save-in-place',
+    (path: string, ops: readonly LineOp[], expectStamp: FileStamp | null, baseLineCount: number) =>
+      one({ path, ops, expectStamp, baseLineCount }),
+    reply<InPlaceSaveResult>,
+  ),
+  cancelSave: method(
+    'book:save-cancel',
+    (path: string) => one({ path }),
+    reply<{ ok: boolean; error?: string }>,
+  ),
+} as const;
+
+export const editPushes = {
+  'book:save-progress': payload<SaveProgressEvent>,
+  'book:content-replaced': payload<InPlaceSaveResult>,
+} as const;

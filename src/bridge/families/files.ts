@@ -1,0 +1,107 @@
+/** What the page and the main process tell each other about an open file: what it is, its first screen, its encoding. */
+
+import type { RenderPath } from '../../core/text/budgets.ts';
+import { method, nothing, one, payload, reply } from '../contract.ts';
+import type { EncodingInfo } from './encoding.ts';
+import type { Failure } from './replies.ts';
+
+/** The instant-open record of a file that is served line by line. */
+export interface FileOpenMeta {
+  readonly ok: true;
+  readonly path: string;
+  readonly name: string;
+  readonly bytes: number;
+  readonly firstLines: readonly string[];
+  /** The last of `firstLines` is only the start of its line: never a base for editing, copying or detection. */
+  readonly firstLineCut: boolean;
+  readonly estimatedLines: number;
+  readonly exact: false;
+  readonly canReadWhole: boolean;
+  readonly renderPath: RenderPath;
+  readonly encoding: EncodingInfo;
+  readonly timing: { readonly firstScreenMs: number; readonly estimateMs: number };
+  readonly budget: { readonly firstScreenMs: number; readonly estimateMs: number };
+}
+
+export type LineKind = 'text' | 'table';
+
+export interface IndexedOpen extends FileOpenMeta {
+  readonly channel: 'indexed';
+  readonly kind: LineKind;
+}
+
+export interface WholeOpen {
+  readonly channel: 'whole';
+  readonly kind: LineKind;
+  readonly name: string;
+  readonly path: string;
+  readonly content: string;
+}
+
+/** A PDF file or a picture: its view fetches the bytes when it needs them. */
+export interface BinaryOpen {
+  readonly channel: 'pdf' | 'image';
+  readonly kind: 'pdf' | 'image';
+  readonly name: string;
+  readonly path: string;
+  readonly bytes: number;
+}
+
+export interface BookOpen {
+  readonly channel?: undefined;
+  readonly kind: 'epub' | 'docx';
+  readonly name: string;
+  readonly path: string;
+  /** The archive's text entries by their full name, in archive order. */
+  readonly files: Readonly<Record<string, string>>;
+}
+
+export type OpenSuccess = IndexedOpen | WholeOpen | BinaryOpen | BookOpen;
+export type OpenResult = (OpenSuccess & { readonly error?: undefined }) | Failure;
+
+export interface OpenFileOptions {
+  /** Only pick a file: the window's root, activity and watch stay as they are. */
+  readonly selectOnly?: boolean;
+}
+
+/**
+ * A file on disk as the page gets it, a `File`: read in parts or whole, without crossing the bridge. Once the file has
+ * changed its reads fail, and the page has to ask for it again.
+ */
+export interface FileBytes {
+  readonly size: number;
+  slice(start?: number, end?: number): FileBytes;
+  arrayBuffer(): Promise<ArrayBuffer>;
+}
+
+export type BinaryBytesReply = { readonly bytes: FileBytes; readonly error?: undefined } | Failure;
+export type AssetReply =
+  { readonly bytes: Uint8Array; readonly type: string; readonly error?: undefined } | Failure;
+
+export interface ImageNeighbors {
+  readonly files: readonly string[];
+  /** The place of the window's active file among `files`, −1 when it is not one of them. */
+  readonly index: number;
+}
+
+export interface FileStamp {
+  readonly mtimeMs: number;
+  readonly size: number;
+}
+
+export const fileMethods = {
+  reopen: method('book:open-path', (path: string) => one(path), reply<OpenResult>),
+  reload: method('book:reload', (path: string) => one(path), reply<OpenResult>),
+  binaryBytes: method('book:binary-bytes', (path: string) => one(path), reply<BinaryBytesReply>),
+  imageNeighbors: method('book:image-neighbors', nothing, reply<ImageNeighbors>),
+  asset: method(
+    'book:asset',
+    (path: string, entry: string): [string, string] => [path, entry],
+    reply<AssetReply>,
+  ),
+  openFile: method('open-file', (opts?: OpenFileOptions) => one(opts), reply<OpenResult | null>),
+} as const;
+
+export const filePushes = {
+  'file:changed': payload<{ readonly path: string; readonly reason: 'changed' | 'gone' }>,
+} as const;
