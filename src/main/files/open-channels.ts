@@ -53,6 +53,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     const stamp = fileStamp(path);
     const result = await read(page, path);
     if (result.error === undefined && isLatest()) {
+      files.registry.showWhole(page, path);
       ctx.workspaces.ensureWorkspaceRootFor(page, path);
       ctx.windowActiveFile.set(page, path);
       void ctx.recordWindowActivity(page, path);
@@ -91,6 +92,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     }
     const result = await read(page, path);
     if (result.error === undefined && ctx.isPageAlive(page)) {
+      files.registry.showWhole(page, path);
       ctx.watchFileFor(page, path, stamp);
       ctx.rebaseWatch(path, stamp);
     }

@@ -33,6 +33,8 @@ export interface FileRegistry {
   /** Fails for a path that isn't open, like the next one. */
   viewOf(page: PageId, path: string): FileView;
   sessionFor(path: string): BigFileSession;
+  /** The window shows the file anew: rows that an earlier look at it has chosen are gone. */
+  showWhole(page: PageId, path: string): void;
   /**
    * Takes up what was appended to an open file, and answers once all its lines are counted. Another file at the path
    * ends the filters of the old one.
@@ -145,6 +147,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     releaseSession,
     rebuildSession,
     sendToViewsOf,
+    showWhole: (page, path) => void fileViews.get(page)?.get(path)?.resetTableView(),
 
     openBigFile(path, page) {
       let session = bigSessions.get(path);

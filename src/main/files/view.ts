@@ -15,11 +15,10 @@ import { type BigFileSession, linesToRead } from './session.ts';
 import { readColumns, type TableShape } from './table-columns.ts';
 
 export interface ViewFilter {
-  /** Null for a table view. */
+  /** Null for the rows of a table, which may stand in any order. */
   readonly query: QueryLike;
-  /** Row i of the view is this original line. Ascending, unless `sorted`. */
+  /** Row i of the view is this original line. Those that match a query ascend. */
   readonly lines: Uint32Array;
-  readonly sorted?: true;
 }
 
 export interface TableViewState {
@@ -102,8 +101,8 @@ export class FileView {
   /** The row of the line, or of the next one that matches the filter; in a table view 0 for a line it doesn't hold. */
   toFilteredIndex(originalLine: number): number {
     if (!this.filter) return originalLine;
-    const { lines, sorted } = this.filter;
-    if (sorted) return Math.max(0, lines.indexOf(originalLine));
+    const { lines, query } = this.filter;
+    if (query === null) return Math.max(0, lines.indexOf(originalLine));
     let [low, high] = [0, lines.length];
     while (low < high) {
       const middle = (low + high) >>> 1;
@@ -194,14 +193,14 @@ export class FileView {
           }
           lines = Uint32Array.from(kept);
         }
-        if (!isOvertaken()) this.filter = lines && { query: null, lines, sorted: true };
+        if (!isOvertaken()) this.filter = lines && { query: null, lines };
         return this.#tableReply(total);
       },
       () => this.#tableReply(this.session.lineCount().count),
     );
   }
 
-  /** Shows the whole file again, also in place of a text filter. */
+  /** Shows the whole file again, in its own order: no sort, no filter of a column or of text. */
   resetTableView(): TableViewReply {
     this.tableView = UNTOUCHED;
     this.invalidateFilter();
