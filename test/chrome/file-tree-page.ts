@@ -1,8 +1,9 @@
 /** The file tree alone, on the application's own markup: the test answers its questions, when and in the order it likes. */
 
 import type { DirListing } from '../../src/core/project/listing.ts';
-import type { PageContext } from '../../src/renderer/shell/context.ts';
+import { createCommands } from '../../src/renderer/shell/commands.ts';
 import { findElements } from '../../src/renderer/shell/elements.ts';
+import type { FilePage } from '../../src/renderer/shell/file-page.ts';
 import { wireFileTree } from '../../src/renderer/shell/file-tree.ts';
 import { createStateStore } from '../../src/renderer/shell/state.ts';
 
@@ -32,6 +33,7 @@ export function answerFrom(folders: Readonly<Record<string, readonly string[]>>)
 const page = {
   ...createStateStore(),
   elements: findElements(document),
+  commands: createCommands(() => {}),
   options: { invalidateViewCache() {} },
   koviReader: {
     project: {
@@ -41,4 +43,4 @@ const page = {
   },
 };
 
-export const tree = wireFileTree(page as unknown as PageContext);
+export const tree = wireFileTree(page as unknown as FilePage);

@@ -5,13 +5,13 @@
 
 import type { UpdateCheckReply, UpdateProgressEvent } from '../../bridge/families/app.ts';
 import { messageOf } from '../../core/project/json.ts';
-import type { PageContext } from './context.ts';
+import type { PageBase } from './base.ts';
 
 export interface About {
   checkForUpdatesFromUi(): Promise<void>;
 }
 
-export function wireAbout({ koviReader, elements }: Pick<PageContext, 'koviReader' | 'elements'>): About {
+export function wireAbout({ koviReader, elements }: Pick<PageBase, 'koviReader' | 'elements'>): About {
   const { appVersion, update } = koviReader;
   if (appVersion) elements['about-version'].textContent = `版本 ${appVersion}`;
 

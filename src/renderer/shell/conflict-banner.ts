@@ -1,6 +1,6 @@
 /** The banner for what another window or the disk has changed meanwhile. It never goes by itself: the person decides. */
 
-import type { PageContext } from './context.ts';
+import type { PageBase } from './base.ts';
 
 export interface ConflictActions {
   readonly onReload?: () => void;
@@ -13,7 +13,7 @@ export interface ConflictBanner {
   reopenConflictBanner(): void;
 }
 
-export function wireConflictBanner(page: Pick<PageContext, 'elements' | 'menuBar'>): ConflictBanner {
+export function wireConflictBanner(page: Pick<PageBase, 'elements' | 'change' | 'commands'>): ConflictBanner {
   const { elements } = page;
   const banner = elements['conflict-banner'];
   const choices = [
@@ -37,6 +37,8 @@ export function wireConflictBanner(page: Pick<PageContext, 'elements' | 'menuBar
   elements['conflict-dismiss'].addEventListener('click', hide);
   elements['btn-conflict'].addEventListener('click', reopenConflictBanner);
 
+  page.commands.add({ 'data.conflict': reopenConflictBanner });
+
   return {
     reopenConflictBanner,
     showConflictBanner(message, actions = {}) {
@@ -45,7 +47,7 @@ export function wireConflictBanner(page: Pick<PageContext, 'elements' | 'menuBar
       elements['btn-conflict'].hidden = false;
       elements['ds-conflict'].disabled = false;
       banner.hidden = false;
-      page.menuBar.renderMenus();
+      page.change({ hasConflict: true });
     },
   };
 }

@@ -1,45 +1,41 @@
 /** What a person chooses through a dialog or a button: a file, a folder, an empty window, or to close what is shown. */
 
-import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { OpenFolderReply } from '../../bridge/families/project.ts';
 import type { ImportReport } from '../../core/project/import.ts';
 import { messageOf } from '../../core/project/json.ts';
-import { DOMAIN } from '../../core/text/domains.ts';
-import type { PageContext } from './context.ts';
+import type { FilePage } from './file-page.ts';
+import type { FileTree } from './file-tree.ts';
+import type { OpenFile } from './open-file.ts';
 import { refusalOf } from './opening.ts';
+import type { Welcome } from './welcome.ts';
 
 export interface FileActions {
-  chooseAndOpen(): Promise<FileOpenMeta | null>;
+  chooseAndOpen(): Promise<OpenFile | null>;
   chooseAndOpenFolder(): Promise<OpenFolderReply>;
   /** Keeps the project folder. */
   closeFile(): Promise<void>;
   closeFolder(): Promise<void>;
   importReadingData(): Promise<void>;
-  /** The path under which the main process knows a file of the project. */
-  projectFilePath(rel: string): string;
 }
 
-export function wireFileActions(page: PageContext): FileActions {
+type ActionsPage = FilePage & { readonly fileTree: FileTree; readonly welcome: Welcome };
+
+export function wireFileActions(page: ActionsPage): FileActions {
   const { state, koviReader, elements } = page;
   const { showAlert } = page.dialogs;
 
-  async function openChosenFile(): Promise<FileOpenMeta | null> {
+  async function openChosenFile(): Promise<OpenFile | null> {
     // Before the dialog: the main process counts the file as the window's as soon as it is chosen.
     if (!(await page.leaving.confirmLeave('切换文件'))) return null;
     try {
       const answer = await koviReader.openFile();
       if (!answer) return null;
-      if (answer.error !== undefined) {
-        void showAlert(`无法打开这个文件：${answer.error}`);
-        return null;
-      }
-      const refusal = refusalOf(answer.path);
-      if (refusal) {
-        void showAlert(refusal);
+      if (answer.error === undefined && !page.opening.canOpen(answer.path)) {
+        void showAlert(refusalOf(answer.path));
         await takeBackShownFile();
         return null;
       }
-      return await page.opening.openAnswer(answer, page.opening.choose());
+      return await page.opening.open(async () => answer);
     } catch (error) {
       void showAlert(`无法打开这个文件：${messageOf(error)}`);
       return null;
@@ -48,7 +44,7 @@ export function wireFileActions(page: PageContext): FileActions {
 
   /** The main process has taken a file for the window's that the window can't show. */
   async function takeBackShownFile(): Promise<void> {
-    const path = page.opening.currentOpenPath();
+    const path = state.file?.path ?? null;
     await (path === null ? koviReader.project.closeFile() : koviReader.reopen(path));
   }
 
@@ -65,26 +61,15 @@ export function wireFileActions(page: PageContext): FileActions {
   }
 
   async function closeFile(): Promise<void> {
-    page.opening.choose();
-    page.positions.stopTracking();
-    page.textFiles.exitTextMode();
-    page.fileChanges.hideFileChangedBar();
-    page.change({
-      shown: state.shown + 1,
-      currentTextMeta: null,
-      currentDomain: DOMAIN.TEXT,
-      currentJsonDetect: null,
-    });
+    page.opening.close();
     await koviReader.project.closeFile().catch(() => {});
     page.welcome.updateWelcomeVisibility();
   }
 
   async function closeFolder(): Promise<void> {
-    const closed = closeFile();
-    const { shown } = state;
-    await closed;
+    await closeFile();
     // A file opened meanwhile has brought its own folder.
-    if (state.shown !== shown) return;
+    if (state.file) return;
     // Also forgets the project and the options kept for its files.
     page.fileTree.ftSetRoot(null);
     await koviReader.project.closeRoot().catch(() => {});
@@ -92,7 +77,7 @@ export function wireFileActions(page: PageContext): FileActions {
   }
 
   async function importReadingData(): Promise<void> {
-    if (!state.currentProject) {
+    if (!state.project) {
       void showAlert('请先打开一个项目文件夹');
       return;
     }
@@ -109,6 +94,16 @@ export function wireFileActions(page: PageContext): FileActions {
 
   const chooseAndOpen = oneAtATime(elements['btn-open'], openChosenFile);
   const chooseAndOpenFolder = oneAtATime(elements['btn-open-folder'], openChosenFolder);
+
+  const press = (id: keyof typeof elements) => () => elements[id].click();
+  page.commands.add({
+    'file.open': press('btn-open'),
+    'file.open-folder': press('btn-open-folder'),
+    'file.close-file': press('btn-close-file'),
+    'file.close-folder': press('btn-close-folder'),
+    'file.new-window': press('btn-new-window'),
+    'data.import': press('btn-import-data'),
+  });
 
   const closeAfter = (id: 'btn-close-file' | 'btn-close-folder', label: string, close: () => Promise<void>) =>
     elements[id].addEventListener('click', async () => {
@@ -127,10 +122,6 @@ export function wireFileActions(page: PageContext): FileActions {
     closeFile,
     closeFolder,
     importReadingData,
-    projectFilePath(rel) {
-      const { currentProject } = state;
-      return currentProject ? `${currentProject.root.replace(/[\\/]+$/, '')}/${rel}` : rel;
-    },
   };
 }
 

@@ -1,8 +1,7 @@
 /** Another program has changed the open file: a bar says so, and the person decides whether to read it again. */
 
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { messageOf } from '../../core/project/json.ts';
-import type { PageContext } from './context.ts';
+import type { FilePage } from './file-page.ts';
 
 export interface FileChanges {
   /** Reads the open file again and keeps the place. */
@@ -10,8 +9,8 @@ export interface FileChanges {
   hideFileChangedBar(): void;
 }
 
-export function wireFileChanges(page: PageContext): FileChanges {
-  const { koviReader, elements } = page;
+export function wireFileChanges(page: FilePage): FileChanges {
+  const { state, koviReader, elements } = page;
   const bar = elements['file-changed-bar'];
 
   function showFileChangedBar(reason: 'changed' | 'gone'): void {
@@ -26,23 +25,21 @@ export function wireFileChanges(page: PageContext): FileChanges {
   const hideFileChangedBar = () => bar.classList.remove('on');
 
   async function refreshCurrent(): Promise<void> {
-    const path = page.opening.currentOpenPath();
-    if (path === null) return;
+    const path = state.file?.path;
+    if (path == null) return;
     if (page.leaving.hasUnsavedWork() && !(await page.leaving.confirmLeave('刷新'))) return;
     const place = page.positions.collectPosition();
-    const isLatest = page.opening.choose();
-    const answer = await koviReader.reload(path).catch((error) => ({ error: messageOf(error) }));
-    if (!isLatest()) return;
-    hideFileChangedBar();
-    if (answer.error === undefined) page.opening.openBook(answer, place);
-    else void page.dialogs.showAlert(`无法刷新：${answer.error || '未知错误'}`);
+    await page.opening.open(() => koviReader.reload(path), { failure: '无法刷新', place });
   }
+
+  page.onChange(['file'], hideFileChangedBar);
+  page.commands.add({ 'file.refresh': () => void refreshCurrent() });
 
   elements['btn-refresh'].addEventListener('click', () => void refreshCurrent());
   elements['file-changed-refresh'].addEventListener('click', () => void refreshCurrent());
   elements['file-changed-dismiss'].addEventListener('click', hideFileChangedBar);
   koviReader.on('file:changed', ({ path, reason }) => {
-    if (isSameFilePath(path, page.opening.currentOpenPath())) showFileChangedBar(reason);
+    if (isSameFilePath(path, state.file?.path)) showFileChangedBar(reason);
   });
 
   return { refreshCurrent, hideFileChangedBar };

@@ -6,8 +6,8 @@
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { DirListing } from '../../core/project/listing.ts';
 import { relativeInProject } from '../../core/project/paths.ts';
-import type { PageContext } from './context.ts';
 import { lastPartOf } from './file-name.ts';
+import type { FilePage } from './file-page.ts';
 import { drawItem } from './file-tree/draw.ts';
 import { bindTreeKeys } from './file-tree/keys.ts';
 import { scanForFilter } from './file-tree/scan.ts';
@@ -17,8 +17,6 @@ export interface FileTree {
   /** Null for no root. Also makes it the window's project. */
   ftSetRoot(root: string | null, name?: string | null, options?: { readonly expand?: boolean }): void;
   setFileTree(open: boolean): void;
-  /** The end of every successful open: follows the workspace and shows the file. */
-  afterFileOpened(path: string | null): Promise<void>;
   syncWorkspaceRoot(): Promise<void>;
 }
 
@@ -27,7 +25,7 @@ const FT_NARROW_PX = 800;
 
 const NAME_WITHOUT_ROOT = '文件';
 
-export function wireFileTree(page: PageContext): FileTree {
+export function wireFileTree(page: FilePage): FileTree {
   const { state, elements, koviReader } = page;
   const panel = elements['file-tree'];
   const list = elements['file-tree-list'];
@@ -80,6 +78,12 @@ export function wireFileTree(page: PageContext): FileTree {
     }
   }
 
+  /** The path under which the main process knows a file of the workspace. */
+  function pathOf(rel: string): string {
+    const { project } = state;
+    return project ? `${project.root.replace(/[\\/]+$/, '')}/${rel}` : rel;
+  }
+
   function activate(row: HTMLElement): void {
     const { rel, type } = row.dataset;
     tree.selected = rel!;
@@ -88,7 +92,7 @@ export function wireFileTree(page: PageContext): FileTree {
       return;
     }
     render();
-    void page.opening.openByPath(page.fileActions.projectFilePath(rel!));
+    void page.opening.openByPath(pathOf(rel!));
     if (isNarrow()) setFileTree(false);
   }
 
@@ -130,7 +134,7 @@ export function wireFileTree(page: PageContext): FileTree {
     tree = createTree(root);
     filter.value = '';
     elements['ft-name'].textContent = name ?? NAME_WITHOUT_ROOT;
-    page.change({ currentProject: root === null ? null : { root, name: name ?? lastPartOf(root) } });
+    page.change({ project: root === null ? null : { root, name: name ?? lastPartOf(root) } });
     page.options.invalidateViewCache();
     setFileTree(options.expand === true && !isNarrow());
     if (root === null) render();
@@ -141,7 +145,7 @@ export function wireFileTree(page: PageContext): FileTree {
     const version = ++workspaceSyncVersion;
     const info = await koviReader.project.info().catch(() => null);
     if (version !== workspaceSyncVersion || !info?.root) return;
-    if (!isSameFilePath(info.root, state.currentProject?.root)) ftSetRoot(info.root, info.name);
+    if (!isSameFilePath(info.root, state.project?.root)) ftSetRoot(info.root, info.name);
   }
 
   list.addEventListener('click', ({ target }) => {
@@ -175,14 +179,18 @@ export function wireFileTree(page: PageContext): FileTree {
     showAffordances();
   });
 
-  return {
-    ftSetRoot,
-    setFileTree,
-    syncWorkspaceRoot,
-    async afterFileOpened(path) {
-      await syncWorkspaceRoot();
-      const shown = path ?? page.opening.currentOpenPath();
-      if (shown !== null) await reveal(shown);
+  /** An open may have moved the workspace. */
+  page.onChange(['file'], async () => {
+    const path = state.file?.path;
+    if (path == null) return;
+    await syncWorkspaceRoot();
+    await reveal(path);
+  });
+  page.commands.add({
+    'read.toggle-tree'() {
+      if (state.project) setFileTree(!state.treeOpen);
     },
-  };
+  });
+
+  return { ftSetRoot, setFileTree, syncWorkspaceRoot };
 }

@@ -1,24 +1,58 @@
 /**
  * The keys of the whole window. It hears a press after every element and every other part of the page, and leaves alone
- * what one of them has answered: one press does one thing.
+ * what one of them has answered: one press does one thing. What a key does depends on where it counts, and Escape closes
+ * one layer a press, the innermost first.
  */
 
-import type { PageContext } from './context.ts';
-import { createRows, type Row } from './keys/rows.ts';
+import type { FileChanges } from './file-changes.ts';
+import type { FilePage } from './file-page.ts';
+import type { FileTree } from './file-tree.ts';
+import { ctrl, type KeyRow, key, withoutShift, withShift } from './keys/press.ts';
+import type { Settings } from './settings.ts';
 
-export function wireKeys(page: PageContext): void {
-  const rows = createRows(page);
+type KeysPage = FilePage & {
+  readonly fileTree: FileTree;
+  readonly fileChanges: FileChanges;
+  readonly settings: Settings;
+};
 
-  function rowsFor(target: EventTarget | null): readonly Row[] {
+export function wireKeys(page: KeysPage): void {
+  const { state, elements, commands, settings } = page;
+  const run = (action: string) => () => commands.run(action);
+
+  const anywhere: readonly KeyRow[] = [
+    { meant: ctrl('b'), act: () => page.fileTree.setFileTree(!state.treeOpen) },
+  ];
+
+  /** Nothing else counts while a person types or chooses. */
+  const inFields: readonly KeyRow[] = [
+    { meant: key('Escape'), act: ({ target }) => (target as HTMLElement).blur() },
+  ];
+
+  const global: readonly KeyRow[] = [
+    { meant: ctrl(','), act: () => settings.openSettings('general') },
+    { meant: withShift(ctrl('N')), act: run('file.new-window') },
+    { meant: ctrl('o'), act: run('file.open') },
+    { meant: withoutShift(ctrl('r', 'R')), act: run('file.refresh') },
+    { meant: key('F5'), act: run('file.refresh') },
+    { meant: key('F11'), act: run('view.fullscreen') },
+    {
+      meant: key('Escape'),
+      possible: () => elements['file-changed-bar'].classList.contains('on'),
+      act: page.fileChanges.hideFileChangedBar,
+    },
+    { meant: key('Escape'), possible: settings.isOpen, act: settings.closeSettings },
+  ];
+
+  function rowsFor(target: EventTarget | null): readonly KeyRow[] {
     const element = target instanceof Element ? target : null;
     // An open list has keys of its own.
     if (element?.matches('option')) return [];
-    if (element?.matches('input, select, textarea')) return [...rows.anywhere, ...rows.inFields];
-    const global = [...rows.anywhere, ...rows.commands];
+    const first = [...anywhere, ...(state.over?.keys ?? [])];
+    if (element?.matches('input, select, textarea')) return [...first, ...inFields];
     // What lies behind an open menu or dialog stays where it is.
-    const isBehind = page.settings.isOpen() || element?.closest('[role="menu"]');
-    if (isBehind || !page.state.textMode) return global;
-    return [...global, ...(page.views.textView.viewMode === 'markdown' ? rows.document : rows.text)];
+    const isBehind = settings.isOpen() || element?.closest('[role="menu"]');
+    return [...first, ...global, ...(isBehind || state.over ? [] : (state.file?.keys ?? []))];
   }
 
   addEventListener('keydown', (press) => {

@@ -1,6 +1,6 @@
 /** The guard before the window leaves what it shows: nothing that isn't saved is dropped without a question. */
 
-import type { PageContext } from './context.ts';
+import type { PageBase } from './base.ts';
 
 /** One kind of work that can be lost. */
 export interface UnsavedWork {
@@ -51,7 +51,7 @@ export function createLeaving(
   };
 }
 
-export function wireLeaving({ elements }: Pick<PageContext, 'elements'>): Leaving {
+export function wireLeaving({ elements }: Pick<PageBase, 'elements'>): Leaving {
   const dialog = elements['unsaved-dialog'];
   const buttons: readonly (readonly [HTMLButtonElement, LeaveAnswer])[] = [
     [elements['unsaved-save'], 'save'],

@@ -4,21 +4,13 @@
  */
 
 import { type Menu, visibleMenus } from '../../core/view/menus.ts';
-import type { PageContext } from './context.ts';
-import { createActions, type DispatchAction } from './menu-bar/actions.ts';
+import type { PageBase } from './base.ts';
 import { drawMenu } from './menu-bar/draw.ts';
-import { ACTIONS_NOT_YET } from './not-yet.ts';
+import type { ViewModes } from './text-mode/view-modes.ts';
 
-export interface MenuBar {
-  renderMenus(): void;
-  /** What a menu item stands for; keys use it too. */
-  dispatchMenuAction: DispatchAction;
-}
-
-export function wireMenuBar(page: PageContext): MenuBar {
-  const { state, elements } = page;
+export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }): void {
+  const { state, elements, commands } = page;
   const bar = elements.menubar;
-  const dispatchMenuAction = createActions(page);
   /** Where the keyboard was before it came to the bar. */
   let cameFrom: HTMLElement | null = null;
 
@@ -29,16 +21,16 @@ export function wireMenuBar(page: PageContext): MenuBar {
 
   function currentMenus(): Menu[] {
     return visibleMenus({
-      hasFile: page.opening.currentOpenPath() !== null,
-      hasProject: state.currentProject !== null,
+      hasFile: state.file !== null,
+      hasProject: state.project !== null,
       treeOpen: state.treeOpen,
-      domain: state.currentDomain,
-      hasConflict: !elements['btn-conflict'].hidden,
+      domain: state.file?.domain ?? null,
+      hasConflict: state.hasConflict,
       viewSegments: page.viewModes.viewSegments(),
     }).map((menu) => ({
       ...menu,
       items: menu.items.map((item) => {
-        const reason = item.kind === 'action' ? ACTIONS_NOT_YET[item.action] : undefined;
+        const reason = item.kind === 'action' ? commands.missing(item.action) : undefined;
         return reason === undefined ? item : { ...item, enabled: false, reason };
       }),
     }));
@@ -92,7 +84,8 @@ export function wireMenuBar(page: PageContext): MenuBar {
     if (!item) return;
     const { action, intent } = item.dataset;
     leave();
-    dispatchMenuAction(action!, intent === undefined ? null : JSON.parse(intent));
+    if (intent === undefined) commands.run(action!);
+    else void page.viewModes.applyLensIntent(JSON.parse(intent));
   });
   bar.addEventListener('pointerover', ({ target }) => {
     const trigger = target instanceof Element && target.closest('.menu-trigger');
@@ -138,9 +131,8 @@ export function wireMenuBar(page: PageContext): MenuBar {
     else enter(menus()[0]?.dataset.menu);
   });
 
-  page.onChange(['currentTextPath', 'currentProject', 'treeOpen'], renderMenus);
+  page.onChange(['file', 'project', 'treeOpen', 'hasConflict'], renderMenus);
   renderMenus();
-  return { renderMenus, dispatchMenuAction };
 }
 
 /** Around the ends. Without a focused item the first or the last one is next. */

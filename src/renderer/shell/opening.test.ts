@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
 import { createLeaving, type LeaveAnswer } from './leaving.ts';
+import type { TextFile } from './open-file.ts';
 import { type OpeningContext, wireOpening } from './opening.ts';
 import { createStateStore } from './state.ts';
 
@@ -18,6 +19,10 @@ function openingPage(failing: readonly string[] = []) {
   let answer: LeaveAnswer = 'cancel';
   const reply = <T>(of: string, value: T) =>
     new Promise<T>((resolve) => waiting.push({ of, send: () => resolve(value) }));
+  const leaving = createLeaving(async (title) => {
+    questions.push(title);
+    return answer;
+  });
   const page: OpeningContext = {
     ...store,
     koviReader: {
@@ -30,28 +35,29 @@ function openingPage(failing: readonly string[] = []) {
         ),
     },
     dialogs: { showAlert: async (message) => void alerts.push(message) },
-    leaving: createLeaving(async (title) => {
-      questions.push(title);
-      return answer;
-    }),
+    leaving,
     options: {
-      prefetchProjectView: async () => {},
-      prefetchProjectStyle: (path) => reply(path, { preset: path }),
+      prefetch: (path) => reply(path, undefined),
+      resolveOptions: () => ({ opts: {}, preset: 'plain' }),
     },
-    positions: { stopTracking() {} },
-    fileChanges: { hideFileChangedBar() {} },
-    welcome: { hideWelcome() {} },
-    textFiles: {
-      openTextFile(meta) {
-        store.change({ textMode: true, currentTextPath: meta.path });
-        return meta;
-      },
-    },
+    positions: { stopTracking() {}, restore: async () => {} },
   };
+  const opening = wireOpening(page);
+  const closed: string[] = [];
+  opening.add({
+    domains: ['text'],
+    takes: () => true,
+    prepare:
+      ({ path, name }) =>
+      (entry) =>
+        ({ kind: 'text', path, name, ...entry, close: () => void closed.push(path) }) as TextFile,
+  });
   return {
     state: store.state,
-    opening: wireOpening(page),
-    leaving: page.leaving,
+    page,
+    opening,
+    leaving,
+    closed,
     waiting,
     alerts,
     questions,
@@ -85,8 +91,7 @@ describe('opening by path', () => {
           if (next >= 0) waiting.splice(next, 1)[0]!.send();
           await settle();
         }
-        expect(state.currentTextPath, order.join()).toBe('/c.txt');
-        expect(state.currentProjectStyle).toEqual({ preset: '/c.txt' });
+        expect(state.file?.path, order.join()).toBe('/c.txt');
         expect((await Promise.all(results)).map((meta) => meta?.path)).toEqual([
           undefined,
           undefined,
@@ -101,10 +106,10 @@ describe('opening by path', () => {
     const { opening, state, waiting } = openingPage();
     const result = opening.openByPath('/a.txt');
     await settle();
-    opening.choose();
+    opening.close();
     waiting[0]!.send();
     expect(await result).toBeNull();
-    expect(state.currentTextPath).toBeNull();
+    expect(state.file).toBeNull();
   });
 
   it('tells of a file that is gone, and of a kind it has no view for without asking for it', async () => {
@@ -140,11 +145,35 @@ describe('opening by path', () => {
     expect([await open('/b.txt'), await open('/a.txt')]).toEqual([null, null]);
     answerQuestionsWith('save');
     expect(await open('/b.txt')).toBeNull();
-    expect(state.currentTextPath).toBe('/a.txt');
+    expect(state.file?.path).toBe('/a.txt');
     answerQuestionsWith('discard');
     expect(await open('/b.txt')).toBe('/b.txt');
     expect(questions).toEqual(Array(4).fill('切换文件：有未保存的更改'));
     expect(await open('/a.txt')).toBe('/a.txt');
     expect(questions).toHaveLength(4);
+  });
+
+  it('ends the old file before the new one enters, and keeps what lies over it only for a refresh', async () => {
+    const { opening, page, state, closed, waiting } = openingPage();
+    const open = async (path: string) => {
+      const opened = opening.openByPath(path);
+      for (let n = 0; n < 4; n++) {
+        await settle();
+        waiting.pop()?.send();
+      }
+      return (await opened)!;
+    };
+    const first = await open('/a.txt');
+    let overIsOpen = true;
+    page.change({ over: { title: '', keys: [], close: () => void (overIsOpen = false) } });
+    const again = await open('/a.txt');
+    expect([first.closed.aborted, again.closed.aborted, closed, overIsOpen]).toEqual([
+      true,
+      false,
+      ['/a.txt'],
+      true,
+    ]);
+    await open('/b.txt');
+    expect([again.closed.aborted, overIsOpen, state.over]).toEqual([true, false, null]);
   });
 });

@@ -1,114 +1,148 @@
 /**
- * Every open goes through here. The last thing a person chose is what they see, however slow the others were: each open
- * takes the next version, and whatever had to wait goes on only while its version is still the latest.
+ * The one road by which anything is opened: ask for it, see whether it is still the latest choice, tell the error or show
+ * it. The last thing a person chose is what they see, however slow the others were.
  */
 
-import type { FileOpenMeta, OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
+import type { OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf, specOf } from '../../core/text/domains.ts';
-import type { PageContext } from './context.ts';
+import type { PageBase } from './base.ts';
+import type { Leaving } from './leaving.ts';
+import type { Enter, FileKind, OpenFile } from './open-file.ts';
+import type { DisplayOptions } from './options/changes.ts';
+import type { Positions } from './positions.ts';
 
-/** Whether nothing was chosen since. */
-export type IsLatest = () => boolean;
-
-export interface Opening {
-  /** The path of what the window shows, whatever its kind; null when nothing is open. */
-  currentOpenPath(): string | null;
-  /** Null when the open was refused, failed or overtaken by a later one; the person has been told why. */
-  openByPath(path: string): Promise<FileOpenMeta | null>;
-  /** The one router: shows an answer of the main process at once. */
-  openBook(answer: OpenSuccess, positionFallback?: ReadingPosition | null): FileOpenMeta | null;
-  /** Shows an answer with the options and the style that its project keeps. Null when it was overtaken. */
-  openAnswer(
-    answer: OpenSuccess,
-    isLatest: IsLatest,
-    positionFallback?: ReadingPosition | null,
-  ): Promise<FileOpenMeta | null>;
-  /** The person has chosen: whatever is still on its way to the window is no longer wanted. */
-  choose(): IsLatest;
+export interface OpenHow {
+  /** What a message about a failure begins with; null for no message. */
+  readonly failure?: string | null;
+  /** Where to read on when no place is stored for the file. */
+  readonly place?: ReadingPosition | null;
 }
 
-export type OpeningContext = Pick<PageContext, 'state' | 'change'> & {
-  readonly koviReader: Pick<PageContext['koviReader'], 'reopen'>;
-  readonly dialogs: Pick<PageContext['dialogs'], 'showAlert'>;
-  readonly leaving: PageContext['leaving'];
-  readonly options: Pick<PageContext['options'], 'prefetchProjectView' | 'prefetchProjectStyle'>;
-  readonly positions: Pick<PageContext['positions'], 'stopTracking'>;
-  readonly fileChanges: Pick<PageContext['fileChanges'], 'hideFileChangedBar'>;
-  readonly textFiles: Pick<PageContext['textFiles'], 'openTextFile'>;
-  readonly welcome: Pick<PageContext['welcome'], 'hideWelcome'>;
+/** Whether nothing was chosen since. */
+type IsLatest = () => boolean;
+
+export interface Opening {
+  /** Each kind of file brings its own way of being opened. */
+  add(kind: FileKind): void;
+  canOpen(path: string): boolean;
+  /** Asks first when something unsaved would be lost. */
+  openByPath(path: string): Promise<OpenFile | null>;
+  /**
+   * Shows what the main process answers. Null when nothing was chosen, when it failed, which the person has been told, or
+   * when something else was chosen meanwhile.
+   */
+  open(ask: () => Promise<OpenResult | null>, how?: OpenHow): Promise<OpenFile | null>;
+  /** The last step of `open`: shows an answer with the options at hand. */
+  openBook(answer: OpenSuccess, place?: ReadingPosition | null): OpenFile | null | Promise<OpenFile | null>;
+  /** Leaves what the window shows, and drops whatever is still on its way to it. */
+  close(): void;
+}
+
+export type OpeningContext = Pick<PageBase, 'state' | 'change'> & {
+  readonly koviReader: Pick<PageBase['koviReader'], 'reopen'>;
+  readonly dialogs: Pick<PageBase['dialogs'], 'showAlert'>;
+  readonly leaving: Pick<Leaving, 'hasUnsavedWork' | 'confirmLeave'>;
+  readonly options: Pick<DisplayOptions, 'prefetch' | 'resolveOptions'>;
+  readonly positions: Pick<Positions, 'stopTracking' | 'restore'>;
 };
+
+const FAILURE = '无法打开这个文件';
 
 export function wireOpening(page: OpeningContext): Opening {
   const { state } = page;
-  let openRequestVersion = 0;
+  const kinds: FileKind[] = [];
+  let closing = new AbortController();
+  let latest = 0;
 
   function choose(): IsLatest {
-    const version = ++openRequestVersion;
-    return () => version === openRequestVersion;
+    const choice = ++latest;
+    return () => choice === latest;
   }
-
-  const currentOpenPath = () => (state.textMode ? state.currentTextPath : null);
 
   function fail(message: string): null {
     void page.dialogs.showAlert(message);
     return null;
   }
 
-  async function openByPath(path: string): Promise<FileOpenMeta | null> {
-    const refusal = refusalOf(path);
-    if (refusal) return fail(refusal);
-    const leaves = !isSameFilePath(path, currentOpenPath()) || page.leaving.hasUnsavedWork();
-    if (leaves && !(await page.leaving.confirmLeave('切换文件'))) return null;
-    const isLatest = choose();
-    try {
-      const answer: OpenResult = await page.koviReader.reopen(path);
-      if (!isLatest()) return null;
-      if (answer.error !== undefined) return fail(`无法打开这个文件：${answer.error}`);
-      return await openAnswer(answer, isLatest);
-    } catch (error) {
-      return isLatest() ? fail(`无法打开这个文件：${messageOf(error)}`) : null;
-    }
+  const canOpen = (path: string) => kinds.some(({ domains }) => domains.includes(domainOf(path)));
+
+  /** Everything is at hand: the old file goes and the new one is there in the same frame. */
+  function show(enter: Enter, { path, name }: OpenSuccess, place: ReadingPosition | null): OpenFile {
+    const isRefresh = state.file !== null && isSameFilePath(path, state.file.path);
+    leave({ keepOver: isRefresh });
+    closing = new AbortController();
+    const domain = domainOf(name);
+    const { opts, preset } = page.options.resolveOptions({ path, name }, domain);
+    const file = enter({ closed: closing.signal, options: opts });
+    page.change({ file, options: file.options, preset });
+    void page.positions.restore(file, place);
+    return file;
   }
 
-  async function openAnswer(
-    answer: OpenSuccess,
-    isLatest: IsLatest,
-    positionFallback: ReadingPosition | null = null,
-  ): Promise<FileOpenMeta | null> {
-    const { path } = answer;
-    const [, currentProjectStyle] = await Promise.all([
-      page.options.prefetchProjectView(path),
-      page.options.prefetchProjectStyle(path),
-    ]);
-    if (!isLatest()) return null;
-    page.change({ currentProjectStyle });
-    return openBook(answer, positionFallback);
+  function leave({ keepOver }: { readonly keepOver: boolean }): void {
+    page.positions.stopTracking();
+    if (state.over && !keepOver) {
+      state.over.close();
+      page.change({ over: null });
+    }
+    state.file?.close();
+    closing.abort();
   }
 
   function openBook(
     answer: OpenSuccess,
-    positionFallback: ReadingPosition | null = null,
-  ): FileOpenMeta | null {
-    if (answer.channel !== 'indexed') {
-      return fail(refusalOf(answer.path) ?? `无法打开《${answer.name}》：这个文件不能逐行读取`);
-    }
-    choose();
-    page.positions.stopTracking();
-    page.change({ shown: state.shown + 1 });
-    page.welcome.hideWelcome();
-    page.fileChanges.hideFileChangedBar();
-    return page.textFiles.openTextFile(answer, positionFallback);
+    place: ReadingPosition | null = null,
+  ): ReturnType<Opening['openBook']> {
+    const kind = kinds.find((each) => each.takes(answer));
+    if (!kind) return fail(refusalOf(answer.path));
+    const isLatest = choose();
+    const prepared = kind.prepare(answer);
+    if (!(prepared instanceof Promise)) return show(prepared, answer, place);
+    return prepared.then(
+      (enter) => (isLatest() ? show(enter, answer, place) : null),
+      (error) => (isLatest() ? fail(`${FAILURE}：${messageOf(error)}`) : null),
+    );
   }
 
-  return { currentOpenPath, openByPath, openAnswer, openBook, choose };
+  const open: Opening['open'] = async (ask, { failure = FAILURE, place = null } = {}) => {
+    const isLatest = choose();
+    const tell = (message: string) =>
+      failure === null || !isLatest() ? null : fail(`${failure}：${message}`);
+    try {
+      const answer = await ask();
+      if (!answer || !isLatest()) return null;
+      if (answer.error !== undefined) return tell(answer.error || '未知错误');
+      await page.options.prefetch(answer.path, isLatest);
+      return isLatest() ? await openBook(answer, place) : null;
+    } catch (error) {
+      return tell(messageOf(error));
+    }
+  };
+
+  return {
+    add: (kind) => void kinds.push(kind),
+    canOpen,
+    open,
+    openBook,
+    async openByPath(path) {
+      if (!canOpen(path)) return fail(refusalOf(path));
+      const leaves = !isSameFilePath(path, state.file?.path) || page.leaving.hasUnsavedWork();
+      if (leaves && !(await page.leaving.confirmLeave('切换文件'))) return null;
+      return open(() => page.koviReader.reopen(path));
+    },
+    close() {
+      choose();
+      leave({ keepOver: false });
+      page.change({ file: null });
+    },
+  };
 }
 
-/** Why a file of this kind can't be read; null when it can. */
-export function refusalOf(path: string): string | null {
-  const { id, label } = specOf(domainOf(path));
-  if (id === 'text' || id === 'table') return null;
+/** Why a file of this kind can't be read. */
+export function refusalOf(path: string): string {
+  const { label } = specOf(domainOf(path));
   return `这个版本还不能阅读「${label}」文件，可以打开文本、日志、JSON、Markdown 和表格`;
 }

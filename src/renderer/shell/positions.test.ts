@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ReadingPosition } from '../../core/project/positions.ts';
+import type { TextFile } from './open-file.ts';
 import { type PositionContext, wirePositions } from './positions.ts';
 import { createStateStore } from './state.ts';
 
@@ -8,26 +9,15 @@ afterEach(() => void vi.useRealTimers());
 
 const text = (line: number): ReadingPosition => ({ kind: 'text', line });
 
-/** A text view of so many lines, ten to a screen, over a store that keeps positions. */
+/** A file of a thousand lines, over a store that keeps positions. */
 function reader(stored: Record<string, ReadingPosition> = {}) {
   const store = createStateStore();
   const saves: [string, ReadingPosition | null][] = [];
   const reports: (ReadingPosition | null)[] = [];
   let isRefusing = false;
-  const view = {
-    total: 1000,
-    list: { currentLine: 0 },
-    parts: { markdown: null },
-    originalLineOf: (row: number): number | null => row,
-    viewLineOf: (line: number) => line,
-    gotoLine(row: number) {
-      view.list.currentLine = Math.max(0, Math.min(row, view.total - 10));
-    },
-  };
+  const view: { line: number | null } = { line: 0 };
   const page: PositionContext = {
     state: store.state,
-    opening: { currentOpenPath: () => store.state.currentTextPath },
-    views: { textView: view },
     koviReader: {
       project: {
         loadPosition: async (path) => stored[path] ?? null,
@@ -51,14 +41,22 @@ function reader(stored: Record<string, ReadingPosition> = {}) {
     },
     async open(path: string, fallback: ReadingPosition | null = null) {
       positions.stopTracking();
-      store.change({ textMode: true, currentTextPath: path, shown: store.state.shown + 1 });
-      view.list.currentLine = 0;
-      const restored = positions.restoreFilePosition(path, fallback);
+      view.line = 0;
+      const file = {
+        path,
+        closed: new AbortController().signal,
+        place: () => (view.line === null ? null : text(view.line)),
+        resume: (place) => {
+          if (place?.kind === 'text') view.line = place.line;
+        },
+      } as TextFile;
+      store.change({ file });
+      const restored = positions.restore(file, fallback);
       await vi.advanceTimersByTimeAsync(0);
       return restored;
     },
-    scrollTo(row: number) {
-      view.list.currentLine = row;
+    scrollTo(line: number | null) {
+      view.line = line;
       positions.notifyPositionChanged();
     },
   };
@@ -67,12 +65,13 @@ function reader(stored: Record<string, ReadingPosition> = {}) {
 describe('reading positions', () => {
   it('are restored from the store, else from the fallback, and not written by opening', async () => {
     const { open, view, positions, saves } = reader({ '/a': text(300) });
-    expect(await open('/a', text(5))).toBe(true);
-    expect(view.list.currentLine).toBe(300);
+    await open('/a', text(5));
+    expect(view.line).toBe(300);
     positions.notifyPositionChanged();
-    expect(await open('/b', text(5))).toBe(true);
-    expect(view.list.currentLine).toBe(5);
-    expect(await open('/c')).toBe(false);
+    await open('/b', text(5));
+    expect(view.line).toBe(5);
+    await open('/c');
+    expect(view.line).toBe(0);
     await vi.runAllTimersAsync();
     expect(saves).toEqual([]);
   });
@@ -80,8 +79,8 @@ describe('reading positions', () => {
   it('are saved once in 800 ms with the newest place, and not when the reader is back', async () => {
     const { open, scrollTo, saves, reports } = reader();
     await open('/a');
-    for (let row = 1; row <= 50; row++) {
-      scrollTo(row);
+    for (let line = 1; line <= 50; line++) {
+      scrollTo(line);
       await vi.advanceTimersByTimeAsync(16);
     }
     expect(saves).toEqual([['/a', text(50)]]);
@@ -101,7 +100,7 @@ describe('reading positions', () => {
     expect(saves).toEqual([['/a', text(40)]]);
     expect(reports).toEqual([]);
     await open('/a');
-    expect(view.list.currentLine).toBe(40);
+    expect(view.line).toBe(40);
   });
 
   it('are tried again after a refused save', async () => {
@@ -116,32 +115,14 @@ describe('reading positions', () => {
     expect(saves).toHaveLength(2);
   });
 
-  it('are lines of the file, and none where a view has no lines', async () => {
-    const { open, scrollTo, view, saves } = reader();
+  it('are not written where a view has none, nor where the view has moved by itself', async () => {
+    const { open, scrollTo, view, positions, saves } = reader();
     await open('/a');
-    view.originalLineOf = (row) => row * 100;
-    scrollTo(3);
-    await vi.runAllTimersAsync();
-    view.originalLineOf = () => null;
-    scrollTo(8);
-    await vi.runAllTimersAsync();
-    expect(saves).toEqual([['/a', text(300)]]);
-  });
-
-  it('beyond the estimated end are reached when the lines are counted, unless the reader has moved', async () => {
-    const { open, scrollTo, view, positions, saves } = reader({ '/a': text(1500), '/b': text(1500) });
-    await open('/a');
-    view.total = 2000;
-    positions.finishRestore();
-    expect(view.list.currentLine).toBe(1500);
-
-    view.total = 1000;
-    await open('/b');
+    scrollTo(null);
+    view.line = 700;
+    positions.settle();
     scrollTo(700);
-    view.total = 2000;
-    positions.finishRestore();
-    expect(view.list.currentLine).toBe(700);
     await vi.runAllTimersAsync();
-    expect(saves).toEqual([['/b', text(700)]]);
+    expect(saves).toEqual([]);
   });
 });

@@ -3,7 +3,7 @@
 import type { AppPrefs } from '../../bridge/families/app.ts';
 import { getTheme, THEMES, type Theme } from '../../core/paper/theme.ts';
 import { FONT_SIZES } from '../../core/paper/typography.ts';
-import type { PageContext } from './context.ts';
+import type { PageBase } from './base.ts';
 import { readRecord, writeRecord } from './page-storage.ts';
 
 export interface Preferences {
@@ -15,15 +15,11 @@ export interface Preferences {
   choose(prefs: Pick<AppPrefs, 'theme' | 'size'>): void;
 }
 
-/** Base size of the text view in px. */
-const TEXT_SIZES: Readonly<Record<string, number>> = { small: 12, medium: 13, large: 15 };
-
 /** The last theme shown, at hand before the main process answers: a window never flashes in another colour. */
 const LAST_PREFS_KEY = 'kovi-reader:prefs';
 
-export function wirePreferences(page: PageContext): Preferences {
-  const { koviReader, elements, storage } = page;
-  const { reader, textView, minimap } = page.views;
+export function wirePreferences(page: PageBase): Preferences {
+  const { state, koviReader, elements, storage } = page;
   const themes = elements['set-theme'];
   const sizes = elements['set-size'];
   themes.replaceChildren(...THEMES.map(themeOption));
@@ -33,9 +29,7 @@ export function wirePreferences(page: PageContext): Preferences {
 
   function showTheme(id: string): void {
     const theme = getTheme(id);
-    reader.themeId = theme.id;
-    textView.applyTheme(theme.id);
-    minimap.applyTheme(theme.id);
+    page.change({ themeId: theme.id });
     // What no style sheet reaches: lists, scroll bars, form controls.
     document.documentElement.style.colorScheme = theme.dark ? 'dark' : 'light';
     themes.value = theme.id;
@@ -45,12 +39,11 @@ export function wirePreferences(page: PageContext): Preferences {
   function showSize(id: string): void {
     const known = FONT_SIZES.find((size) => size.id === id)?.id ?? 'medium';
     sizes.value = known;
-    textView.setFontSize(TEXT_SIZES[known]!);
-    page.minimapFit.syncMinimap();
+    page.change({ textSize: known });
   }
 
   function applyPrefs({ theme, size }: AppPrefs): void {
-    if (theme !== undefined && theme !== reader.themeId) showTheme(theme);
+    if (theme !== undefined && theme !== state.themeId) showTheme(theme);
     if (size !== undefined && size !== sizes.value) showSize(size);
   }
 
@@ -67,7 +60,7 @@ export function wirePreferences(page: PageContext): Preferences {
     choose({ theme, size }) {
       if (theme !== undefined) showTheme(theme);
       if (size !== undefined) showSize(size);
-      void koviReader.prefs.set({ theme: reader.themeId, size: sizes.value });
+      void koviReader.prefs.set({ theme: state.themeId, size: sizes.value });
     },
   };
 }

@@ -3,7 +3,11 @@
  * neither keys nor clicks meanwhile.
  */
 
-import type { PageContext } from './context.ts';
+import { specOf } from '../../core/text/domains.ts';
+import type { About } from './about.ts';
+import type { FileActions } from './file-actions.ts';
+import type { FilePage } from './file-page.ts';
+import type { Preferences } from './preferences.ts';
 import { createDataPaths } from './settings/data-paths.ts';
 import { SETTINGS_NAV, settingsCategoryOf, settingsPageFor } from './settings/pages.ts';
 
@@ -14,8 +18,14 @@ export interface Settings {
   closeSettings(): void;
 }
 
-export function wireSettings(page: PageContext): Settings {
-  const { elements } = page;
+type SettingsPage = FilePage & {
+  readonly fileActions: FileActions;
+  readonly about: About;
+  readonly preferences: Preferences;
+};
+
+export function wireSettings(page: SettingsPage): Settings {
+  const { state, elements } = page;
   const overlay = elements['settings-overlay'];
   const behind = [elements.titlebar, elements.main, elements['text-bar']];
   const refreshDataPaths = createDataPaths(page);
@@ -62,7 +72,6 @@ export function wireSettings(page: PageContext): Settings {
     if (!isOpen()) cameFrom = document.activeElement;
     overlay.classList.remove('hidden');
     for (const element of behind) element.inert = true;
-    page.suggestion.hideSuggestion();
     showPage(settingsPageFor(target));
   }
 
@@ -78,6 +87,17 @@ export function wireSettings(page: PageContext): Settings {
     const category = item && SETTINGS_NAV.find(({ id }) => id === item.dataset.cat);
     if (category) showPage(category.pages[0]!.id);
   });
+  page.onChange(['file'], () => {
+    if (!state.file) closeSettings();
+  });
+  page.commands.add({
+    'view.settings': () => openSettings('general-appearance'),
+    'help.about': () => openSettings('about-app'),
+    'help.check-update'() {
+      openSettings('about-app');
+      void page.about.checkForUpdatesFromUi();
+    },
+  });
   elements['settings-close'].addEventListener('click', closeSettings);
   overlay.addEventListener('pointerdown', ({ target }) => {
     if (target === overlay) closeSettings();
@@ -87,6 +107,16 @@ export function wireSettings(page: PageContext): Settings {
   elements['ds-conflict'].addEventListener('click', () => {
     closeSettings();
     page.conflictBanner.reopenConflictBanner();
+  });
+
+  elements['fs-save-default'].addEventListener('click', () => {
+    const { file } = state;
+    if (!file || !page.options.saveAsDefault()) {
+      void page.dialogs.showAlert('请先打开一个文件');
+      return;
+    }
+    closeSettings();
+    page.showStatus(`已存为${specOf(file.domain).label}的默认设置`);
   });
 
   const { 'set-theme': themes, 'set-size': sizes } = elements;

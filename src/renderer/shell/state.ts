@@ -4,10 +4,10 @@
  */
 
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
-import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { JsonShapeDetection } from '../../core/json/detect.ts';
-import { DOMAIN, type Domain } from '../../core/text/domains.ts';
 import type { PresetId, StoredEntry } from '../../core/view/presets.ts';
+import type { OptionSet } from '../../core/view/registry.ts';
+import type { OpenFile, Over } from './open-file.ts';
 
 export interface Project {
   /** In the platform's own form. */
@@ -16,25 +16,31 @@ export interface Project {
 }
 
 export interface PageState {
-  /** The text view shows the open file: keys, size and theme go there. */
-  readonly textMode: boolean;
-  /** The file in the text view; null outside text mode. */
-  readonly currentTextPath: string | null;
-  /** Stays when the text mode is left, until the file is closed. */
-  readonly currentTextMeta: FileOpenMeta | null;
-  readonly currentDomain: Domain;
-  /** The preset that the options of the open file match, or the one they set out from. */
-  readonly currentPreset: PresetId;
-  readonly currentJsonDetect: JsonShapeDetection | null;
-  readonly currentEncoding: EncodingInfo | null;
+  /** Nothing is open when this and `over` are null. */
+  readonly file: OpenFile | null;
+  readonly over: Over | null;
+
+  /** The options of the open file. */
+  readonly options: OptionSet;
+  /** The preset that they match, or the one they set out from. */
+  readonly preset: PresetId;
   /** The style that the open file's project gives its files. */
-  readonly currentProjectStyle: StoredEntry | null;
+  readonly projectStyle: StoredEntry | null;
+
+  /** Of the open text, what comes or changes after it has opened. */
+  readonly encoding: EncodingInfo | null;
+  readonly jsonShape: JsonShapeDetection | null;
+
   /** The window's workspace folder. */
-  readonly currentProject: Project | null;
+  readonly project: Project | null;
   /** The file tree's panel is open. */
   readonly treeOpen: boolean;
-  /** Raised whenever the window shows something else. What waits for a file compares it before it goes on. */
-  readonly shown: number;
+  /** A conflict waits for the person's decision, or did. */
+  readonly hasConflict: boolean;
+
+  /** Shared by all windows; empty until they are known. */
+  readonly themeId: string;
+  readonly textSize: string;
 }
 
 export type StateKey = keyof PageState;
@@ -50,17 +56,18 @@ export interface StateStore {
 
 export function createStateStore(): StateStore {
   const state: PageState = {
-    textMode: false,
-    currentTextPath: null,
-    currentTextMeta: null,
-    currentDomain: DOMAIN.TEXT,
-    currentPreset: 'plain',
-    currentJsonDetect: null,
-    currentEncoding: null,
-    currentProjectStyle: null,
-    currentProject: null,
+    file: null,
+    over: null,
+    options: {},
+    preset: 'plain',
+    projectStyle: null,
+    encoding: null,
+    jsonShape: null,
+    project: null,
     treeOpen: false,
-    shown: 0,
+    hasConflict: false,
+    themeId: '',
+    textSize: '',
   };
   const listeners: { readonly keys: readonly StateKey[]; readonly call: () => void }[] = [];
   return {

@@ -5,19 +5,32 @@
 
 import type { OpenSuccess } from '../../bridge/families/files.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
-import type { PageContext } from './context.ts';
-import { optKey } from './view-options.ts';
+import { DOMAIN } from '../../core/text/domains.ts';
+import type { FileActions } from './file-actions.ts';
+import type { FileChanges } from './file-changes.ts';
+import type { FilePage } from './file-page.ts';
+import type { FileTree } from './file-tree.ts';
+import { optKey } from './options/memory.ts';
+import type { TextMode } from './text-mode/text-mode.ts';
 import { openWorkspace } from './welcome/workspace.ts';
 
 export type TestHooks = ReturnType<typeof testHooks>;
 
-export function testHooks(page: PageContext) {
-  const { state, elements, views, options, opening, seams } = page;
-  const { textView, minimap } = views;
+type HooksPage = FilePage & {
+  readonly text: TextMode;
+  readonly fileTree: FileTree;
+  readonly fileChanges: FileChanges;
+  readonly fileActions: FileActions;
+};
+
+export function testHooks(page: HooksPage) {
+  const { state, elements, text, options, opening, seams } = page;
+  const { textView, minimap } = text;
   const isShown = (element: HTMLElement) => !element.hidden;
+  /** The record of the open text, as an opener answers it. */
+  const metaOf = (file: typeof state.file) => (file?.kind === 'text' ? file.meta : null);
 
   return {
-    __reader: views.reader,
     __textView: textView,
     __openBook: (
       kind: string,
@@ -25,40 +38,40 @@ export function testHooks(page: PageContext) {
       name: string,
       path: string | null = null,
       positionFallback: ReadingPosition | null = null,
-    ) => opening.openBook({ kind, name, path, ...payload } as OpenSuccess, positionFallback),
-    __openByPath: opening.openByPath,
-    __exitTextMode: page.textFiles.exitTextMode,
+    ) => {
+      const opened = opening.openBook({ kind, name, path, ...payload } as OpenSuccess, positionFallback);
+      return opened instanceof Promise ? opened : metaOf(opened);
+    },
+    __openByPath: async (path: string) => metaOf(await opening.openByPath(path)),
+    __exitTextMode: opening.close,
     __switchPreset: options.switchPreset,
     __setOption: options.changeOption,
-    __currentPreset: () => state.currentPreset,
-    __currentDomain: () => state.currentDomain,
-    __projectStyle: () => state.currentProjectStyle,
+    __currentPreset: () => state.preset,
+    __currentDomain: () => state.file?.domain ?? DOMAIN.TEXT,
+    __projectStyle: () => state.projectStyle,
     __importData: { seam: seams.import, run: page.fileActions.importReadingData },
     __viewOpts: {
       seam: seams.view,
-      rememberCurrent() {
-        const { currentTextMeta, currentDomain } = state;
-        if (currentTextMeta) options.rememberOptions(currentTextMeta, textView.options, currentDomain);
-      },
+      rememberCurrent: options.follow,
       cacheHas: options.isCached,
-      cacheKey: () => state.currentTextMeta && optKey(state.currentTextMeta),
+      cacheKey: () => state.file?.path != null && optKey({ path: state.file.path }),
       bannerShown: () => isShown(elements['conflict-banner']),
       dismissBanner: () => elements['conflict-dismiss'].click(),
     },
     __lifecycle: {
       closeFile: page.fileActions.closeFile,
       get textMeta() {
-        const { currentTextMeta } = state;
-        return currentTextMeta && { path: currentTextMeta.path, name: currentTextMeta.name };
+        const meta = metaOf(state.file);
+        return meta && { path: meta.path, name: meta.name };
       },
       get workspaceRoot() {
-        return state.currentProject?.root ?? null;
+        return state.project?.root ?? null;
       },
       get openPath() {
-        return opening.currentOpenPath();
+        return state.file?.path ?? null;
       },
       get domain() {
-        return state.currentDomain;
+        return state.file?.domain ?? DOMAIN.TEXT;
       },
       get bodyClasses() {
         return [...document.body.classList];
@@ -69,7 +82,7 @@ export function testHooks(page: PageContext) {
     },
     __minimap: {
       view: minimap,
-      state: page.minimapFit.minimapState,
+      state: text.minimapFit.minimapState,
       metrics: () => minimap.metrics,
       describe: () => minimap.describe(),
     },
@@ -96,7 +109,7 @@ export function testHooks(page: PageContext) {
     },
     __encoding: {
       get info() {
-        return state.currentEncoding;
+        return state.encoding;
       },
     },
     __fileChange: {

@@ -4,21 +4,21 @@
  */
 
 import type { RecentWorkspace } from '../../bridge/families/app.ts';
-import type { PageContext } from './context.ts';
 import { lastPartOf, shortenableName } from './file-name.ts';
+import type { FilePage } from './file-page.ts';
+import type { FileTree } from './file-tree.ts';
 import { wireDrops } from './welcome/drops.ts';
 import { openWorkspace } from './welcome/workspace.ts';
 
 export interface Welcome {
   showWelcome(): Promise<void>;
-  hideWelcome(): void;
   updateWelcomeVisibility(): void;
 }
 
 const MOST_SHOWN = 8;
 
-export function wireWelcome(page: PageContext): Welcome {
-  const { koviReader, elements } = page;
+export function wireWelcome(page: FilePage & { readonly fileTree: FileTree }): Welcome {
+  const { state, koviReader, elements } = page;
   const list = elements['welcome-projects'];
 
   async function showWelcome(): Promise<void> {
@@ -27,10 +27,6 @@ export function wireWelcome(page: PageContext): Welcome {
     if (recent)
       list.replaceChildren(...(recent.length > 0 ? recent.slice(0, MOST_SHOWN).map(draw) : [nothing()]));
   }
-
-  const hideWelcome = () => {
-    elements.welcome.hidden = true;
-  };
 
   async function openRecent({ root, filePath }: RecentWorkspace): Promise<void> {
     if (!(await openWorkspace(page, root)) || filePath === null) return;
@@ -54,15 +50,19 @@ export function wireWelcome(page: PageContext): Welcome {
   }
 
   function updateWelcomeVisibility(): void {
-    if (page.opening.currentOpenPath() === null) void showWelcome();
-    else hideWelcome();
+    if (state.file || state.over) elements.welcome.hidden = true;
+    else void showWelcome();
   }
+
+  page.onChange(['file', 'over'], () => {
+    if (state.file || state.over) elements.welcome.hidden = true;
+  });
 
   elements['welcome-open-file'].addEventListener('click', () => elements['btn-open'].click());
   elements['welcome-open-folder'].addEventListener('click', () => elements['btn-open-folder'].click());
   wireDrops(page);
 
-  return { showWelcome, hideWelcome, updateWelcomeVisibility };
+  return { showWelcome, updateWelcomeVisibility };
 }
 
 function nothing(): HTMLElement {

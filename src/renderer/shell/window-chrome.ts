@@ -3,15 +3,31 @@
  * the menus and a few tools, which come when the pointer comes near. A close drops nothing unsaved without a question.
  */
 
-import type { PageContext } from './context.ts';
+import type { PageBase } from './base.ts';
+import { shortenableName } from './file-name.ts';
+import type { Leaving } from './leaving.ts';
 
 /** Down to here, in px from the top, the pointer brings the tools. */
 const REACH_PX = 60;
 const HIDE_DELAY_MS = 400;
 
-export function wireWindowChrome(page: Pick<PageContext, 'koviReader' | 'elements' | 'leaving'>): void {
-  const { koviReader, elements } = page;
+const TITLE_WITHOUT_FILE = '澄页阅读器';
+/** The kinds of files for which the style sheets have a layout of their own. */
+const DOMAIN_MARKS = ['text'] as const;
+
+export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving }): void {
+  const { state, koviReader, elements } = page;
   const marks = document.body.classList;
+
+  page.onChange(['file', 'over'], () => {
+    const { file, over } = state;
+    const title = over?.title ?? file?.name;
+    elements['tb-title'].replaceChildren(...(title === undefined ? [] : [shortenableName(title)]));
+    document.title = title === undefined ? TITLE_WITHOUT_FILE : `${title} — Kovi Reader`;
+    marks.toggle('has-book', file !== null);
+    for (const kind of DOMAIN_MARKS) marks.toggle(`${kind}-domain`, file?.kind === kind);
+  });
+  page.commands.add({ 'view.fullscreen': () => void koviReader.toggleFullscreen() });
 
   let hideTimer: ReturnType<typeof setTimeout> | undefined;
   addEventListener('pointermove', ({ clientY }) => {

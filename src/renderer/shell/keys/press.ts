@@ -27,3 +27,11 @@ export function ctrlAt(code: string, also: 'shiftKey' | 'altKey'): Meant {
     press.code === code &&
     !press.getModifierState('AltGraph');
 }
+
+/** What a key does where the row stands. In a list the first row that is meant and possible acts. */
+export interface KeyRow {
+  readonly meant: Meant;
+  readonly act: (press: Press) => void;
+  /** Always, when absent. */
+  readonly possible?: () => boolean;
+}

@@ -1,79 +1,93 @@
-/** Changes of the open text file's display options: shown at once, remembered for the file, told in the status line. */
+/** Changes of the open file's display options: shown at once, remembered for the file, told in the status line. */
 
-import { specOf } from '../../core/text/domains.ts';
-import { valueLabel } from '../../core/view/options.ts';
-import { applyPreset, matchPreset, type PresetId, presetLabel } from '../../core/view/presets.ts';
-import { type OptionId, optionSpec } from '../../core/view/registry.ts';
-import type { OptionChangeResult } from '../text-view/text-view.ts';
-import type { PageContext } from './context.ts';
-import { createViewOptions, type ViewOptions } from './view-options.ts';
+import { type Domain, specOf } from '../../../core/text/domains.ts';
+import { valueLabel } from '../../../core/view/options.ts';
+import { applyPreset, matchPreset, type PresetId, presetLabel } from '../../../core/view/presets.ts';
+import { type OptionId, type OptionSet, optionSpec } from '../../../core/view/registry.ts';
+import type { PageBase } from '../base.ts';
+import type { ConflictBanner } from '../conflict-banner.ts';
+import type { OptionChange } from '../open-file.ts';
+import { createOptionMemory, type FileMeta, type OptionMemory } from './memory.ts';
 
-export interface DisplayOptions extends ViewOptions {
+export interface DisplayOptions extends Pick<OptionMemory, 'invalidateViewCache' | 'isCached'> {
+  /** Brings what the project keeps for a file, unless something else was chosen meanwhile. Never fails. */
+  prefetch(path: string, isWanted: () => boolean): Promise<void>;
+  /** What a file starts with, and the preset that this is or sets out from. */
+  resolveOptions(meta: FileMeta, domain: Domain): { readonly opts: OptionSet; readonly preset: PresetId };
   changeOption(id: OptionId, value: string): void;
   /** Sets every option anew: what the preset doesn't name goes back to its default. */
-  switchPreset(id: PresetId): OptionChangeResult;
-  /** Says whether the options are still those of a preset. */
-  syncOptButton(): void;
+  switchPreset(id: PresetId): OptionChange | null;
+  /** The open file's options have changed by other ways than these: keeps them, and tells everybody. */
+  follow(): void;
+  /** What files of the open one's kind start with from now on. False when nothing is open. */
+  saveAsDefault(): boolean;
 }
 
-export function wireDisplayOptions(page: PageContext): DisplayOptions {
+export function wireDisplayOptions(
+  page: PageBase & { readonly conflictBanner: ConflictBanner },
+): DisplayOptions {
   const { state, elements } = page;
-  const { textView, textFog } = page.views;
-  const kept = createViewOptions(page);
+  const memory = createOptionMemory(page);
 
-  const optionIds = () => specOf(state.currentDomain).options;
-
-  function syncOptButton(): void {
-    const isPresets = matchPreset(textView.options, optionIds()) !== null;
+  page.onChange(['file', 'options'], () => {
+    const { file } = state;
+    const isPresets = !file || matchPreset(file.options, specOf(file.domain).options) !== null;
     elements['opt-btn'].textContent = isPresets ? '样式 ▾' : '样式 · 已调整 ▾';
-  }
-
-  function follow(): void {
-    const { currentTextMeta, currentDomain } = state;
-    if (currentTextMeta) kept.rememberOptions(currentTextMeta, textView.options, currentDomain);
-    syncOptButton();
-    page.minimapFit.syncMinimap();
-  }
-
-  textFog.onFogRadiusChange((value) => {
-    follow();
-    page.textFiles.showStatus(`揭示范围：${valueLabel('fogRadius', value)}`);
   });
 
-  elements['fs-save-default'].addEventListener('click', () => {
-    const { textMode, currentDomain } = state;
-    if (!textMode) {
-      void page.dialogs.showAlert('请先打开一个文件');
-      return;
-    }
-    kept.rememberDefault(textView.options, currentDomain);
-    page.settings.closeSettings();
-    page.textFiles.showStatus(`已存为${specOf(currentDomain).label}的默认设置`);
-  });
+  function follow(preset: PresetId | null = null): void {
+    const { file } = state;
+    if (!file) return;
+    const { options, domain } = file;
+    page.change({
+      options,
+      preset: preset ?? matchPreset(options, specOf(domain).options) ?? state.preset,
+    });
+    if (file.path !== null) memory.rememberOptions({ path: file.path, name: file.name }, options, domain);
+  }
 
-  return {
-    ...kept,
-    syncOptButton,
+  const options: DisplayOptions = {
+    invalidateViewCache: memory.invalidateViewCache,
+    isCached: memory.isCached,
+    follow: () => follow(),
+    async prefetch(path, isWanted) {
+      const [, projectStyle] = await Promise.all([
+        memory.prefetchProjectView(path),
+        memory.prefetchProjectStyle(path),
+      ]);
+      if (isWanted()) page.change({ projectStyle });
+    },
+    resolveOptions(meta, domain) {
+      const { opts, base } = memory.resolveOptions(meta, domain);
+      return { opts, preset: matchPreset(opts, specOf(domain).options) ?? base };
+    },
     changeOption(id, value) {
-      const { changed, geometry, ms } = textView.setOptions({ [id]: value });
-      if (changed.length === 0) return;
-      page.change({ currentPreset: matchPreset(textView.options, optionIds()) ?? state.currentPreset });
+      const result = state.file?.setOptions({ [id]: value });
+      if (!result || result.changed.length === 0) return;
       follow();
-      const { reason } = page.minimapFit.minimapState();
       const label = `${optionSpec(id)?.label ?? id}：${valueLabel(id, value)}`;
-      const effort = `${Math.round(ms)}ms${geometry ? '（重排）' : ''}`;
-      const isRefused = id === 'minimap' && value === 'on' && reason !== '';
-      page.textFiles.showStatus(isRefused ? `概览图未显示：${reason}` : `${label} · ${effort}`);
+      const effort = `${Math.round(result.ms)}ms${result.geometry ? '（重排）' : ''}`;
+      page.showStatus(result.withoutEffect ?? `${label} · ${effort}`);
     },
     switchPreset(id) {
+      const { file } = state;
+      if (!file) return null;
       const started = performance.now();
-      const result = textView.setOptions(applyPreset(id, optionIds()));
-      page.change({ currentPreset: id });
-      follow();
-      page.suggestion.hideSuggestion();
+      const result = file.setOptions(applyPreset(id, specOf(file.domain).options));
+      follow(id);
       const ms = Math.round(performance.now() - started);
-      page.textFiles.showStatus(`已切到「${presetLabel(id)}」· ${ms}ms`);
+      page.showStatus(`已切到「${presetLabel(id)}」· ${ms}ms`);
       return result;
     },
+    saveAsDefault() {
+      const { file } = state;
+      if (file) memory.rememberDefault(file.options, file.domain);
+      return file !== null;
+    },
   };
+
+  page.commands.add({
+    'read.toggle-fog': () => options.changeOption('fog', state.options.fog === 'on' ? 'off' : 'on'),
+  });
+  return options;
 }

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
-import { applyPreset } from '../../core/view/presets.ts';
-import type { ConflictActions } from './conflict-banner.ts';
-import { createStateStore } from './state.ts';
-import { createViewOptions, OPT_DEFAULT_KEY, OPT_MEMORY_KEY, type ViewSaveAnswer } from './view-options.ts';
+import { applyPreset } from '../../../core/view/presets.ts';
+import type { ConflictActions } from '../conflict-banner.ts';
+import { createStateStore } from '../state.ts';
+import { createOptionMemory, OPT_DEFAULT_KEY, OPT_MEMORY_KEY, type ViewSaveAnswer } from './memory.ts';
 
 const file = { path: '/p/a.txt', name: 'a.txt' };
 const settle = () => new Promise((resolve) => setImmediate(resolve));
@@ -12,7 +12,7 @@ function optionsPage({ answers = [] as ViewSaveAnswer[], stored = null as object
   const disk = new Map<string, string>();
   const saves: unknown[] = [];
   const banners: { message: string; actions?: ConflictActions }[] = [];
-  const options = createViewOptions({
+  const options = createOptionMemory({
     state: store.state,
     storage: { getItem: (key) => disk.get(key) ?? null, setItem: (key, text) => void disk.set(key, text) },
     seams: {
@@ -37,7 +37,7 @@ describe('display options of a file', () => {
     const { options, change, disk } = optionsPage({ stored: { preset: 'read', diff: { wrap: 'maybe' } } });
     const source = () => options.resolveOptions(file, 'text').source;
     expect(source()).toBe('domain');
-    change({ currentProjectStyle: { preset: 'read' } });
+    change({ projectStyle: { preset: 'read' } });
     expect(source()).toBe('project');
     disk.set(OPT_DEFAULT_KEY, JSON.stringify({ text: { preset: 'plain', diff: {} } }));
     expect(source()).toBe('default');

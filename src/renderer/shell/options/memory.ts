@@ -4,10 +4,10 @@
  * the page holds those it needs at hand, so that an open never waits to be drawn, and a copy for when the project refuses.
  */
 
-import type { ViewSaveReply } from '../../bridge/families/project.ts';
-import { pathIdentityKey } from '../../core/project/identity.ts';
-import { isRecord, messageOf } from '../../core/project/json.ts';
-import { type Domain, specOf } from '../../core/text/domains.ts';
+import type { ViewSaveReply } from '../../../bridge/families/project.ts';
+import { pathIdentityKey } from '../../../core/project/identity.ts';
+import { isRecord, messageOf } from '../../../core/project/json.ts';
+import { type Domain, specOf } from '../../../core/text/domains.ts';
 import {
   diffFromPreset,
   isPreset,
@@ -16,10 +16,11 @@ import {
   resolve,
   type StoredEntry,
   type ViewEntry,
-} from '../../core/view/presets.ts';
-import type { OptionSet } from '../../core/view/registry.ts';
-import type { PageContext } from './context.ts';
-import { readRecord, writeEntry, writeRecord } from './page-storage.ts';
+} from '../../../core/view/presets.ts';
+import type { OptionSet } from '../../../core/view/registry.ts';
+import type { PageBase } from '../base.ts';
+import type { ConflictBanner } from '../conflict-banner.ts';
+import { readRecord, writeEntry, writeRecord } from '../page-storage.ts';
 
 export const OPT_MEMORY_KEY = 'kovi-reader:viewopts';
 export const OPT_DEFAULT_KEY = 'kovi-reader:viewopts-default';
@@ -46,7 +47,7 @@ export interface ResolvedOptions {
   readonly source: 'file' | 'default' | 'project' | 'domain';
 }
 
-export interface ViewOptions {
+export interface OptionMemory {
   /** Both never fail: what can't be loaded is none. */
   prefetchProjectView(path: string): Promise<void>;
   prefetchProjectStyle(path: string): Promise<StoredEntry | null>;
@@ -60,11 +61,11 @@ export interface ViewOptions {
   isCached(key: string): boolean;
 }
 
-export type ViewOptionsContext = Pick<PageContext, 'state' | 'storage' | 'seams'> & {
+export type OptionMemoryContext = Pick<PageBase, 'state' | 'storage' | 'seams'> & {
   readonly koviReader: {
-    readonly project: Pick<PageContext['koviReader']['project'], 'loadView' | 'saveView' | 'loadStyle'>;
+    readonly project: Pick<PageBase['koviReader']['project'], 'loadView' | 'saveView' | 'loadStyle'>;
   };
-  readonly conflictBanner: Pick<PageContext['conflictBanner'], 'showConflictBanner'>;
+  readonly conflictBanner: Pick<ConflictBanner, 'showConflictBanner'>;
 };
 
 /** One key for all spellings of a path. */
@@ -72,7 +73,7 @@ export function optKey({ path }: Pick<FileMeta, 'path'>): string {
   return pathIdentityKey(path);
 }
 
-export function createViewOptions(page: ViewOptionsContext): ViewOptions {
+export function createOptionMemory(page: OptionMemoryContext): OptionMemory {
   const { state, storage } = page;
   const { project } = page.koviReader;
   const viewOptionCache = new Map<string, StoredEntry>();
@@ -91,7 +92,7 @@ export function createViewOptions(page: ViewOptionsContext): ViewOptions {
     const found = [
       [viewOptionCache.get(key) ?? readRecord(storage, OPT_MEMORY_KEY)[key], 'file'],
       [readRecord(storage, OPT_DEFAULT_KEY)[domain], 'default'],
-      [state.currentProjectStyle, 'project'],
+      [state.projectStyle, 'project'],
     ] as const;
     return found.find(([entry]) => isRecord(entry));
   }
@@ -109,7 +110,7 @@ export function createViewOptions(page: ViewOptionsContext): ViewOptions {
 
   function entryOf(opts: OptionSet, domain: Domain): ViewEntry {
     const { options } = specOf(domain);
-    const preset = matchPreset(opts, options) ?? state.currentPreset;
+    const preset = matchPreset(opts, options) ?? state.preset;
     return { preset, diff: diffFromPreset(opts, preset, options) };
   }
 

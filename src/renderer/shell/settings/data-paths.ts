@@ -2,7 +2,7 @@
 
 import type { AppPathRow, OpenPathReply } from '../../../bridge/families/app.ts';
 import { messageOf } from '../../../core/project/json.ts';
-import type { PageContext } from '../context.ts';
+import type { PageBase } from '../base.ts';
 import { formatBytes } from '../format.ts';
 
 export type RefreshDataPaths = () => Promise<void>;
@@ -10,7 +10,7 @@ export type RefreshDataPaths = () => Promise<void>;
 export function createDataPaths({
   koviReader,
   elements,
-}: Pick<PageContext, 'koviReader' | 'elements'>): RefreshDataPaths {
+}: Pick<PageBase, 'koviReader' | 'elements'>): RefreshDataPaths {
   const { appPaths } = koviReader;
   const say = (text: string) => {
     elements['dp-status'].textContent = text;

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { Pushes } from '../../bridge/catalogue.ts';
-import type { FileOpenMeta } from '../../bridge/families/files.ts';
-import type { LineCountReply } from '../../bridge/families/lines.ts';
+import type { Pushes } from '../../../bridge/catalogue.ts';
+import type { LineCountReply } from '../../../bridge/families/lines.ts';
+import type { TextFile } from '../open-file.ts';
+import { createStateStore } from '../state.ts';
 import { createIndexStatus } from './index-status.ts';
-import { createStateStore } from './state.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -16,6 +16,7 @@ function indexedPage() {
   const style = { width: '', opacity: '' };
   const counts: number[] = [];
   const told: string[] = [];
+  let closing = new AbortController();
   let answer: (reply: LineCountReply) => void = () => {};
   const status = createIndexStatus({
     state: store.state,
@@ -36,14 +37,11 @@ function indexedPage() {
     counts,
     told,
     open(path: string, bytes = 3 * MIB) {
-      const meta = { path, bytes } as FileOpenMeta;
-      store.change({
-        textMode: true,
-        currentTextPath: path,
-        currentTextMeta: meta,
-        shown: store.state.shown + 1,
-      });
-      status.follow(meta);
+      closing.abort();
+      closing = new AbortController();
+      const file = { kind: 'text', path, meta: { bytes }, closed: closing.signal } as TextFile;
+      store.change({ file });
+      status.follow(file);
       const ask = answer;
       return (reply: LineCountReply) => ask(reply);
     },

@@ -4,17 +4,17 @@
  * one counts.
  */
 
-import type { FileOpenMeta } from '../../bridge/families/files.ts';
-import { isSameFilePath } from '../../core/project/identity.ts';
-import { fmtNum } from '../../core/text/numbers.ts';
-import type { PageContext } from './context.ts';
-import { fmtBytes } from './format.ts';
+import { isSameFilePath } from '../../../core/project/identity.ts';
+import { fmtNum } from '../../../core/text/numbers.ts';
+import type { PageBase } from '../base.ts';
+import { fmtBytes } from '../format.ts';
+import type { TextFile } from '../open-file.ts';
 
 export const INDEX_BAR_DELAY_MS = 150;
 
 export interface IndexStatus {
   /** Of the file that was just opened. */
-  follow(meta: FileOpenMeta): void;
+  follow(file: TextFile): void;
 }
 
 interface Timings {
@@ -22,14 +22,14 @@ interface Timings {
   readonly memoryBytes: number;
 }
 
-export type IndexStatusContext = Pick<PageContext, 'state'> & {
+export type IndexStatusContext = Pick<PageBase, 'state'> & {
   readonly koviReader: {
-    readonly on: PageContext['koviReader']['on'];
-    readonly bigfile: Pick<PageContext['koviReader']['bigfile'], 'lineCount'>;
+    readonly on: PageBase['koviReader']['on'];
+    readonly bigfile: Pick<PageBase['koviReader']['bigfile'], 'lineCount'>;
   };
   readonly elements: { readonly 'text-index': { readonly style: { width: string; opacity: string } } };
   /** Gives the count to everything that shows lines. */
-  readonly onExactCount: (count: number) => void;
+  readonly onExactCount: (count: number, file: TextFile) => void;
   /** The formatted rows on the screen; null while the file's own lines are shown. */
   readonly jsonRows: () => number | null;
   readonly showStatus: (text: string) => void;
@@ -42,7 +42,9 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
   let isBarShown = false;
   let currentIndexBarTimer: ReturnType<typeof setTimeout> | undefined;
 
-  const isOpen = (path: string) => state.textMode && isSameFilePath(path, state.currentTextPath);
+  /** The open text, when this is its path. */
+  const openAt = (path: string) =>
+    state.file?.kind === 'text' && isSameFilePath(path, state.file.path) ? state.file : null;
 
   function showBar(isShown: boolean): void {
     isBarShown = isShown;
@@ -61,50 +63,52 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     showStatus(`${fmtBytes(bytes)} · ${fmtNum(lines)} 行${effort}`);
   }
 
-  function finish(lines: number, timings?: Timings): void {
+  function finish(file: TextFile, lines: number, timings?: Timings): void {
     if (exactLineCountKnown) return;
     exactLineCountKnown = true;
     clearTimeout(currentIndexBarTimer);
     const wasSilent = !isBarShown;
     bar.width = '100%';
     showBar(false);
-    page.onExactCount(lines);
-    finishIndexStatus(state.currentTextMeta!.bytes, lines, wasSilent ? undefined : timings);
+    page.onExactCount(lines, file);
+    finishIndexStatus(file.meta.bytes, lines, wasSilent ? undefined : timings);
   }
 
   koviReader.on('bigfile:index-progress', ({ path, indexedBytes, totalBytes }) => {
-    if (!isOpen(path) || exactLineCountKnown || !isBarShown) return;
+    if (!openAt(path) || exactLineCountKnown || !isBarShown) return;
     const percent = totalBytes > 0 ? (indexedBytes / totalBytes) * 100 : 0;
     bar.width = `${percent.toFixed(1)}%`;
     showStatus(`${fmtBytes(totalBytes)} · 索引 ${Math.round(percent)}%`);
   });
   koviReader.on('bigfile:index-done', ({ path, lines, ms, memoryBytes }) => {
-    if (isOpen(path)) finish(lines, { ms, memoryBytes });
+    const file = openAt(path);
+    if (file) finish(file, lines, { ms, memoryBytes });
   });
   koviReader.on('bigfile:index-error', ({ path, message }) => {
-    if (!isOpen(path)) return;
+    if (!openAt(path)) return;
     clearTimeout(currentIndexBarTimer);
     showBar(false);
     showStatus(`索引失败：${message}`);
   });
 
   return {
-    follow({ path, bytes }) {
-      const { shown } = state;
+    follow(file) {
+      const { path, closed } = file;
+      const { bytes } = file.meta;
       exactLineCountKnown = false;
       clearTimeout(currentIndexBarTimer);
       showBar(false);
       bar.width = '0';
       showStatus(fmtBytes(bytes));
       currentIndexBarTimer = setTimeout(() => {
-        if (state.shown !== shown || !state.textMode) return;
+        if (closed.aborted) return;
         showBar(true);
         showStatus(`${fmtBytes(bytes)} · 索引中…`);
       }, INDEX_BAR_DELAY_MS);
       koviReader.bigfile
         .lineCount(path)
         .then(({ count, exact }) => {
-          if (exact && state.shown === shown && state.textMode) finish(count);
+          if (exact && !closed.aborted) finish(file, count);
         })
         // The push follows in any case.
         .catch(() => {});

@@ -1,10 +1,10 @@
 /** Whether the minimap shows beside the text, and why not: it may never take the room of a readable line. */
 
-import { fitsWithoutBreakingMeasure } from '../../core/minimap/budget.ts';
-import { columnWidthRange } from '../../core/paper/layout.ts';
-import { metricsOf } from '../../core/view/options.ts';
-import { linesOnScreen } from '../minimap/screen-lines.ts';
-import type { PageContext } from './context.ts';
+import { fitsWithoutBreakingMeasure } from '../../../core/minimap/budget.ts';
+import { columnWidthRange } from '../../../core/paper/layout.ts';
+import { metricsOf } from '../../../core/view/options.ts';
+import { linesOnScreen } from '../../minimap/screen-lines.ts';
+import type { TextPage } from './text-mode.ts';
 
 export interface MinimapFit {
   /** Without a reason there is nothing to explain: the person has not asked for it. */
@@ -15,9 +15,7 @@ export interface MinimapFit {
 
 const HIDDEN_BY_FILTER = '过滤态下概览图不可用：纹理按全文绘制，与过滤后的行号对不上';
 
-export function wireMinimapFit({ views, elements }: PageContext): MinimapFit {
-  const { textView, minimap } = views;
-
+export function wireMinimapFit({ textView, minimap, elements, onChange }: TextPage): MinimapFit {
   function minimapState(): { show: boolean; reason: string } {
     if (textView.options.minimap !== 'on') return { show: false, reason: '' };
     if (textView.filterActive) return { show: false, reason: HIDDEN_BY_FILTER };
@@ -46,6 +44,7 @@ export function wireMinimapFit({ views, elements }: PageContext): MinimapFit {
     elements.minimap.title = exactClaim ? '' : label;
   }
 
+  onChange(['options'], syncMinimap);
   // The window, the file tree beside the text: whatever changes its room.
   new ResizeObserver(syncMinimap).observe(elements.stage);
   return { minimapState, syncMinimap };

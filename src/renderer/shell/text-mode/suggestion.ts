@@ -1,11 +1,11 @@
 /** The bar that offers the reading preset for a file that reads like a book. It offers, and changes nothing by itself. */
 
-import type { FileOpenMeta } from '../../bridge/families/files.ts';
-import { specOf } from '../../core/text/domains.ts';
-import { suggestPreset } from '../../core/view/suggestion.ts';
-import type { PageContext } from './context.ts';
-import { readRecord, writeEntry } from './page-storage.ts';
-import { optKey } from './view-options.ts';
+import type { FileOpenMeta } from '../../../bridge/families/files.ts';
+import { domainOf, specOf } from '../../../core/text/domains.ts';
+import { suggestPreset } from '../../../core/view/suggestion.ts';
+import { optKey } from '../options/memory.ts';
+import { readRecord, writeEntry } from '../page-storage.ts';
+import type { TextPage } from './text-mode.ts';
 
 export const SUGGEST_DISMISS_KEY = 'kovi-reader:suggest-dismissed';
 
@@ -16,7 +16,7 @@ export interface Suggestion {
   dismissSuggestion(): void;
 }
 
-export function wireSuggestion(page: PageContext): Suggestion {
+export function wireSuggestion(page: TextPage): Suggestion {
   const { state, storage, elements } = page;
   const bar = elements['suggest-bar'];
 
@@ -26,10 +26,11 @@ export function wireSuggestion(page: PageContext): Suggestion {
   }
 
   function dismissSuggestion(): void {
-    if (state.currentTextMeta) writeEntry(storage, SUGGEST_DISMISS_KEY, optKey(state.currentTextMeta), true);
+    if (state.file?.kind === 'text') writeEntry(storage, SUGGEST_DISMISS_KEY, optKey(state.file), true);
     hideSuggestion();
   }
 
+  page.onChange(['preset'], hideSuggestion);
   elements['suggest-accept'].addEventListener('click', () => void page.options.switchPreset('read'));
   elements['suggest-dismiss'].addEventListener('click', dismissSuggestion);
 
@@ -38,11 +39,10 @@ export function wireSuggestion(page: PageContext): Suggestion {
     dismissSuggestion,
     refreshSuggestion(meta) {
       hideSuggestion();
-      page.viewModes.syncModeSeg(meta);
-      if (!specOf(state.currentDomain).suggests) return;
+      if (!specOf(domainOf(meta.name)).suggests) return;
       const { show, text, reason } = suggestPreset({
         sampleLines: meta.firstLines,
-        currentPreset: state.currentPreset,
+        currentPreset: state.preset,
         dismissed: readRecord(storage, SUGGEST_DISMISS_KEY)[optKey(meta)] === true,
       });
       if (!show) return;

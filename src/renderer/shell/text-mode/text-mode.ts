@@ -4,37 +4,59 @@
  * something else by then.
  */
 
-import type { FileOpenMeta } from '../../bridge/families/files.ts';
-import type { ReadingPosition } from '../../core/project/positions.ts';
-import { domainOf, specOf } from '../../core/text/domains.ts';
-import { fmtNum } from '../../core/text/numbers.ts';
-import { describePages } from '../../core/text/pagination.ts';
-import { matchPreset } from '../../core/view/presets.ts';
-import { linesOnScreen } from '../minimap/screen-lines.ts';
-import type { TextViewStatus } from '../text-view/status.ts';
-import type { PageContext } from './context.ts';
-import { shortenableName } from './file-name.ts';
+import type { FileOpenMeta, IndexedOpen } from '../../../bridge/families/files.ts';
+import { DOMAIN, domainOf } from '../../../core/text/domains.ts';
+import { fmtNum } from '../../../core/text/numbers.ts';
+import { describePages } from '../../../core/text/pagination.ts';
+import { valueLabel } from '../../../core/view/options.ts';
+import { showLinePreview } from '../../minimap/line-preview.ts';
+import { MinimapView } from '../../minimap/minimap-view.ts';
+import { linesOnScreen } from '../../minimap/screen-lines.ts';
+import { createTextFog, type TextFog } from '../../text-view/fog/text-fog.ts';
+import { createTextModes, type TextModes } from '../../text-view/modes.ts';
+import type { TextViewStatus } from '../../text-view/status.ts';
+import { TextView } from '../../text-view/text-view.ts';
+import type { FilePage } from '../file-page.ts';
+import type { Entry, TextFile } from '../open-file.ts';
 import { createIndexStatus } from './index-status.ts';
+import { createTextKeys } from './keys.ts';
+import { type MinimapFit, wireMinimapFit } from './minimap-fit.ts';
+import { createTextPlace } from './place.ts';
+import { type Suggestion, wireSuggestion } from './suggestion.ts';
+import { type ViewModes, wireViewModes } from './view-modes.ts';
 
-export interface TextFiles {
-  openTextFile(meta: FileOpenMeta, positionFallback?: ReadingPosition | null): FileOpenMeta;
-  exitTextMode(): void;
-  /** The line at the lower edge of the window. */
-  showStatus(text: string): void;
+export interface TextViews {
+  readonly textView: TextView;
+  readonly minimap: MinimapView;
+  readonly textFog: TextFog;
+  readonly modes: TextModes;
 }
 
-const TITLE_WITHOUT_FILE = '澄页阅读器';
+export type TextPage = FilePage & TextViews;
 
-export function wireTextFiles(page: PageContext): TextFiles {
-  const { state, elements, koviReader } = page;
-  const { textView, textFog, minimap } = page.views;
+export interface TextMode extends TextViews {
+  readonly minimapFit: MinimapFit;
+  readonly viewModes: ViewModes;
+  readonly suggestion: Suggestion;
+}
 
+/** Base size of the text view in px, by the size that all windows share. */
+const TEXT_SIZES: Readonly<Record<string, number>> = { small: 12, medium: 13, large: 15 };
+
+export function wireTextMode(shell: FilePage): TextMode {
+  const { state, elements, koviReader, showStatus } = shell;
+  const views = createViews(shell);
+  const { textView, textFog, minimap } = views;
+  const page: TextPage = { ...shell, ...views };
+  const place = createTextPlace(textView);
+  const minimapFit = wireMinimapFit(page);
+  const viewModes = wireViewModes(page);
+  const suggestion = wireSuggestion(page);
+  const keys = createTextKeys(page, { viewModes, suggestion });
+
+  let isShown = false;
   // The keyboard scrolls and selects there.
   textView.host.tabIndex = 0;
-
-  const showStatus = (text: string) => {
-    elements['text-status'].textContent = text;
-  };
 
   const indexStatus = createIndexStatus({
     state,
@@ -42,30 +64,29 @@ export function wireTextFiles(page: PageContext): TextFiles {
     elements,
     showStatus,
     jsonRows: () => (textView.viewMode === 'json' ? textView.list.totalLines : null),
-    onExactCount(count) {
+    onExactCount(count, file) {
       textView.setExactLineCount(count);
-      page.positions.finishRestore();
+      if (place.finish()) page.positions.settle();
       // Whether a text is one JSON document can be told only now.
-      if (textView.viewMode === 'plain') page.viewModes.syncModeSeg(state.currentTextMeta ?? undefined);
-      page.minimapFit.syncMinimap();
+      if (textView.viewMode === 'plain') viewModes.detect(file.meta);
+      minimapFit.syncMinimap();
     },
   });
 
-  page.onChange(['currentTextMeta'], () => {
-    const name = state.currentTextMeta?.name;
-    elements['tb-title'].replaceChildren(...(name === undefined ? [] : [shortenableName(name)]));
-    document.title = name === undefined ? TITLE_WITHOUT_FILE : `${name} — Kovi Reader`;
+  page.onChange(['encoding'], () => {
+    elements['text-encoding'].textContent = state.encoding?.label ?? '';
   });
-  page.onChange(['textMode'], () => {
-    for (const name of ['has-book', 'text-domain']) document.body.classList.toggle(name, state.textMode);
+  page.onChange(['themeId'], () => {
+    textView.applyTheme(state.themeId);
+    minimap.applyTheme(state.themeId);
   });
-
-  page.onChange(['currentEncoding'], () => {
-    elements['text-encoding'].textContent = state.currentEncoding?.label ?? '';
+  page.onChange(['textSize'], () => {
+    textView.setFontSize(TEXT_SIZES[state.textSize]!);
+    minimapFit.syncMinimap();
   });
 
   textView.onStatus((status) => {
-    if (!state.textMode) return;
+    if (!isShown) return;
     page.positions.notifyPositionChanged();
     if (status.options.minimap === 'on' && !status.filtered) {
       minimap.sync(status.currentLine, linesOnScreen(textView.list));
@@ -74,60 +95,93 @@ export function wireTextFiles(page: PageContext): TextFiles {
     const label = placeLabel(status);
     if (elements['text-pos'].textContent !== label) elements['text-pos'].textContent = label;
   });
+  textFog.onFogRadiusChange((value) => {
+    page.options.follow();
+    showStatus(`揭示范围：${valueLabel('fogRadius', value)}`);
+  });
+  addEventListener('beforeunload', () => textFog.flushFog());
 
-  function openTextFile(meta: FileOpenMeta, positionFallback: ReadingPosition | null = null): FileOpenMeta {
-    // The main process may still hold the rows of an earlier filter. Its requests are served in order: this one is first.
-    koviReader.bigfile.filter(meta.path, '').catch(() => {});
-
-    const currentDomain = domainOf(meta.name);
-    const { opts, base } = page.options.resolveOptions(meta, currentDomain);
-    // In place before anything waits: pushes about the file are already on their way.
-    page.change({
-      textMode: true,
-      currentTextPath: meta.path,
-      currentTextMeta: meta,
-      currentDomain,
-      currentPreset: matchPreset(opts, specOf(currentDomain).options) ?? base,
-      currentEncoding: meta.encoding,
-    });
-    textView.open(meta, opts);
+  function enter(meta: FileOpenMeta, { closed, options }: Entry): TextFile {
+    isShown = true;
+    textView.open(meta, options);
     minimap.reset();
     minimap.setTotalLines(meta.estimatedLines);
-    page.minimapFit.syncMinimap();
-    page.options.syncOptButton();
-    page.suggestion.refreshSuggestion(meta);
-    indexStatus.follow(meta);
-    void restoreTextPosition(meta, positionFallback);
-    void page.fileTree.afterFileOpened(meta.path);
-    return meta;
+    return {
+      kind: 'text',
+      meta,
+      path: meta.path,
+      name: meta.name,
+      domain: domainOf(meta.name),
+      closed,
+      place() {
+        const line = place.line();
+        return line === null ? null : { kind: 'text', line };
+      },
+      async resume(stored) {
+        if (stored?.kind === 'text') place.goTo(stored.line);
+        void textFog.restoreFog();
+        // A mode takes over the place that is on the screen.
+        await viewModes.restoreViewMode(meta);
+      },
+      get options() {
+        return textView.options;
+      },
+      setOptions(patch) {
+        const result = textView.setOptions(patch);
+        const reason = patch.minimap === 'on' ? minimapFit.minimapState().reason : '';
+        return reason === '' ? result : { ...result, withoutEffect: `概览图未显示：${reason}` };
+      },
+      get keys() {
+        return keys.now();
+      },
+      close() {
+        isShown = false;
+        textFog.flushFog();
+        textView.parts.markdown?.hide();
+        page.change({ encoding: null, jsonShape: null });
+        minimap.reset();
+        document.body.classList.remove('mm-suppressed');
+        showStatus('');
+        elements['text-pos'].textContent = '';
+      },
+    };
   }
 
-  /** Place, fog and view mode, one after the other: a mode takes over the place that is on the screen. */
-  async function restoreTextPosition(
-    meta: FileOpenMeta,
-    positionFallback: ReadingPosition | null,
-  ): Promise<void> {
-    const { shown } = state;
-    await page.positions.restoreFilePosition(meta.path, positionFallback);
-    if (state.shown !== shown) return;
-    void textFog.restoreFog();
-    await page.viewModes.restoreViewMode(meta);
-  }
+  page.onChange(['file'], () => {
+    const { file } = state;
+    if (file?.kind !== 'text') {
+      suggestion.hideSuggestion();
+      viewModes.syncModeSeg();
+      return;
+    }
+    page.change({ encoding: file.meta.encoding });
+    minimapFit.syncMinimap();
+    viewModes.detect(file.meta);
+    suggestion.refreshSuggestion(file.meta);
+    indexStatus.follow(file);
+  });
 
-  function exitTextMode(): void {
-    if (!state.textMode) return;
-    textFog.flushFog();
-    textView.parts.markdown?.hide();
-    page.change({ textMode: false, currentTextPath: null, currentEncoding: null });
-    page.settings.closeSettings();
-    page.suggestion.hideSuggestion();
-    minimap.reset();
-    document.body.classList.remove('mm-suppressed');
-    showStatus('');
-    elements['text-pos'].textContent = '';
-  }
+  page.opening.add({
+    domains: [DOMAIN.TEXT, DOMAIN.TABLE],
+    takes: (answer) => answer.channel === 'indexed',
+    prepare: (answer) => (entry) => enter(answer as IndexedOpen, entry),
+  });
 
-  return { openTextFile, exitTextMode, showStatus };
+  return { ...views, minimapFit, viewModes, suggestion };
+}
+
+function createViews({ elements, koviReader }: FilePage): TextViews {
+  const textView = new TextView(elements['text-view'], koviReader.bigfile);
+  const minimap = new MinimapView(elements.minimap, {
+    fetchLines: (start, count) => textView.fetchLinesFor(start, count),
+    textVersion: () => textView.textVersion,
+    viewLineOf: (line) => textView.viewLineOf(line),
+    onSeek: (line) => textView.gotoLine(line),
+    onPreview: (line) => showLinePreview(elements['mm-bubble'], minimap, line),
+  });
+  const textFog = createTextFog(textView, koviReader.project);
+  textView.parts.fog = textFog;
+  return { textView, minimap, textFog, modes: createTextModes(textView) };
 }
 
 /** Where the reader is, in the words that fit what is shown. */

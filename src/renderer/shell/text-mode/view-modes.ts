@@ -3,22 +3,22 @@
  * segments in the status bar and the items of the menu are one list. The mode is remembered for each file.
  */
 
-import type { FileOpenMeta } from '../../bridge/families/files.ts';
-import { messageOf } from '../../core/project/json.ts';
-import { fmtNum } from '../../core/text/numbers.ts';
+import type { FileOpenMeta } from '../../../bridge/families/files.ts';
+import { messageOf } from '../../../core/project/json.ts';
+import { fmtNum } from '../../../core/text/numbers.ts';
 import {
   modeLabel,
   normalizeMode,
   presetAllowedIn,
   type SwitchableMode,
   suggestsMode,
-} from '../../core/view/modes.ts';
-import { type LensIntent, type ViewSegment, viewLensSegments } from '../../core/view/segments.ts';
-import { isMarkdownFile } from '../../parsers/markdown/source.ts';
-import type { Cancelled, ViewModeResult } from '../text-view/modes.ts';
-import type { PageContext } from './context.ts';
-import { readRecord, writeEntry } from './page-storage.ts';
-import { optKey } from './view-options.ts';
+} from '../../../core/view/modes.ts';
+import { type LensIntent, type ViewSegment, viewLensSegments } from '../../../core/view/segments.ts';
+import { isMarkdownFile } from '../../../parsers/markdown/source.ts';
+import type { Cancelled, ViewModeResult } from '../../text-view/modes.ts';
+import { optKey } from '../options/memory.ts';
+import { readRecord, writeEntry } from '../page-storage.ts';
+import type { TextPage } from './text-mode.ts';
 
 export const MODE_MEMORY_KEY = 'kovi-reader:viewmode';
 
@@ -26,26 +26,26 @@ export interface ViewModes {
   viewSegments(): readonly ViewSegment[];
   switchViewMode(mode: SwitchableMode): Promise<void>;
   applyLensIntent(intent: LensIntent): Promise<void>;
-  /** Draws the segments; with an open record, looks anew whether the file is JSON. */
-  syncModeSeg(meta?: FileOpenMeta): void;
+  syncModeSeg(): void;
+  /** Looks anew whether the file is JSON. */
+  detect(meta: FileOpenMeta): void;
   /** Enters the mode in which the file was left. */
   restoreViewMode(meta: FileOpenMeta): Promise<void>;
 }
 
-export function wireViewModes(page: PageContext): ViewModes {
-  const { state, storage, elements } = page;
-  const { textView, modes } = page.views;
+export function wireViewModes(page: TextPage): ViewModes {
+  const { state, storage, elements, textView, modes } = page;
   let viewSwitchToken = 0;
 
   function viewSegments(): readonly ViewSegment[] {
-    const { textMode, currentTextMeta, currentDomain, currentJsonDetect, currentPreset } = state;
-    if (!textMode) return [];
+    const { file, jsonShape, preset } = state;
+    if (file?.kind !== 'text') return [];
     return viewLensSegments({
-      domain: currentDomain,
-      detect: currentJsonDetect,
+      domain: file.domain,
+      detect: jsonShape,
       viewMode: textView.viewMode,
-      preset: currentPreset,
-      isMarkdown: isMarkdownFile(currentTextMeta?.name ?? ''),
+      preset,
+      isMarkdown: isMarkdownFile(file.name),
     });
   }
 
@@ -63,7 +63,7 @@ export function wireViewModes(page: PageContext): ViewModes {
       button.title = `当前文件按「${label}」查看（由文件类型决定）`;
       return button;
     }
-    const evidence = id === 'markdown' ? { shape: 'markdown', confident: true } : state.currentJsonDetect;
+    const evidence = id === 'markdown' ? { shape: 'markdown', confident: true } : state.jsonShape;
     button.classList.toggle('suggest', !active && suggestsMode(evidence, id));
     button.ariaPressed = String(active);
     button.title = intent.preset ? '查看方式（Ctrl+Alt+E 在原文 / 阅读间切换）' : `切到${label}视图`;
@@ -71,11 +71,7 @@ export function wireViewModes(page: PageContext): ViewModes {
     return button;
   }
 
-  function syncModeSeg(meta?: FileOpenMeta): void {
-    if (meta) {
-      const { firstLines: sampleLines, path: name } = meta;
-      page.change({ currentJsonDetect: modes.detectJson({ sampleLines, name }) });
-    }
+  function syncModeSeg(): void {
     elements['view-mode-seg'].replaceChildren(...viewSegments().map(drawSegment));
   }
 
@@ -83,7 +79,7 @@ export function wireViewModes(page: PageContext): ViewModes {
     const target = normalizeMode(viewMode);
     if (textView.viewMode !== target) await switchViewMode(target);
     if (textView.viewMode !== target) return;
-    if (preset && preset !== state.currentPreset && presetAllowedIn(target, preset)) {
+    if (preset && preset !== state.preset && presetAllowedIn(target, preset)) {
       page.options.switchPreset(preset);
     }
     syncModeSeg();
@@ -92,18 +88,16 @@ export function wireViewModes(page: PageContext): ViewModes {
   /** Says in the status line what has come of it; null when something else was chosen meanwhile. */
   async function enter(mode: SwitchableMode): Promise<ViewModeResult | null> {
     const token = ++viewSwitchToken;
-    const { shown } = state;
-    if (mode !== 'plain') page.textFiles.showStatus(`正在解析 ${modeLabel(mode)}…`);
+    const { file } = state;
+    if (mode !== 'plain') page.showStatus(`正在解析 ${modeLabel(mode)}…`);
     const result = await modes.setViewMode(mode).catch(failed);
-    if (token !== viewSwitchToken || shown !== state.shown || result.cancelled) return null;
+    if (token !== viewSwitchToken || file !== state.file || result.cancelled) return null;
     if (result.error === undefined) {
-      if (!presetAllowedIn(mode, state.currentPreset) && mode === 'json') page.options.switchPreset('plain');
-      const { currentTextMeta } = state;
-      if (currentTextMeta) writeEntry(storage, MODE_MEMORY_KEY, optKey(currentTextMeta), mode);
-      page.options.syncOptButton();
+      if (!presetAllowedIn(mode, state.preset) && mode === 'json') page.options.switchPreset('plain');
+      if (file?.kind === 'text') writeEntry(storage, MODE_MEMORY_KEY, optKey(file), mode);
     }
     syncModeSeg();
-    page.textFiles.showStatus(outcomeOf(mode, result));
+    page.showStatus(outcomeOf(mode, result));
     return result;
   }
 
@@ -120,13 +114,16 @@ export function wireViewModes(page: PageContext): ViewModes {
     await enter(mode);
   }
 
-  page.onChange(['currentPreset'], () => syncModeSeg());
+  page.onChange(['preset', 'jsonShape'], syncModeSeg);
 
   return {
     viewSegments,
     switchViewMode,
     applyLensIntent,
     syncModeSeg,
+    detect({ firstLines: sampleLines, path: name }) {
+      page.change({ jsonShape: modes.detectJson({ sampleLines, name }) });
+    },
     async restoreViewMode(meta) {
       const mode = normalizeMode(readRecord(storage, MODE_MEMORY_KEY)[optKey(meta)]);
       if (mode === 'plain') return;

@@ -1,9 +1,10 @@
 /** A file or a folder dropped anywhere on the window opens as if it had been chosen in a dialog. */
 
-import type { PageContext } from '../context.ts';
+import type { FilePage } from '../file-page.ts';
+import type { FileTree } from '../file-tree.ts';
 import { openWorkspace } from './workspace.ts';
 
-export function wireDrops(page: PageContext): void {
+export function wireDrops(page: FilePage & { readonly fileTree: FileTree }): void {
   const { koviReader } = page;
   const { showAlert } = page.dialogs;
   const marks = document.body.classList;

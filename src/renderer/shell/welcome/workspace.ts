@@ -1,10 +1,11 @@
 /** Makes a folder that is known by its path the window's workspace, and shows its files. */
 
-import type { PageContext } from '../context.ts';
+import type { PageBase } from '../base.ts';
+import type { FileTree } from '../file-tree.ts';
 
 /** False when there is no such folder any more; the person has been told. */
 export async function openWorkspace(
-  page: Pick<PageContext, 'koviReader' | 'dialogs' | 'fileTree'>,
+  page: Pick<PageBase, 'koviReader' | 'dialogs'> & { readonly fileTree: Pick<FileTree, 'ftSetRoot'> },
   root: string,
 ): Promise<boolean> {
   const reply = await page.koviReader.project.openRecent(root).catch(() => null);

@@ -1,0 +1,75 @@
+/**
+ * What a window shows, as its shell sees it: one object for each open. Every kind of file answers the same few questions,
+ * so titles, menus, keys, options and reading places never ask which kind it is.
+ */
+
+import type { FileOpenMeta, OpenSuccess } from '../../bridge/families/files.ts';
+import type { ReadingPosition } from '../../core/project/positions.ts';
+import type { Domain } from '../../core/text/domains.ts';
+import type { OptionSet } from '../../core/view/registry.ts';
+import type { KeyRow } from './keys/press.ts';
+
+export interface Shown {
+  /** Null for what was dropped on the window without a place on the disk. */
+  readonly path: string | null;
+  readonly name: string;
+  readonly domain: Domain;
+  /** Aborted when the window shows something else, or this file anew: whatever waits for the file gives up then. */
+  readonly closed: AbortSignal;
+  /** Where the reader is; null where that can't be told, or isn't kept. */
+  place(): ReadingPosition | null;
+  /** Takes up reading at a place, or at the start. Done when that is on the screen. */
+  resume(place: ReadingPosition | null): void | Promise<void>;
+  readonly options: OptionSet;
+  setOptions(patch: OptionSet): OptionChange;
+  /** What keys do here, the first that fits. They may differ from one press to the next. */
+  readonly keys: readonly KeyRow[];
+  /** Leaves the screen. What was not saved yet is sent now. */
+  close(): void;
+}
+
+export interface OptionChange {
+  readonly changed: readonly string[];
+  /** Something was laid out anew. */
+  readonly geometry: boolean;
+  readonly ms: number;
+  /** Why the choice is kept but shows nothing now, as a sentence. */
+  readonly withoutEffect?: string;
+}
+
+/** A text or a table, line by line. */
+export interface TextFile extends Shown {
+  readonly kind: 'text';
+  readonly path: string;
+  readonly meta: FileOpenMeta;
+}
+
+/** Each kind adds its own record here. */
+export type OpenFile = TextFile;
+
+/** What lies over the file, or stands alone: a comparison, editing, an extract. */
+export interface Over {
+  readonly title: string;
+  /** They come before all others, also while a person types. */
+  readonly keys: readonly KeyRow[];
+  close(): void;
+}
+
+export interface Entry {
+  readonly closed: AbortSignal;
+  readonly options: OptionSet;
+}
+
+/** Puts a file on the screen, at once: nothing waits between the end of the last file and the first frame of this one. */
+export type Enter = (entry: Entry) => OpenFile;
+
+/** How one kind of file is opened. */
+export interface FileKind {
+  readonly domains: readonly Domain[];
+  takes(answer: OpenSuccess): boolean;
+  /**
+   * Fetches and reads what the main process's answer left out, while the last file still shows. A failure, told in a
+   * sentence, leaves that one where it is.
+   */
+  prepare(answer: OpenSuccess): Enter | Promise<Enter>;
+}
