@@ -8,6 +8,7 @@ import { MINIMAP_WIDTH_PX } from '../core/minimap/budget.ts';
 import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { showAlert, showConfirm, showPrompt } from './dialogs/dialogs.ts';
 import { wireFieldMenu } from './dialogs/field-menu.ts';
+import { wireSidePanel } from './panels/side-panel.ts';
 import { wireAbout } from './shell/about.ts';
 import type { PageBase } from './shell/base.ts';
 import { boot } from './shell/boot.ts';
@@ -73,6 +74,7 @@ const page: FilePage = { ...base, leaving, conflictBanner, options, positions, o
 const text = wireTextMode(page);
 
 // What stands around the file.
+wireSidePanel(page);
 const fileChanges = wireFileChanges(page);
 const fileTree = wireFileTree(page);
 const welcome = wireWelcome({ ...page, fileTree });

@@ -7,6 +7,7 @@ import type { FileOpenMeta, OpenSuccess } from '../../bridge/families/files.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Domain } from '../../core/text/domains.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
+import type { TocSection } from '../../core/view/side-tabs.ts';
 import type { KeyRow } from './keys/press.ts';
 
 export interface Shown {
@@ -24,8 +25,26 @@ export interface Shown {
   setOptions(patch: OptionSet): OptionChange;
   /** What keys do here, the first that fits. They may differ from one press to the next. */
   readonly keys: readonly KeyRow[];
+  /** The row of the contents at which the reader is; −1 before the first. Only files with contents have it. */
+  contentsRow?(): number;
   /** Leaves the screen. What was not saved yet is sent now. */
   close(): void;
+}
+
+/**
+ * A row that the contents tab shows of a file: a chapter, a note, an outline entry. The file puts its rows into the state
+ * as soon as it knows them.
+ */
+export interface ContentsRow {
+  readonly section: TocSection;
+  readonly label: string;
+  /** The whole text, where the label is an excerpt. */
+  readonly title?: string;
+  /** From 1. */
+  readonly level: number;
+  /** What outside drivers know the row by, as data attributes: `ch`, `p`, `aid`, `page`. */
+  readonly data: Readonly<Record<string, string>>;
+  readonly go: () => void;
 }
 
 export interface OptionChange {

@@ -90,6 +90,7 @@ export function wireOpening(page: OpeningContext): Opening {
     }
     state.file?.close();
     closing.abort();
+    page.change({ contents: [] });
   }
 
   function openBook(

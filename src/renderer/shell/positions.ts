@@ -10,8 +10,10 @@ import type { Shown } from './open-file.ts';
 export interface Positions {
   /** Null where nothing is open, and where a place can't be told. */
   collectPosition(): ReadingPosition | null;
-  /** To be called after every change of the view. */
+  /** To be called after every change of the view, also with each frame of scrolling. */
   notifyPositionChanged(): void;
+  /** Hears each of these calls, whether the place is kept or not. */
+  onMoved(listener: () => void): void;
   flushPositionWrite(): void;
   /** Before the window shows something else: saves what is pending, and follows the reader no more. */
   stopTracking(): void;
@@ -45,6 +47,7 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
   /** As text. What was saved last, or reached by the restore. */
   let baseline: string | null = null;
   let lastSave: Promise<unknown> = Promise.resolve();
+  const movedListeners: (() => void)[] = [];
 
   const collectPosition = () => state.file?.place() ?? null;
   const settle = () => {
@@ -52,6 +55,7 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
   };
 
   function notifyPositionChanged(): void {
+    for (const listener of movedListeners) listener();
     if (!isTracking) return;
     reportTimer ??= setTimeout(report, POSITION_REPORT_MS);
     const { file } = state;
@@ -89,6 +93,7 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
   return {
     collectPosition,
     notifyPositionChanged,
+    onMoved: (listener) => void movedListeners.push(listener),
     flushPositionWrite,
     settle,
     stopTracking() {

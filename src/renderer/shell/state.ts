@@ -7,7 +7,8 @@ import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import type { JsonShapeDetection } from '../../core/json/detect.ts';
 import type { PresetId, StoredEntry } from '../../core/view/presets.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
-import type { OpenFile, Over } from './open-file.ts';
+import type { PanelTabId } from '../../core/view/side-tabs.ts';
+import type { ContentsRow, OpenFile, Over } from './open-file.ts';
 
 export interface Project {
   /** In the platform's own form. */
@@ -30,6 +31,11 @@ export interface PageState {
   /** Of the open text, what comes or changes after it has opened. */
   readonly encoding: EncodingInfo | null;
   readonly jsonShape: JsonShapeDetection | null;
+
+  /** What the open file lists in the contents tab, in order; empty until it is known. */
+  readonly contents: readonly ContentsRow[];
+  /** The panel beside the text, and its tab. */
+  readonly side: { readonly open: boolean; readonly tab: PanelTabId };
 
   /** The window's workspace folder. */
   readonly project: Project | null;
@@ -63,6 +69,8 @@ export function createStateStore(): StateStore {
     projectStyle: null,
     encoding: null,
     jsonShape: null,
+    contents: [],
+    side: { open: false, tab: 'search' },
     project: null,
     treeOpen: false,
     hasConflict: false,
