@@ -1,0 +1,120 @@
+import { describe, expect, it } from 'vitest';
+import { type AlignOptions, alignLines, normalizeLine } from './align.ts';
+import { MAX_ALIGN_LINES } from './budget.ts';
+import { rowAt, statsOf } from './rows.ts';
+
+const rowsOf = (a: readonly string[], b: readonly string[], options?: AlignOptions) => {
+  const { rows } = alignLines(a, b, options);
+  return Array.from(rows.status, (_, row) => {
+    const { status, a: inA, b: inB } = rowAt(rows, row);
+    return `${status} ${inA ?? '-'} ${inB ?? '-'}`;
+  });
+};
+
+/** The same numbers in every run. */
+function randomFrom(seed: number): (below: number) => number {
+  let state = seed;
+  return (below) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+/** The length of the longest common subsequence, by the table that everybody knows. */
+function commonLines(a: readonly string[], b: readonly string[]): number {
+  let row = new Array(b.length + 1).fill(0);
+  for (const line of a) {
+    const next = [0];
+    for (const [j, other] of b.entries()) {
+      next.push(line === other ? row[j] + 1 : Math.max(row[j + 1], next[j]!));
+    }
+    row = next;
+  }
+  return row.at(-1);
+}
+
+describe('aligning lines', () => {
+  it.each<[string[], string[], AlignOptions, string[]]>([
+    [[], [], {}, []],
+    [[], ['p', ''], {}, ['added - 0', 'added - 1']],
+    [['p', 'q'], ['q', 'p'], {}, ['removed 0 -', 'equal 1 0', 'added - 1']],
+    [['x', 'x'], ['x'], {}, ['equal 0 0', 'removed 1 -']],
+    // A blank line follows the line before it, and is never changed.
+    [['p', '', 'q'], ['p', 'q'], {}, ['equal 0 0', 'removed 1 -', 'equal 2 1']],
+    [['', 'p'], ['p'], {}, ['removed 0 -', 'equal 1 0']],
+    [['p', '', 'q'], ['p', '  ', 'q'], {}, ['equal 0 0', 'removed 1 -', 'added - 1', 'equal 2 2']],
+    [['p', '', 'q'], ['p', '  ', 'q'], { ignore: 'whitespace' }, ['equal 0 0', 'equal 1 1', 'equal 2 2']],
+    [['p', '', 'q'], ['p', '  ', 'q'], { blankLines: 'content' }, ['equal 0 0', 'changed 1 1', 'equal 2 2']],
+    // Lines that are alike belong together, whatever was put between them.
+    [
+      ['alpha beta gamma', 'delta epsilon'],
+      ['new line', 'alpha beta gamma zeta', 'delta epsilon eta'],
+      {},
+      ['added - 0', 'changed 0 1', 'changed 1 2'],
+    ],
+    [['one two'], ['one three', 'one four'], {}, ['changed 0 0', 'added - 1']],
+    [['床前明月光'], ['疑是地上霜', '床前看月光'], {}, ['added - 0', 'changed 0 1']],
+    [['aa', 'bb'], ['cc'], {}, ['changed 0 0', 'removed 1 -']],
+    [['aa', 'bb'], ['x aa', 'x bb'], { pairing: 'position' }, ['changed 0 0', 'changed 1 1']],
+    // Beyond a limit a stretch is replaced; what surrounds it is still known.
+    [['p', 'a', 'q'], ['p', 'b', 'q'], { maxDistance: 0 }, ['equal 0 0', 'changed 1 1', 'equal 2 2']],
+  ])('%j with %j %j', (a, b, options, expected) => {
+    expect(rowsOf(a, b, options)).toEqual(expected);
+  });
+
+  it('compares lines without their ending, and without what is ignored', () => {
+    expect(normalizeLine('a b\t\u3000c\r\r')).toBe('a b\t\u3000c');
+    expect(normalizeLine('A b\t\u3000c\r', 'whitespace')).toBe('Abc');
+    expect(normalizeLine('A b\r', 'case')).toBe('a b');
+  });
+
+  it('keeps every line of both texts in order, finds all they have in common, and says when it gave up', () => {
+    const random = randomFrom(7);
+    for (let run = 0; run < 400; run++) {
+      const words = ['', ' ', 'a', 'b', 'c', 'a b', 'b c d', '}', 'return x;'];
+      const a = Array.from({ length: random(40) }, () => words[random(words.length)]!);
+      const b = a.flatMap((line) => {
+        const edit = random(6);
+        return edit === 0 ? [] : edit === 1 ? [words[random(words.length)]!, line] : [line];
+      });
+      const options: AlignOptions = {
+        blankLines: run % 2 ? 'content' : 'separator',
+        maxWork: run % 5 ? 1e6 : 50,
+      };
+      const { rows, truncated } = alignLines(a, b, options);
+      const numbers = (side: Int32Array) => [...side].filter((line) => line >= 0);
+      expect(numbers(rows.a)).toEqual([...a.keys()]);
+      expect(numbers(rows.b)).toEqual([...b.keys()]);
+      const all = Array.from(rows.status, (_, row) => rowAt(rows, row));
+      const equal = all.filter(({ status }) => status === 'equal');
+      expect(equal.every((row) => a[row.a!] === b[row.b!])).toBe(true);
+      // Anchors are lines that stand once on each side: cutting there may cost a common line, never add one.
+      if (options.blankLines === 'content') expect(equal.length).toBeLessThanOrEqual(commonLines(a, b));
+      if (run % 5) expect(truncated).toBe(false);
+    }
+  });
+
+  it('takes long texts apart at lines that stand once, and at windows where none does', () => {
+    const unique = Array.from({ length: 200_000 }, (_, line) => `line ${line}`);
+    const edited = unique.map((line, at) => (at % 20_000 === 7 ? `${line} edited` : line));
+    edited.splice(100_000, 1);
+    const { rows, truncated } = alignLines(unique, edited);
+    expect([truncated, statsOf(rows)]).toMatchObject([
+      false,
+      { equal: 199_989, changed: 10, removed: 1, added: 0 },
+    ]);
+
+    // Few different lines, none of them unique; far too many edits for one search.
+    const random = randomFrom(3);
+    const dialogue = Array.from({ length: 20_000 }, () => `“${random(12)}”`);
+    const other = dialogue.flatMap((line, at) => (at % 16 === 5 ? [] : [line]));
+    const windows = alignLines(dialogue, other);
+    expect(windows.truncated).toBe(false);
+    expect(statsOf(windows.rows)).toMatchObject({ removed: 1250, added: 0, changed: 0 });
+  });
+
+  it('refuses what its callers have to bring in smaller pieces', () => {
+    const lines = new Array(MAX_ALIGN_LINES + 1).fill('');
+    expect(() => alignLines(lines, [])).toThrow('对比差异区间单侧上限 500000 行，当前 500001 行');
+  });
+});

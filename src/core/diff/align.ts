@@ -1,0 +1,204 @@
+/**
+ * Which line of one text corresponds to which of another. Every line of both stands in exactly one row, in its own order,
+ * whatever the limits: where a stretch differs too much, its old lines are removed and its new ones added, and the result
+ * says so.
+ *
+ * From cheap to dear: blank lines are set aside, common beginning and end are taken off, the rest is cut at anchors, and
+ * only what is left between two of them is searched.
+ */
+
+import { Anchors } from './anchors.ts';
+import {
+  alignLimitMessage,
+  DEFAULT_DIFF_IGNORE,
+  type DiffIgnore,
+  MAX_ALIGN_EDIT_DISTANCE,
+  MAX_ALIGN_LINES,
+  MAX_ALIGN_WORK,
+  MAX_ANCHOR_DEPTH,
+} from './budget.ts';
+import { myersMatchesIn, Numbering, type Range } from './matching.ts';
+import { type PairingOptions, pairChanges } from './pairing.ts';
+import { isChanged, type RowColumns, RowWriter } from './rows.ts';
+
+export interface AlignOptions extends PairingOptions {
+  readonly ignore?: DiffIgnore;
+  /** "content": blank lines are compared like any other. */
+  readonly blankLines?: 'separator' | 'content';
+  readonly maxDistance?: number;
+  readonly maxWork?: number;
+}
+
+export interface LineAlignment {
+  readonly rows: RowColumns;
+  /** A stretch is shown as replaced, since it was beyond a limit. */
+  readonly truncated: boolean;
+}
+
+/** One text, ready to be compared. */
+export interface AlignSide {
+  /** By line, a number below `count` that is the same for equal keys of both sides. */
+  readonly numbers: Int32Array;
+  isBlank(line: number): boolean;
+  /** Asked for lines that have changed. */
+  keyOf(line: number): string;
+}
+
+/** What is compared of a line. */
+export function normalizeLine(line: string, ignore: DiffIgnore = DEFAULT_DIFF_IGNORE): string {
+  const text = line.endsWith('\r') ? line.replace(/\r+$/, '') : line;
+  if (ignore === 'whitespace') return text.replace(/\s+/g, '');
+  return ignore === 'case' ? text.toLowerCase() : text;
+}
+
+export const isBlankLine = (line: string) => line.trim() === '';
+
+export function alignLines(
+  linesA: readonly string[],
+  linesB: readonly string[],
+  options: AlignOptions = {},
+): LineAlignment {
+  const most = Math.max(linesA.length, linesB.length);
+  if (most > MAX_ALIGN_LINES) throw new RangeError(alignLimitMessage(most));
+  const numbering = new Numbering();
+  const sideOf = (lines: readonly string[]): AlignSide => {
+    const keys = lines.map((line) => normalizeLine(line, options.ignore));
+    return {
+      numbers: numbering.of(keys),
+      isBlank: (line) => isBlankLine(lines[line]!),
+      keyOf: (line) => keys[line]!,
+    };
+  };
+  return alignSides(sideOf(linesA), sideOf(linesB), numbering.count, options);
+}
+
+/** For lines that have numbers already. */
+export function alignSides(
+  a: AlignSide,
+  b: AlignSide,
+  count: number,
+  options: AlignOptions = {},
+): LineAlignment {
+  const separate = options.blankLines !== 'content';
+  const inA = contentOf(a, separate);
+  const inB = contentOf(b, separate);
+  const { rows, truncated } = alignContent(inA.numbers, inB.numbers, count, options);
+  const paired = pairChanges(
+    rows,
+    (place) => a.keyOf(inA.lines[place]!),
+    (place) => b.keyOf(inB.lines[place]!),
+    options,
+  );
+  return { rows: separate ? putBlanksBack(paired, a, b, inA.lines, inB.lines) : paired, truncated };
+}
+
+interface Content {
+  /** The line of each place. */
+  readonly lines: Int32Array;
+  readonly numbers: Int32Array;
+}
+
+function contentOf({ numbers, isBlank }: AlignSide, withoutBlanks: boolean): Content {
+  const all = numbers.map((_, line) => line);
+  if (!withoutBlanks) return { lines: all, numbers };
+  const lines = all.filter((line) => !isBlank(line));
+  return { lines, numbers: lines.map((line) => numbers[line]!) };
+}
+
+function alignContent(a: Int32Array, b: Int32Array, count: number, options: AlignOptions): LineAlignment {
+  const { maxDistance = MAX_ALIGN_EDIT_DISTANCE, maxWork = MAX_ALIGN_WORK } = options;
+  const work = { remaining: maxWork };
+  const write = new RowWriter(a.length + b.length);
+  let truncated = false;
+
+  const shorter = Math.min(a.length, b.length);
+  let start = 0;
+  while (start < shorter && a[start] === b[start]) start++;
+  let tail = 0;
+  while (tail < shorter - start && a[a.length - 1 - tail] === b[b.length - 1 - tail]) tail++;
+
+  const anchors = new Anchors(a, b, count);
+
+  /** Writes a range: what lies between pairs that belong together, and these. */
+  function cutAt(
+    pairs: { readonly a: Int32Array; readonly b: Int32Array },
+    { aLo, aHi, bLo, bHi }: Range,
+    between: (range: Range) => void,
+  ): void {
+    let [atA, atB] = [aLo, bLo];
+    for (let pair = 0; pair < pairs.a.length; pair++) {
+      const [i, j] = [pairs.a[pair]!, pairs.b[pair]!];
+      if (i > atA || j > atB) between({ aLo: atA, aHi: i, bLo: atB, bHi: j });
+      write.equal(i, j);
+      [atA, atB] = [i + 1, j + 1];
+    }
+    between({ aLo: atA, aHi, bLo: atB, bHi });
+  }
+
+  function replace({ aLo, aHi, bLo, bHi }: Range): void {
+    write.removed(aLo, aHi);
+    write.added(bLo, bHi);
+  }
+
+  function alignRange(range: Range, depth: number): void {
+    if (range.aLo === range.aHi || range.bLo === range.bHi) {
+      replace(range);
+      return;
+    }
+    const found = depth < MAX_ANCHOR_DEPTH ? anchors.find(range) : null;
+    if (found && found.a.length > 0) {
+      cutAt(found, range, (between) => alignRange(between, depth + 1));
+      return;
+    }
+    const matches = work.remaining > 0 ? myersMatchesIn(a, b, range, maxDistance, work) : null;
+    if (matches) cutAt(matches, range, replace);
+    else {
+      truncated = true;
+      replace(range);
+    }
+  }
+
+  for (let line = 0; line < start; line++) write.equal(line, line);
+  alignRange({ aLo: start, aHi: a.length - tail, bLo: start, bHi: b.length - tail }, 0);
+  for (let left = tail; left > 0; left--) write.equal(a.length - left, b.length - left);
+  return { rows: write.finish(), truncated };
+}
+
+/** Blank lines follow the line that they stood behind in their own text. They are never changed, only there or not. */
+function putBlanksBack(
+  rows: RowColumns,
+  a: AlignSide,
+  b: AlignSide,
+  linesOfA: Int32Array,
+  linesOfB: Int32Array,
+): RowColumns {
+  const write = new RowWriter(a.numbers.length + b.numbers.length);
+  /** The next line of each side. */
+  let [atA, atB] = [0, 0];
+
+  function blanks(toA: number, toB: number): void {
+    while (atA < toA && atB < toB && a.numbers[atA] === b.numbers[atB]) write.equal(atA++, atB++);
+    write.removed(atA, toA);
+    write.added(atB, toB);
+    [atA, atB] = [toA, toB];
+  }
+  const lineOf = (lines: Int32Array, place: number, end: number) =>
+    place < lines.length ? lines[place]! : end;
+
+  blanks(lineOf(linesOfA, 0, a.numbers.length), lineOf(linesOfB, 0, b.numbers.length));
+  for (let row = 0; row < rows.status.length; row++) {
+    const [placeA, placeB] = [rows.a[row]!, rows.b[row]!];
+    if (placeA >= 0 && placeB >= 0) {
+      if (isChanged(rows, row)) write.changed(atA, atB);
+      else write.equal(atA, atB);
+    } else if (placeA >= 0) write.removed(atA);
+    else write.added(atB);
+    if (placeA >= 0) atA++;
+    if (placeB >= 0) atB++;
+    blanks(
+      placeA >= 0 ? lineOf(linesOfA, placeA + 1, a.numbers.length) : atA,
+      placeB >= 0 ? lineOf(linesOfB, placeB + 1, b.numbers.length) : atB,
+    );
+  }
+  return write.finish();
+}

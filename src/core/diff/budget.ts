@@ -1,0 +1,69 @@
+/**
+ * Every limit of the text comparison. Beyond one the result gets coarser and says so; no pair of files is ever refused for
+ * it. "Over" a limit means above it: the value itself is allowed. An interval is what is left of both files between their
+ * common beginning and their common end.
+ */
+
+// Aligning lines
+
+/** Inserted and deleted lines that one search may find: its memory grows with the square, to 4 MB. */
+export const MAX_ALIGN_EDIT_DISTANCE = 1_000;
+/** Steps of all searches of one alignment: below half a second. */
+export const MAX_ALIGN_WORK = 20_000_000;
+/** Of each side of an interval. */
+export const MAX_ALIGN_LINES = 500_000;
+/** UTF-16 units of both sides: catches files of few, very long lines. */
+export const MAX_ALIGN_CHARS = 64_000_000;
+export const MAX_ANCHOR_DEPTH = 64;
+
+/** Windows of lines serve as anchors where no single line is unique, as in dialogues. */
+export const GRAM_WINDOW = 8;
+/** Lines of each side of a range: below, the search alone is cheap enough; above, the windows cost too much. */
+export const MIN_GRAM_RANGE = 512;
+export const MAX_GRAM_LINES = 300_000;
+
+// Intervals over these limits are compared in blocks of lines
+
+export const BLOCK_ALIGN_LINES = 1_000;
+/** Of each side. */
+export const MAX_BLOCK_ALIGN_LINES = 2_000_000;
+/** Of both sides: beyond, reading them once more to be finer takes too long. */
+export const MAX_BLOCK_ALIGN_BYTES = 192 * 1024 ** 2;
+/** Rows that changed blocks may add when they are aligned line by line. */
+export const MAX_BLOCK_DETAIL_ROWS = 100_000;
+
+// Pairing removed with added lines
+
+/** Removed times added lines of one run. */
+export const MAX_PAIR_CANDIDATES = 4_096;
+export const MIN_PAIR_SIMILARITY = 0.3;
+
+// Words within a changed line
+
+/** UTF-16 units of each side. */
+export const MAX_INLINE_DIFF_CHARS = 600;
+export const MAX_INLINE_EDIT_DISTANCE = 256;
+export const MAX_INLINE_WORK = 2_000_000;
+/** The share of common text from which both sides are shown as one line. */
+export const INLINE_INTERLEAVE_MIN_RATE = 0.34;
+/** Characters of each side where old and new stand beside each other. */
+export const INLINE_ARROW_SIDE_MAX_CHARS = 240;
+
+// Finding, and telling the page
+
+export const MAX_STATUS_ROWS = 200_000;
+export const MAX_SEARCH_MATCHES = 5_000;
+export const MAX_SEARCH_SCAN_ROWS = 2_000_000;
+export const SEARCH_SCAN_WINDOW = 512;
+export const SEARCH_BATCH_MATCHES = 200;
+/** Windows without a hit after which the progress is told all the same. */
+export const SEARCH_PROGRESS_WINDOWS = 16;
+
+/** What makes no difference between two lines. Carriage returns at their end never do. */
+export const DIFF_IGNORE = Object.freeze({ NONE: 'none', WHITESPACE: 'whitespace', CASE: 'case' });
+export type DiffIgnore = (typeof DIFF_IGNORE)[keyof typeof DIFF_IGNORE];
+export const DEFAULT_DIFF_IGNORE: DiffIgnore = DIFF_IGNORE.NONE;
+
+export function alignLimitMessage(count: number, unit = '行'): string {
+  return `对比差异区间单侧上限 ${MAX_ALIGN_LINES} ${unit}，当前 ${count} ${unit}`;
+}

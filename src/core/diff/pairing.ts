@@ -1,0 +1,110 @@
+/**
+ * Removed lines with added lines right behind them are one change seen from both sides. Lines that are alike become one
+ * changed row, in the order of both files, so that a line put between edited ones doesn't shift all others.
+ */
+
+import { MAX_PAIR_CANDIDATES, MIN_PAIR_SIMILARITY } from './budget.ts';
+import { type RowColumns, RowWriter, rewriteRuns } from './rows.ts';
+
+export interface PairingOptions {
+  readonly pairing?: 'similarity' | 'position';
+  readonly minSimilarity?: number;
+  readonly maxPairCandidates?: number;
+}
+
+/** The comparison key of a line, by its number. */
+export type KeyOf = (line: number) => string;
+
+export function pairChanges(
+  rows: RowColumns,
+  keyOfA: KeyOf,
+  keyOfB: KeyOf,
+  options: PairingOptions = {},
+): RowColumns {
+  const write = new RowWriter(rows.status.length);
+  return rewriteRuns(rows, write, (removed, added) => {
+    const pairs =
+      options.pairing === 'position' ? null : pairRunBySimilarity(removed, added, keyOfA, keyOfB, options);
+    // Where nothing is alike, or there are too many to compare, the places decide.
+    const shorter = Math.min(removed.length, added.length);
+    let i = 0;
+    let j = 0;
+    const leaveUpTo = (toI: number, toJ: number) => {
+      for (; i < toI; i++) write.removed(removed[i]!);
+      for (; j < toJ; j++) write.added(added[j]!);
+    };
+    for (const [a, b] of pairs ?? Array.from({ length: shorter }, (_, at) => [at, at] as const)) {
+      leaveUpTo(a, b);
+      write.changed(removed[i++]!, added[j++]!);
+    }
+    leaveUpTo(removed.length, added.length);
+  });
+}
+
+/** Places in both runs, rising, whose likeness sums up to the most; null when there are none or too many candidates. */
+export function pairRunBySimilarity(
+  removed: Int32Array,
+  added: Int32Array,
+  keyOfA: KeyOf,
+  keyOfB: KeyOf,
+  { minSimilarity = MIN_PAIR_SIMILARITY, maxPairCandidates = MAX_PAIR_CANDIDATES }: PairingOptions = {},
+): readonly (readonly [number, number])[] | null {
+  const [n, m] = [removed.length, added.length];
+  if (n === 0 || m === 0 || n * m > maxPairCandidates) return null;
+  const tokensOf = (lines: Int32Array, keyOf: KeyOf) =>
+    Array.from(lines, (line) => ({ key: keyOf(line), tokens: similarityTokens(keyOf(line)) }));
+  const inA = tokensOf(removed, keyOfA);
+  const inB = tokensOf(added, keyOfB);
+
+  // Row and column 0 stand for "nothing yet".
+  const width = m + 1;
+  const best = new Float64Array((n + 1) * width);
+  const choices = new Uint8Array(best.length);
+  const [LEAVE_A, LEAVE_B, PAIR] = [1, 2, 3] as const;
+  for (let i = 1; i <= n; i++) {
+    for (let j = 1; j <= m; j++) {
+      const at = i * width + j;
+      const [a, b] = [inA[i - 1]!, inB[j - 1]!];
+      let score = best[at - width]!;
+      let choice: number = LEAVE_A;
+      if (best[at - 1]! > score) {
+        score = best[at - 1]!;
+        choice = LEAVE_B;
+      }
+      const likeness = a.key === b.key ? -1 : diceCoefficient(a.tokens, b.tokens);
+      const together = best[at - width - 1]! + likeness;
+      // Sums of fractions differ in their last bits by the order of adding.
+      if (likeness >= minSimilarity && together > score + 1e-9) {
+        score = together;
+        choice = PAIR;
+      }
+      best[at] = score;
+      choices[at] = choice;
+    }
+  }
+
+  const pairs: [number, number][] = [];
+  for (let i = n, j = m; i > 0 && j > 0; ) {
+    const choice = choices[i * width + j];
+    if (choice === PAIR) pairs.push([i - 1, j - 1]);
+    if (choice !== LEAVE_B) i--;
+    if (choice !== LEAVE_A) j--;
+  }
+  return pairs.length > 0 ? pairs.reverse() : null;
+}
+
+/** Words of Latin letters and digits, and single characters of Chinese, Japanese and Korean: never punctuation. */
+const TOKENS = /[a-z0-9_]+|[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff\u3040-\u30ff\uac00-\ud7af]/g;
+
+export function similarityTokens(text: string): ReadonlySet<string> {
+  return new Set(text.toLowerCase().match(TOKENS));
+}
+
+/** From 0 for nothing in common to 1 for the same tokens, none included. */
+export function diceCoefficient(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
+  if (a.size + b.size === 0) return 1;
+  const [smaller, larger] = a.size < b.size ? [a, b] : [b, a];
+  let shared = 0;
+  for (const token of smaller) if (larger.has(token)) shared++;
+  return (2 * shared) / (a.size + b.size);
+}
