@@ -1,0 +1,292 @@
+/**
+ * How the values of a column may be built: every structure that its separators and types allow, ranked by how well it tells
+ * values from slips of the hand. The first one is a default; a person can always choose another.
+ */
+
+import {
+  AMBIGUITY_MARGIN,
+  FIT_GATE,
+  isAnalysable,
+  isSeparatorCandidate,
+  SEPARATOR_MAX_CANDIDATES,
+  SEPARATOR_MIN_COUNT,
+} from './budget.ts';
+import {
+  type AtomType,
+  type ColumnSpec,
+  complexity,
+  isAtom,
+  isTrivial,
+  parseBy,
+  shapeSig,
+  specName,
+} from './grammar.ts';
+import { generateMutants } from './mutants.ts';
+
+export interface SeparatorObservation {
+  readonly ch: string;
+  /** Values that hold it. */
+  readonly count: number;
+  readonly ratio: number;
+}
+
+export interface SpecScore {
+  /** The share of the values that it reads; a lower bound is enough to tell that it doesn't pass. */
+  readonly fit: number;
+  /** The share of the slips that it refuses; 0 when it doesn't pass. */
+  readonly disc: number;
+  readonly passed: boolean;
+  /** Values that it can't read, 20 at most. */
+  readonly rejected: readonly string[];
+}
+
+export interface SpecCandidate extends SpecScore {
+  readonly spec: ColumnSpec;
+  readonly name: string;
+  readonly shape: string;
+  readonly trivial: boolean;
+  readonly structural: boolean;
+  readonly cx: number;
+}
+
+export type Verdict = 'confident' | 'ambiguous' | 'tentative' | 'unknown';
+
+export interface ColumnAnalysis {
+  /** Structures, one of each shape. */
+  readonly recommended: readonly SpecCandidate[];
+  /** All that read the column. */
+  readonly compatible: readonly SpecCandidate[];
+  readonly all: readonly SpecCandidate[];
+  readonly verdict: Verdict;
+  /** Two structures between which only a person can decide. */
+  readonly ambiguity: { readonly a: SpecCandidate; readonly b: SpecCandidate } | null;
+  readonly defaultSpec: ColumnSpec;
+  /** The best type for a whole cell; absent when there was nothing to look at. */
+  readonly atomFallback?: SpecCandidate | null;
+}
+
+export interface AnalyseOptions {
+  readonly includeRaw?: boolean;
+  /** Also counts how far each structure that doesn't pass would read: for a menu, not for a verdict. */
+  readonly exact?: boolean;
+}
+
+const RAW: ColumnSpec = { k: 'raw' };
+const MOST_REJECTED = 20;
+const MOST_TUPLE_PARTS = { alone: 6, inList: 4 };
+
+const analysable = (values: readonly string[]) => values.filter(isAnalysable).map((value) => value.trim());
+
+export function observeSeparators(values: readonly string[]): SeparatorObservation[] {
+  const texts = analysable(values);
+  const counts = new Map<string, number>();
+  for (const text of texts) for (const ch of new Set(text)) counts.set(ch, (counts.get(ch) ?? 0) + 1);
+  return [...counts]
+    .filter(([ch, count]) => count >= SEPARATOR_MIN_COUNT && isSeparatorCandidate(ch))
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, SEPARATOR_MAX_CANDIDATES)
+    .map(([ch, count]) => ({ ch, count, ratio: count / texts.length }));
+}
+
+/** The types that every token has, the most particular first. */
+export function observeLeafTypes(tokens: readonly string[]): AtomType[] {
+  const filled = tokens.map((token) => token.trim()).filter((token) => token !== '');
+  const types = (['int', 'float', 'uuid', 'bool'] as const).filter(
+    (type) => filled.length > 0 && filled.every((token) => isAtom(type, token)),
+  );
+  return [...types, 'string'];
+}
+
+const atom = (t: AtomType): ColumnSpec => ({ k: 'atom', t });
+
+export function generateCandidates(
+  values: readonly string[],
+  { includeRaw = true }: AnalyseOptions = {},
+): ColumnSpec[] {
+  const texts = analysable(values);
+  const byName = new Map<string, ColumnSpec>();
+  if (texts.length > 0) {
+    for (const spec of structuresOf(texts)) if (!byName.has(specName(spec))) byName.set(specName(spec), spec);
+  }
+  return [...byName.values(), ...(includeRaw ? [RAW] : [])];
+}
+
+function* structuresOf(texts: readonly string[]): Generator<ColumnSpec> {
+  const isMostly = (form: RegExp) => texts.filter((text) => form.test(text)).length > texts.length / 2;
+  yield* observeLeafTypes(texts).map(atom);
+  if (isMostly(/^[A-Za-z0-9+/]{16,}={0,2}$/)) {
+    yield { k: 'decode', codec: 'base64', inner: { k: 'decode', codec: 'json' } };
+    yield { k: 'decode', codec: 'base64' };
+  }
+  if (isMostly(/^[[{]/)) yield { k: 'decode', codec: 'json' };
+
+  const separators = observeSeparators(texts).map(({ ch }) => ch);
+  for (const outer of separators) {
+    const parts = texts.flatMap((text) => text.split(outer));
+    for (const type of observeLeafTypes(parts)) yield { k: 'list', sep: outer, item: atom(type) };
+    yield* tuplesOf(texts, outer, MOST_TUPLE_PARTS.alone, observeLeafTypes(parts));
+    for (const inner of separators) {
+      if (inner !== outer) yield* listsOf(parts, outer, inner, separators);
+    }
+  }
+}
+
+/** Tuples, where every text that is divided has the same number of parts. */
+function* tuplesOf(
+  texts: readonly string[],
+  sep: string,
+  mostParts: number,
+  types: readonly AtomType[],
+): Generator<ColumnSpec> {
+  const counts = new Set(texts.map((text) => text.split(sep).length).filter((count) => count > 1));
+  const [count = 0] = counts;
+  if (counts.size !== 1 || count > mostParts) return;
+  for (const type of types) yield { k: 'tuple', sep, items: new Array(count).fill(atom(type)) };
+}
+
+/** Lists whose items are divided once more. */
+function* listsOf(
+  parts: readonly string[],
+  outer: string,
+  inner: string,
+  separators: readonly string[],
+): Generator<ColumnSpec> {
+  const list = (item: ColumnSpec): ColumnSpec => ({ k: 'list', sep: outer, item });
+  const isDivided = parts.some((part) => part.includes(inner));
+  if (isDivided) {
+    const { keys, values } = pairTypes(parts, inner);
+    for (const key of keys) {
+      for (const val of values) yield list({ k: 'pair', sep: inner, key: atom(key), val: atom(val) });
+    }
+  }
+  const leaves = parts.flatMap((part) => part.split(inner));
+  const types = observeLeafTypes(leaves);
+  for (const type of types) yield list({ k: 'list', sep: inner, item: atom(type) });
+  if (isDivided)
+    for (const tuple of tuplesOf(parts, inner, MOST_TUPLE_PARTS.inList, types)) yield list(tuple);
+
+  for (const innermost of separators) {
+    if (innermost === outer || innermost === inner) continue;
+    if (!leaves.some((leaf) => leaf.includes(innermost))) continue;
+    const { keys, values } = pairTypes(leaves, innermost);
+    const pair: ColumnSpec = { k: 'pair', sep: innermost, key: atom(keys[0]!), val: atom(values[0]!) };
+    yield list({ k: 'list', sep: inner, item: pair });
+  }
+}
+
+function pairTypes(parts: readonly string[], sep: string) {
+  const split = parts.map((part) => part.split(sep));
+  return {
+    keys: observeLeafTypes(split.map(([key]) => key!)),
+    values: observeLeafTypes(split.flatMap(([, value]) => value ?? [])),
+  };
+}
+
+export function scoreSpec(
+  spec: ColumnSpec,
+  values: readonly string[],
+  mutants: readonly string[],
+  { exact = true }: AnalyseOptions = {},
+): SpecScore {
+  const texts = analysable(values);
+  return score(spec, texts, mutants, exact);
+}
+
+function score(
+  spec: ColumnSpec,
+  texts: readonly string[],
+  mutants: readonly string[],
+  exact: boolean,
+): SpecScore {
+  const nothing = { fit: 0, disc: 0, passed: false, rejected: [] };
+  if (texts.length === 0) return nothing;
+  const rejected: string[] = [];
+  let failures = 0;
+  for (const text of texts) {
+    if (parseBy(spec, text).ok) continue;
+    failures++;
+    if (!exact && (texts.length - failures) / texts.length < FIT_GATE) return nothing;
+    if (rejected.length < MOST_REJECTED) rejected.push(text);
+  }
+  const fit = (texts.length - failures) / texts.length;
+  if (fit < FIT_GATE) return { ...nothing, fit, rejected };
+  const refused = isTrivial(spec) ? 0 : mutants.filter((mutant) => !parseBy(spec, mutant).ok).length;
+  return { fit, disc: mutants.length > 0 ? refused / mutants.length : 0, passed: true, rejected };
+}
+
+export function analyseColumn(values: readonly string[], options: AnalyseOptions = {}): ColumnAnalysis {
+  const texts = analysable(values);
+  const candidateOf = (spec: ColumnSpec, scored: SpecScore): SpecCandidate => ({
+    spec,
+    name: specName(spec),
+    shape: shapeSig(spec),
+    trivial: isTrivial(spec),
+    structural: spec.k !== 'atom' && spec.k !== 'raw',
+    cx: complexity(spec),
+    ...scored,
+  });
+  if (texts.length === 0) {
+    const raw = candidateOf(RAW, { fit: 1, disc: 0, passed: true, rejected: [] });
+    return {
+      recommended: [],
+      compatible: [],
+      all: [raw],
+      verdict: 'unknown',
+      ambiguity: null,
+      defaultSpec: RAW,
+    };
+  }
+
+  const mutants = generateMutants(texts);
+  const all = generateCandidates(texts, options)
+    .map((spec) => candidateOf(spec, score(spec, texts, mutants, options.exact === true)))
+    .sort((a, b) => Number(b.passed) - Number(a.passed) || b.disc - a.disc || a.cx - b.cx);
+  const compatible = all.filter(({ passed }) => passed);
+  const structures = compatible.filter(({ structural }) => structural);
+  const recommended = structures.filter(
+    ({ shape }, at) => structures.findIndex((each) => each.shape === shape) === at,
+  );
+
+  const [a, b] = recommended;
+  const atomFallback = compatible.find(({ spec, trivial }) => spec.k === 'atom' && !trivial) ?? null;
+  const isOpen = a && b && b.disc > 0 && a.disc - b.disc < AMBIGUITY_MARGIN;
+  return {
+    recommended,
+    compatible,
+    all,
+    verdict: !a ? 'unknown' : isOpen ? 'ambiguous' : a.disc > 0 ? 'confident' : 'tentative',
+    ambiguity: isOpen ? { a, b } : null,
+    defaultSpec: (a ?? atomFallback)?.spec ?? RAW,
+    atomFallback,
+  };
+}
+
+export interface AnalysedColumn {
+  readonly file: string;
+  readonly col: string;
+  readonly analysis: ColumnAnalysis;
+}
+
+export interface ColumnGroup<Column extends AnalysedColumn> {
+  readonly key: string;
+  readonly specName: string;
+  readonly verdict: Verdict;
+  readonly members: readonly Column[];
+}
+
+/** Columns that are asked about together: the same verdict on the same structure. */
+export function groupColumns<Column extends AnalysedColumn>(
+  columns: readonly Column[],
+): ColumnGroup<Column>[] {
+  const groups = new Map<string, Column[]>();
+  for (const column of columns) {
+    const key = `${column.analysis.verdict}::${specName(column.analysis.defaultSpec)}`;
+    groups.set(key, [...(groups.get(key) ?? []), column]);
+  }
+  return [...groups]
+    .map(([key, members]) => {
+      const { verdict, defaultSpec } = members[0]!.analysis;
+      return { key, specName: specName(defaultSpec), verdict, members };
+    })
+    .sort((a, b) => b.members.length - a.members.length);
+}

@@ -1,0 +1,226 @@
+/**
+ * How the tables of a folder are to be read, as its people have settled it: a readable file beside the data that a team can
+ * share. Inference may fill gaps, but never replaces what a person has decided.
+ */
+
+import type { EncodingId } from '../core/text/encodings.ts';
+import type { CompareMode } from './compare.ts';
+import { type ColumnSpec, validateSpec } from './grammar.ts';
+
+export const SOURCE = { INFERRED: 'inferred', CONFIRMED: 'confirmed', MANUAL: 'manual' } as const;
+export type Source = (typeof SOURCE)[keyof typeof SOURCE];
+
+export const PROFILE_VERSION = 1;
+
+/** Every field is a deviation from what is found in the file itself. */
+export interface FileSettings {
+  readonly headerRows?: number | null;
+  /** Null: the file has no row of types. */
+  readonly typeRow?: number | null;
+  readonly encoding?: EncodingId | null;
+  readonly delim?: string | null;
+  readonly freezeCols?: number | null;
+  readonly keyColumn?: string | null;
+  readonly _source?: Source;
+}
+
+export interface ColumnSettings {
+  readonly spec?: ColumnSpec;
+  /** The name of an entry of `grammars`, which counts where there is no `spec`. */
+  readonly grammar?: string;
+  readonly compareMode?: CompareMode;
+  readonly display?: string;
+  readonly _source?: Source;
+}
+
+type Named<Value> = Readonly<Record<string, Value>>;
+
+export interface CsvProfile {
+  readonly version: number;
+  readonly syntax: string | null;
+  readonly defaults: FileSettings;
+  /** By path from the profile's folder, with "/". */
+  readonly files: Named<FileSettings>;
+  /** By file and name of the column. */
+  readonly columns: Named<ColumnSettings>;
+  /** Columns that are declared to have no structure. */
+  readonly negations: readonly string[];
+  readonly grammars: Named<ColumnSpec>;
+}
+
+export type ProfileChange =
+  | { readonly profile: CsvProfile; readonly written: true }
+  | { readonly profile: CsvProfile; readonly written: false; readonly reason: string };
+
+export function emptyProfile(): CsvProfile {
+  return {
+    version: PROFILE_VERSION,
+    syntax: null,
+    defaults: {},
+    files: {},
+    columns: {},
+    negations: [],
+    grammars: {},
+  };
+}
+
+/** By name and not by place: a column put between others leaves their settings where they are. */
+export const columnKey = (file: string, column: string) => `${file}#${column}`;
+
+const isObject = (value: unknown): value is Named<unknown> => typeof value === 'object' && value !== null;
+
+/** One bad setting never costs the others; each that is dropped is told. */
+export function parseProfile(text: string): {
+  readonly profile: CsvProfile;
+  readonly errors: readonly string[];
+} {
+  const empty = emptyProfile();
+  let root: unknown;
+  try {
+    root = JSON.parse(text);
+  } catch (error) {
+    return { profile: empty, errors: [`档案不是合法 JSON：${(error as Error).message}`] };
+  }
+  if (!isObject(root)) return { profile: empty, errors: ['档案根节点必须是对象'] };
+
+  const errors: string[] = [];
+  const { version, syntax, defaults, negations } = root;
+  if (Number(version) > PROFILE_VERSION) {
+    errors.push(`档案版本 ${version} 高于当前支持的 ${PROFILE_VERSION}，部分设置可能被忽略`);
+  }
+
+  /** `faultOf` tells what is wrong with an entry, and null for a good one. */
+  function entriesOf<Value>(group: string, faultOf: (value: unknown) => string | null): Named<Value> {
+    const kept: [string, unknown][] = [];
+    for (const [key, value] of Object.entries(isObject(root) ? (root[group] ?? {}) : {})) {
+      const fault = faultOf(value);
+      if (fault === null) kept.push([key, value]);
+      else errors.push(`${group}["${key}"]${fault}`);
+    }
+    return Object.fromEntries(kept) as Named<Value>;
+  }
+  const faultOfSpec = (spec: unknown) => {
+    const check = validateSpec(spec);
+    return check.ok ? null : check.reason;
+  };
+  const notAnObject = ' 不是对象，已忽略';
+
+  const profile: CsvProfile = {
+    version: typeof version === 'number' ? version : PROFILE_VERSION,
+    syntax: typeof syntax === 'string' ? syntax : null,
+    defaults: isObject(defaults) ? { ...defaults } : {},
+    files: entriesOf('files', (value) => (isObject(value) ? null : notAnObject)),
+    columns: entriesOf('columns', (value) => {
+      if (!isObject(value)) return notAnObject;
+      const fault = value.spec == null ? null : faultOfSpec(value.spec);
+      return fault && `.spec 不合法：${fault}，已忽略该规格`;
+    }),
+    negations: Array.isArray(negations) ? negations.filter((key) => typeof key === 'string') : [],
+    grammars: entriesOf('grammars', (value) => {
+      const fault = faultOfSpec(value);
+      return fault && ` 不合法：${fault}，已忽略`;
+    }),
+  };
+  return { profile, errors };
+}
+
+/** Always in the same order, so that saving makes no differences but the meant ones. */
+export function serializeProfile(profile: CsvProfile | null | undefined): string {
+  const { version, syntax, defaults, files, columns, negations, grammars } = {
+    ...emptyProfile(),
+    ...profile,
+  };
+  const sorted = (entries: object) =>
+    Object.fromEntries(Object.entries(entries).sort(([a], [b]) => (a < b ? -1 : 1)));
+  const ordered = {
+    version,
+    syntax,
+    defaults: sorted(defaults),
+    files: sorted(files),
+    columns: sorted(columns),
+    negations: [...negations].sort(),
+    grammars: sorted(grammars),
+  };
+  return `${JSON.stringify(ordered, null, 2)}\n`;
+}
+
+export interface ResolvedFile extends FileSettings {
+  readonly _hasFileOverride: boolean;
+}
+
+export function resolveFile({ defaults, files }: CsvProfile, fileName: string): ResolvedFile {
+  const own = ownEntry(files, fileName) ?? {};
+  return { ...defaults, ...own, _hasFileOverride: Object.keys(own).length > 0 };
+}
+
+export interface ResolvedColumn {
+  readonly spec: ColumnSpec | null;
+  readonly compareMode: CompareMode | null;
+  readonly display: string | null;
+  readonly source: Source | null;
+  /** Counts before any spec. */
+  readonly negated: boolean;
+}
+
+export function resolveColumn(profile: CsvProfile, fileName: string, colName: string): ResolvedColumn {
+  const key = columnKey(fileName, colName);
+  const { spec, grammar, compareMode, display, _source } = ownEntry(profile.columns, key) ?? {};
+  const shared = grammar === undefined ? undefined : ownEntry(profile.grammars, grammar);
+  return {
+    spec: spec ?? shared ?? null,
+    compareMode: compareMode ?? null,
+    display: display ?? null,
+    source: _source ?? null,
+    negated: profile.negations.includes(key),
+  };
+}
+
+export function setColumn(
+  profile: CsvProfile | null,
+  fileName: string,
+  colName: string,
+  patch: Omit<ColumnSettings, 'grammar' | '_source'>,
+  source: Source = SOURCE.INFERRED,
+): ProfileChange {
+  const of = profile ?? emptyProfile();
+  const key = columnKey(fileName, colName);
+  const old = ownEntry(of.columns, key);
+  if (isProtected(old, source)) return refuse(of, PROTECTED);
+  const check = patch.spec === undefined ? null : validateSpec(patch.spec);
+  if (check && !check.ok) return refuse(of, `规格不合法：${check.reason}`);
+  const columns = { ...of.columns, [key]: { ...old, ...patch, _source: source } };
+  return { profile: { ...of, columns }, written: true };
+}
+
+export function setFile(
+  profile: CsvProfile | null,
+  fileName: string,
+  patch: Omit<FileSettings, '_source'>,
+  source: Source = SOURCE.INFERRED,
+): ProfileChange {
+  const of = profile ?? emptyProfile();
+  const old = ownEntry(of.files, fileName);
+  if (isProtected(old, source)) return refuse(of, PROTECTED);
+  const files = { ...of.files, [fileName]: { ...old, ...patch, _source: source } };
+  return { profile: { ...of, files }, written: true };
+}
+
+export function addNegation(profile: CsvProfile | null, fileName: string, colName: string): CsvProfile {
+  const of = profile ?? emptyProfile();
+  return { ...of, negations: [...new Set([...of.negations, columnKey(fileName, colName)])] };
+}
+
+const PROTECTED = '已有用户确认的设置，推断不覆盖';
+
+function isProtected(old: { readonly _source?: Source } | undefined, source: Source): boolean {
+  return source === SOURCE.INFERRED && (old?._source === SOURCE.CONFIRMED || old?._source === SOURCE.MANUAL);
+}
+
+function refuse(profile: CsvProfile, reason: string): ProfileChange {
+  return { profile, written: false, reason };
+}
+
+/** Keys are names from outside: "constructor" is one of them. */
+function ownEntry<Value>(entries: Named<Value>, key: string): Value | undefined {
+  return Object.hasOwn(entries, key) ? entries[key] : undefined;
+}

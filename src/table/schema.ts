@@ -1,0 +1,255 @@
+/**
+ * From the text of a delimited table to its delimiter, header and rows. Tables come from many hands: the depth of the
+ * header is found by what the cells look like, and a person's own setting always wins.
+ */
+
+import { BODY_SAMPLE, HEADER_MATCH_THRESHOLD, HEADER_PROBE_ROWS } from './budget.ts';
+import { splitRow } from './cells.ts';
+
+export type RowRole = 'blank' | 'data-like' | 'type-row' | 'comment-cjk' | 'name-like';
+
+/** What a person may set for one file. */
+export interface SchemaOverride {
+  readonly delim?: string | null;
+  readonly headerRows?: number | null;
+  /** Null: the file has no row of types. Absent: look for one. */
+  readonly typeRow?: number | null;
+}
+
+export interface HeaderDepth {
+  readonly depth: number;
+  /** From 0 to 1. */
+  readonly confidence: number;
+  readonly reason: string;
+  readonly roles: readonly RowRole[];
+  /** The shapes of the body's first 12 columns; empty when there is too little body. */
+  readonly modal: string;
+}
+
+export interface TableSchema {
+  readonly delim: string;
+  /** The first row of data. */
+  readonly headerDepth: number;
+  readonly headerConfidence: number;
+  readonly headerReason: string;
+  readonly roles: readonly RowRole[];
+  readonly names: readonly string[];
+  readonly declaredTypes: readonly string[];
+  readonly comments: readonly string[];
+  readonly typeRowIndex: number | null;
+  /** Every line, blank ones included. */
+  readonly rows: readonly (readonly string[])[];
+  /** Without blank rows. */
+  readonly dataRows: readonly (readonly string[])[];
+  readonly source: 'profile' | 'inferred';
+}
+
+const DELIMITERS = [',', '\t', ';', '|'] as const;
+const DELIMITER_SAMPLE = 40;
+const COMMENT_LENGTH = 200;
+
+export const isBlankRow = (cells: readonly string[]) => cells.every((cell) => cell.trim() === '');
+
+export function detectDelimiter(lines: readonly string[]): {
+  readonly delim: string;
+  readonly confidence: number;
+} {
+  const sample: string[] = [];
+  for (const line of lines) {
+    if (line.trim() !== '') sample.push(line);
+    if (sample.length === DELIMITER_SAMPLE) break;
+  }
+  const scored = DELIMITERS.map((delim) => {
+    const counts = sample.map((line) => splitRow(line, delim).length);
+    const mean = counts.reduce((sum, count) => sum + count, 0) / counts.length;
+    const variance = counts.reduce((sum, count) => sum + (count - mean) ** 2, 0) / counts.length;
+    const score = mean >= 2 ? Math.min(mean / 4, 1) / (1 + variance) : 0;
+    // The names of the columns are cut by the delimiter: decimal commas below them are none.
+    return { delim, confidence: round(score, 3), isInHeader: counts[0]! > 1 };
+  });
+  const likely = scored.filter(({ confidence, isInHeader }) => confidence > 0 && isInHeader);
+  const nothing = { delim: ',', confidence: 0 };
+  const { delim, confidence } = (likely.length > 0 ? likely : scored).reduce(
+    (best, each) => (each.confidence > best.confidence ? each : best),
+    nothing,
+  );
+  return { delim, confidence };
+}
+
+// Shapes
+
+/** Blank, integer, decimal, boolean, id of 32 hexadecimal digits, blob, text. */
+export type Shape = '_' | 'i' | 'f' | 'b' | 'h' | 'B' | 's';
+
+const SHAPES: readonly (readonly [RegExp, Shape])[] = [
+  [/^$/, '_'],
+  [/^-?\d+$/, 'i'],
+  [/^-?\d*\.\d+$/, 'f'],
+  [/^(true|false|TRUE|FALSE)$/, 'b'],
+  [/^[0-9a-fA-F]{32}$/, 'h'],
+  [/^[A-Za-z0-9+/]{40,}={0,2}$/, 'B'],
+];
+
+export function shapeOf(value: string | undefined): Shape {
+  const text = (value ?? '').trim();
+  return SHAPES.find(([form]) => form.test(text))?.[1] ?? 's';
+}
+
+const isNumber = (shape: Shape) => shape === 'i' || shape === 'f';
+
+const TYPE_WORD =
+  /^(int|string|float|bool|boolean|long|uint|byte|ushort|short|double|curve|uuid\d*|vector[23]|arr?ey|array<.*>|dic<.*>|\(.*\)\[\]|.*\[\d*\])$/i;
+
+export function rowRole(cells: readonly string[] = []): RowRole {
+  const filled = cells.map((cell) => cell.trim()).filter((cell) => cell !== '');
+  if (filled.length === 0) return 'blank';
+  const share = (form: RegExp) => filled.filter((cell) => form.test(cell)).length / filled.length;
+  if (share(/^-?[\d.]+$/) > 0.7) return 'data-like';
+  if (share(TYPE_WORD) > 0.5) return 'type-row';
+  return share(/[\u4e00-\u9fff]/) > 0.5 ? 'comment-cjk' : 'name-like';
+}
+
+// Header
+
+interface BodyColumn {
+  /** What most cells look like. */
+  readonly shape: Shape;
+  /** Every cell holds a digit, as in dates and phone numbers. */
+  readonly hasDigits: boolean;
+  readonly isOfYears: boolean;
+}
+
+export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDepth {
+  const roles = rows.slice(0, HEADER_PROBE_ROWS).map(rowRole);
+  const oneRow = (reason: string, modal = ''): HeaderDepth => ({
+    depth: 1,
+    confidence: 0,
+    reason: `${reason}，退回默认单行表头`,
+    roles,
+    modal,
+  });
+  if (rows.length < 4) return oneRow('行数过少');
+  const start = Math.min(BODY_SAMPLE.START, Math.max(2, Math.floor(0.3 * rows.length)));
+  const body = rows.slice(start, start + BODY_SAMPLE.COUNT).filter((row) => !isBlankRow(row));
+  if (body.length < BODY_SAMPLE.MIN_ROWS) return oneRow('数据区样本不足');
+
+  const width = body.reduce((most, row) => Math.max(most, row.length), 0);
+  const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
+  const modal = columns
+    .slice(0, 12)
+    .map(({ shape }) => shape)
+    .join('');
+  for (let row = 0; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
+    if (isBlankRow(rows[row]!)) continue;
+    const score = likeness(rows[row]!, columns, row === 0);
+    if (score < HEADER_MATCH_THRESHOLD || !isData(rows[row]!, columns, row === 0)) continue;
+    return {
+      depth: row,
+      confidence: round(score, 2),
+      reason: `第 ${row + 1} 行起形状与数据区基准一致`,
+      roles,
+      modal,
+    };
+  }
+  return oneRow('未找到稳定数据区', modal);
+}
+
+function describeColumn(body: readonly (readonly string[])[], col: number): BodyColumn {
+  const cells = body.map((row) => (row[col] ?? '').trim()).filter((cell) => cell !== '');
+  const counts = new Map<Shape, number>();
+  for (const cell of cells) counts.set(shapeOf(cell), (counts.get(shapeOf(cell)) ?? 0) + 1);
+  let shape: Shape = '_';
+  for (const [each, count] of counts) if (count > (counts.get(shape) ?? 0)) shape = each;
+  const all = (form: RegExp) => cells.length > 0 && cells.every((cell) => form.test(cell));
+  return { shape, hasDigits: all(/\d/), isOfYears: all(YEAR) };
+}
+
+/** The share of columns in which a row looks like the body; 0 for one that is nearly empty. */
+function likeness(row: readonly string[], columns: readonly BodyColumn[], isFirst: boolean): number {
+  const shapes = columns.map((_, col) => shapeOf(row[col]));
+  // Whole numbers and decimals mix in one column; beside names in the first row they are names, too.
+  const mixes = !isFirst || !shapes.includes('s');
+  let compared = 0;
+  let equal = 0;
+  for (const [col, { shape }] of columns.entries()) {
+    if (shapes[col] === '_' || shape === '_') continue;
+    compared++;
+    if (shapes[col] === shape || (mixes && isNumber(shapes[col]!) && isNumber(shape))) equal++;
+  }
+  const filled = columns.filter(({ shape }) => shape !== '_').length;
+  return compared === 0 || compared < filled / 2 ? 0 : equal / compared;
+}
+
+/**
+ * Texts look like texts, so names look like data. Only columns that hold something else tell them apart, and where there
+ * are none, those with a digit in every cell.
+ */
+function isData(row: readonly string[], columns: readonly BodyColumn[], isFirst: boolean): boolean {
+  if (isFirst && isHeaderOfYears(row, columns)) return false;
+  const telling = columns.some(({ shape }) => shape !== '_' && shape !== 's')
+    ? ({ shape }: BodyColumn, cell: string) => {
+        if (shape === '_' || shape === 's') return null;
+        return shapeOf(cell) === shape || (isNumber(shape) && isNumber(shapeOf(cell)));
+      }
+    : ({ hasDigits }: BodyColumn, cell: string) => (hasDigits ? /\d/.test(cell) : null);
+  const votes = columns.flatMap((column, col) => {
+    const cell = (row[col] ?? '').trim();
+    return cell === '' ? [] : (telling(column, cell) ?? []);
+  });
+  return votes.length === 0 ? !isFirst : votes.includes(true);
+}
+
+const YEAR = /^(19|20)\d\d$/;
+
+/** "country, 2019, 2020, 2021" names its columns, though they hold numbers. */
+function isHeaderOfYears(row: readonly string[], columns: readonly BodyColumn[]): boolean {
+  const years = columns.filter(({ isOfYears }, col) => !isOfYears && YEAR.test((row[col] ?? '').trim()));
+  return years.length > 1 && row.some((cell) => shapeOf(cell) === 's');
+}
+
+export function parseSchema(text: string, override: SchemaOverride = {}): TableSchema {
+  const lines = text.split(/\r?\n/);
+  const delim = override.delim || detectDelimiter(lines).delim;
+  const rows = lines.map((line) => splitRow(line, delim));
+  const inferred = inferHeaderDepth(rows);
+  const isSet = override.headerRows != null;
+  const headerDepth = override.headerRows ?? inferred.depth;
+  const header = rows.slice(0, headerDepth);
+  const found = header.findIndex((cells) => rowRole(cells) === 'type-row');
+  const typeRowIndex = override.typeRow === undefined ? (found < 0 ? null : found) : override.typeRow;
+
+  const trimmed = (cells: readonly string[]) => cells.map((cell) => cell.trim());
+  const names = trimmed(rows[0]!);
+  const types = typeRowIndex === null ? undefined : rows[typeRowIndex];
+  return {
+    delim,
+    headerDepth,
+    headerConfidence: isSet ? 1 : inferred.confidence,
+    headerReason: isSet ? '档案指定' : inferred.reason,
+    roles: inferred.roles,
+    names,
+    declaredTypes: types ? trimmed(types) : names.map(() => ''),
+    comments: header.flatMap((cells, row) => {
+      const isComment = row > 0 && row !== typeRowIndex && /^(comment-cjk|name-like)$/.test(rowRole(cells));
+      return isComment ? [trimmed(cells).join(' │ ').slice(0, COMMENT_LENGTH)] : [];
+    }),
+    typeRowIndex,
+    rows,
+    dataRows: rows.slice(headerDepth).filter((cells) => !isBlankRow(cells)),
+    source: isSet ? 'profile' : 'inferred',
+  };
+}
+
+/** Names for the columns of a table without a header. */
+export function syntheticColumnNames(count: number): string[] {
+  return Array.from({ length: Math.max(0, Math.floor(count) || 0) }, (_, col) => `#${col + 1}`);
+}
+
+/** The cells of the rows that reach that far, as they stand. */
+export function columnValues({ dataRows }: Pick<TableSchema, 'dataRows'>, col: number): string[] {
+  return dataRows.flatMap((cells) => cells[col] ?? []);
+}
+
+function round(value: number, digits: number): number {
+  return Math.round(value * 10 ** digits) / 10 ** digits;
+}
