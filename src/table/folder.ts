@@ -1,0 +1,147 @@
+/**
+ * What the tables of one folder are, taken together: their columns with the grammar in force, and who refers to whom. Works
+ * on tables that were read already.
+ */
+
+import type { EncodingId } from '../core/text/encodings.ts';
+import { analyseColumn, type ColumnAnalysis } from './candidates.ts';
+import type { ColumnSpec } from './grammar.ts';
+import {
+  type CsvProfile,
+  type ResolvedColumn,
+  type ResolvedFile,
+  resolveColumn,
+  resolveFile,
+} from './profile.ts';
+import { buildGraph, detectKeyColumn, extractKeySet, type ReferenceGraph } from './references.ts';
+import { columnValues, isBlankRow, type TableSchema } from './schema.ts';
+
+export const TABLE_EXT = /\.[ct]sv$/i;
+/** Values of a column that are looked at for its structure. */
+export const MAX_SAMPLE_PER_COLUMN = 200;
+
+export interface TableFile {
+  /** Without its folder. */
+  readonly file: string;
+  readonly encoding: EncodingId;
+  readonly encodingConfidence: 'profile' | 'user' | 'bom' | 'content' | 'guess';
+  readonly schema: TableSchema;
+  readonly bytes: number;
+}
+
+export interface ScanColumn {
+  /** The file without its extension. */
+  readonly table: string;
+  readonly file: string;
+  readonly column: string;
+  readonly colIndex: number;
+  readonly declaredType: string;
+  /** The cells that are not blank, as they stand, and their lines in the file, from 1. */
+  readonly values: readonly string[];
+  readonly lineNumbers: readonly number[];
+  readonly negated: boolean;
+  readonly analysis?: ColumnAnalysis;
+  readonly spec?: ColumnSpec;
+  /** A person has settled the spec. */
+  readonly confirmed: boolean;
+}
+
+export interface FolderTables {
+  readonly tables: readonly TableFile[];
+  readonly columns: readonly ScanColumn[];
+  readonly graph: ReferenceGraph;
+}
+
+/** A column without a name is known by its place. */
+export const columnName = (name: string, col: number) => name || `#${col}`;
+
+export const tableName = (file: string) => file.replace(TABLE_EXT, '');
+
+/** Settings of a file: under its path in the project when there are any, else under its bare name. */
+export function fileSettings(profile: CsvProfile, rel: string): ResolvedFile {
+  const own = resolveFile(profile, rel);
+  return own._hasFileOverride ? own : resolveFile(profile, baseOf(rel));
+}
+
+export function columnSettings(profile: CsvProfile, rel: string, column: string): ResolvedColumn {
+  const own = resolveColumn(profile, rel, column);
+  return own.source !== null || own.negated ? own : resolveColumn(profile, baseOf(rel), column);
+}
+
+const baseOf = (rel: string) => rel.slice(rel.lastIndexOf('/') + 1);
+
+export const isSettled = ({ source }: Pick<ResolvedColumn, 'source'>) =>
+  source === 'confirmed' || source === 'manual';
+
+/** `dirRel`: the folder's path in the project, "" for the project's own folder. */
+export function describeFolder(
+  tables: readonly TableFile[],
+  profile: CsvProfile,
+  dirRel: string,
+): FolderTables {
+  const relOf = (file: string) => (dirRel === '' ? file : `${dirRel}/${file}`);
+  return {
+    tables,
+    columns: tables.flatMap((table) => columnsOf(table, profile, relOf(table.file))),
+    graph: buildGraph(
+      tables.map(({ file, schema }) => {
+        const { keyColumn } = fileSettings(profile, relOf(file));
+        const key = detectKeyColumn(schema, schema.dataRows, keyColumn);
+        const names = schema.names.map(columnName);
+        return {
+          table: tableName(file),
+          ...(key >= 0 && { keyColumn: names[key]! }),
+          keys: key < 0 ? new Set<string>() : extractKeySet(columnValues(schema, key)),
+          columns: names.map((name, col) => ({ name, values: columnValues(schema, col) })),
+        };
+      }),
+    ),
+  };
+}
+
+function columnsOf({ file, schema }: TableFile, profile: CsvProfile, rel: string): ScanColumn[] {
+  const { rows, headerDepth, names, declaredTypes } = schema;
+  const lines = rows.flatMap((cells, row) => (row < headerDepth || isBlankRow(cells) ? [] : row));
+  return names.flatMap((name, colIndex): ScanColumn[] => {
+    const filled = lines.filter((row) => (rows[row]![colIndex] ?? '').trim() !== '');
+    if (filled.length === 0) return [];
+    const column = columnName(name, colIndex);
+    const values = filled.map((row) => rows[row]![colIndex]!);
+    const settings = columnSettings(profile, rel, column);
+    const known = {
+      table: tableName(file),
+      file,
+      column,
+      colIndex,
+      declaredType: declaredTypes[colIndex] ?? '',
+      values,
+      negated: settings.negated,
+    };
+    if (settings.negated) return [{ ...known, lineNumbers: [], confirmed: false }];
+    const lineNumbers = filled.map((row) => row + 1);
+    if (settings.spec) {
+      return [{ ...known, lineNumbers, spec: settings.spec, confirmed: isSettled(settings) }];
+    }
+    const analysis = analyseColumn(values.slice(0, MAX_SAMPLE_PER_COLUMN));
+    return [{ ...known, lineNumbers, analysis, spec: analysis.defaultSpec, confirmed: false }];
+  });
+}
+
+export interface LocaleTable {
+  readonly file: string;
+  /** Texts by the id of their entry, in the order of the file. */
+  readonly keys: ReadonlyMap<string, string>;
+}
+
+/** Tables of translations, which should have the same entries. */
+export function collectLocales(tables: readonly Pick<TableFile, 'file' | 'schema'>[]): LocaleTable[] {
+  return tables.flatMap(({ file, schema }) => {
+    const names = schema.names.map((name) => name.toLowerCase());
+    const [id, text] = [names.indexOf('id'), names.indexOf('i18n')];
+    if (!/^locale[_-]?[a-z]{2}\.[ct]sv$/i.test(file) || id < 0 || text < 0) return [];
+    const entries = schema.dataRows
+      .map((cells) => [(cells[id] ?? '').trim(), (cells[text] ?? '').trim()] as const)
+      .filter(([key]) => key !== '');
+    return entries.length > 0 ? [{ file, keys: new Map(entries) }] : [];
+  });
+}
