@@ -16,6 +16,11 @@ export function detectKind(name = ''): ParserKind {
   return ENDINGS.find(([ending]) => ending.test(name))?.[1] ?? 'text';
 }
 
+/** A book that is an archive of texts. */
+export function isZipKind(kind: ParserKind): kind is 'epub' | 'docx' {
+  return kind === 'epub' || kind === 'docx';
+}
+
 export const UNSUPPORTED: Readonly<Partial<Record<ParserKind, string>>> = Object.freeze({
   'doc-legacy': '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试',
 });

@@ -1,0 +1,43 @@
+/**
+ * Turns a Word document, given as the texts of its archive, into a book: the text of its paragraphs, cut into chapters
+ * at the level of heading that the document itself uses for them.
+ */
+
+import { BODY_TITLE, type Chapter, type DocumentModel } from '../../core/book/document.ts';
+import { type DocxBlock, readBlocks } from './paragraphs.ts';
+
+const DOCUMENT = 'word/document.xml';
+const STYLES = 'word/styles.xml';
+
+/** Fails with a sentence for the person. */
+export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '未命名'): DocumentModel {
+  const source = files.get(DOCUMENT);
+  if (source === undefined) throw new Error(`不是有效的 .docx：缺少 ${DOCUMENT}`);
+  const blocks = readBlocks(source, files.get(STYLES) ?? '');
+  const chapters = chaptersOf(blocks);
+  if (chapters.length === 0) throw new Error('.docx 中未提取到正文');
+  return { title: blocks.find(({ level }) => level === 1)?.text ?? fallbackTitle, chapters };
+}
+
+function chaptersOf(blocks: readonly DocxBlock[]): Chapter[] {
+  const chapterLevel = chapterLevelOf(blocks);
+  const chapters: { readonly title: string; readonly paragraphs: string[] }[] = [];
+  for (const { level, list, text } of blocks) {
+    if (level > 0 && level === chapterLevel) {
+      chapters.push({ title: text, paragraphs: [] });
+    } else if (level === 0 || level > chapterLevel) {
+      if (chapters.length === 0) chapters.push({ title: BODY_TITLE, paragraphs: [] });
+      chapters.at(-1)!.paragraphs.push(list && level === 0 ? `· ${text}` : text);
+    }
+  }
+  return chapters.filter(({ paragraphs }) => paragraphs.length > 0);
+}
+
+/** The topmost level that occurs twice: a single heading above the others is the title. 0 without headings. */
+function chapterLevelOf(blocks: readonly DocxBlock[]): number {
+  const levels = new Set<number>();
+  const repeated = new Set<number>();
+  for (const { level } of blocks) if (level > 0) (levels.has(level) ? repeated : levels).add(level);
+  const candidates = repeated.size > 0 ? repeated : levels;
+  return candidates.size > 0 ? Math.min(...candidates) : 0;
+}

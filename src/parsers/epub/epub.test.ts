@@ -1,0 +1,137 @@
+import { describe, expect, it } from 'vitest';
+import { parseEpub } from './epub.ts';
+
+/** The texts of a book from its chapters, by file name in reading order; `files` are added or replace others. */
+function entries(chapters: Record<string, string>, files: Record<string, string> = {}): Map<string, string> {
+  const names = Object.keys(chapters);
+  const items = names.map(
+    (name, at) => `<item id="c${at}" href="Text/${name}" media-type="application/xhtml+xml"/>`,
+  );
+  const refs = names.map((_, at) => `<itemref idref="c${at}"/>`);
+  return new Map(
+    Object.entries({
+      'META-INF/container.xml':
+        '<container><rootfiles><rootfile full-path="OEBPS/a.opf"/></rootfiles></container>',
+      'OEBPS/a.opf': `<package><metadata><dc:title>书</dc:title><dc:title>二</dc:title></metadata>
+        <manifest>${items.join('')}
+          <item id="nav" href="nav.xhtml" properties="scripted nav"/><item id="ncx" href="toc.ncx"/></manifest>
+        <spine toc="ncx">${refs.join('')}</spine></package>`,
+      ...Object.fromEntries(names.map((name) => [`OEBPS/Text/${name}`, chapters[name]!])),
+      ...files,
+    }),
+  );
+}
+
+const nav = (list: string) => ({
+  'OEBPS/nav.xhtml': `<nav epub:type="landmarks"><ol><li><a href="Text/a.xhtml">封面</a></li></ol></nav>
+    <nav epub:type="toc"><h1>目录</h1><ol>${list}</ol></nav>`,
+});
+
+/** Each row as it shows: its level, label and target. */
+const rows = (book: ReturnType<typeof parseEpub>) =>
+  book.toc?.map(
+    ({ depth, label, chapter, paragraph }) => `${'-'.repeat(depth)} ${label} ${chapter}:${paragraph}`,
+  );
+
+const page = (text: string) => `<body><p>${text}</p></body>`;
+
+describe('chapters', () => {
+  it('are named by the contents, their headings, the cover or their place, and repeat no title', () => {
+    const book = parseEpub(
+      entries(
+        {
+          'Cover.xhtml': '<body><img src="../a.png"/></body>',
+          'a.xhtml': '<body><h1>第一章</h1><h2>春・雨</h2><p>甲</p></body>',
+          'b.xhtml': '<body><h2>乙</h2><p>丙</p></body>',
+          'c.xhtml': page('丁'),
+          'd.xhtml': '<body><h1>完</h1></body>',
+          'e.xhtml':
+            '<body><h1>卷一</h1><h1>戊</h1><p>己<a href="#n"></a></p><aside id="n" class="note">注</aside></body>',
+          'empty.xhtml': '<body></body>',
+        },
+        nav(
+          '<li><a href="Text/a.xhtml">第一章：春雨</a></li><li><a href="Text/d.xhtml">完</a></li>' +
+            '<li><a href="Text/e.xhtml">戊</a></li>',
+        ),
+      ),
+    );
+    expect(book.title).toBe('书');
+    expect(book.chapters.map(({ title, paragraphs }) => [title, ...paragraphs])).toEqual([
+      ['封面', ''],
+      ['第一章：春雨', '甲'],
+      ['乙', '丙'],
+      ['第 4 节', '丁'],
+      ['完'],
+      ['戊', '卷一', '己[1]', '注释', '[1] 注'],
+    ]);
+    expect(book.chapters[0]).toMatchObject({ kinds: ['fig'], assets: ['OEBPS/a.png'] });
+    expect(book.chapters[5]!.kinds).toEqual(['h2', 'p', 'h3', 'note']);
+  });
+
+  it('are found under names with quotes, entities, spaces and folders above', () => {
+    const book = parseEpub(
+      new Map([
+        ['META-INF/container.xml', `<rootfile full-path='R&amp;D/a.opf'/>`],
+        [
+          'R&D/a.opf',
+          `<opf:package><opf:manifest><opf:item id="a" href="Don't_Go.xhtml"/><opf:item id='b' href='../Q&#38;A%20"1".xhtml?x#y'/>
+           <opf:item id="c" href="c.xhtml"/><!-- <opf:item id="b" href="old.xhtml"/> --></opf:manifest>
+           <opf:spine><opf:itemref idref="a"/><opf:itemref idref="b"/><opf:itemref linear="NO" idref="c"/></opf:spine></opf:package>`,
+        ],
+        ["R&D/Don't_Go.xhtml", page('a')],
+        ['Q&A "1".xhtml', page('b')],
+        ['R&D/c.xhtml', page('c')],
+      ]),
+      '档案',
+    );
+    expect(book).toMatchObject({ title: '档案', chapters: [{ paragraphs: ['a'] }, { paragraphs: ['b'] }] });
+    expect(book.toc).toBeUndefined();
+  });
+});
+
+describe('the contents', () => {
+  const chapters = {
+    'a.xhtml': '<body><p>甲</p><h2 id="S1">一</h2><p>乙</p></body>',
+    'b.xhtml': page('丙'),
+    'c.xhtml': page('丁'),
+  };
+
+  it('lead to headings, parts to their first chapter, and have every chapter', () => {
+    const list = `<li><span>上<b>卷</b></span><ol><li><span>第一编</span><ol>
+      <li><a href="Text/a.xhtml">甲 &amp; 乙</a><ol><li><a href="Text/a.xhtml#s1">一</a></li></ol></li></ol></li></ol></li>
+      <li><a href="Text/gone.xhtml">无</a></li><li><span>空</span></li><li><a href="Text/c.xhtml#none">丁</a></li>`;
+    expect(rows(parseEpub(entries(chapters, nav(list))))).toEqual([
+      '- 上卷 0:0',
+      '-- 第一编 0:0',
+      '--- 甲 & 乙 0:0',
+      '---- 一 0:1',
+      '- 第 2 节 1:0',
+      '- 丁 2:0',
+    ]);
+  });
+
+  it('keep an order of their own', () => {
+    const list = '<li><a href="Text/c.xhtml">丁</a></li><li><a href="Text/a.xhtml">甲</a>';
+    expect(rows(parseEpub(entries(chapters, nav(list))))).toEqual(['- 丁 2:0', '- 甲 0:0', '- 第 2 节 1:0']);
+  });
+
+  it('come from the older file where the newer has none', () => {
+    const ncx = `<ncx><docTitle><text>书</text></docTitle><navMap>
+      <navPoint><navLabel><text>甲</text></navLabel><content src="Text/a.xhtml"/>
+        <navPoint><navLabel><text>一</text></navLabel><content src="Text/a.xhtml#S1"/></navPoint></navPoint>
+      <navPoint><navLabel><text>丙</text></navLabel><content src="Text/b.xhtml"/></navPoint>
+      <navPoint><navLabel><text>丁</text></navLabel><content src="Text/c.xhtml"/></navMap></ncx>`;
+    const book = parseEpub(entries(chapters, { ...nav(''), 'OEBPS/toc.ncx': ncx }));
+    expect(rows(book)).toEqual(['- 甲 0:0', '-- 一 0:1', '- 丙 1:0', '- 第 3 节 2:0']);
+  });
+});
+
+it.each<[message: string, files: Record<string, string>]>([
+  ['不是有效的 EPUB：缺少 META-INF/container.xml', {}],
+  ['不是有效的 EPUB：container.xml 未指向 OPF', { 'META-INF/container.xml': '<rootfile/>' }],
+  ['EPUB 损坏：找不到 a%20b.opf', { 'META-INF/container.xml': '<rootfile full-path="a%20b.opf"/>' }],
+  ['EPUB 无有效阅读顺序（spine 为空）', Object.fromEntries(entries({}))],
+  ['EPUB 中未提取到正文', Object.fromEntries(entries({ 'a.xhtml': '<body><aside>a</aside></body>' }))],
+])('fails with "%s"', (message, files) => {
+  expect(() => parseEpub(new Map(Object.entries(files)))).toThrow(message);
+});

@@ -1,0 +1,195 @@
+/**
+ * Reads the markup of books as it is written: tag after tag, in a time that follows the length of the text whatever is
+ * unclosed in it. Nothing is repaired, so that the same file always gives the same text.
+ */
+
+export interface Tag {
+  /** In lower case, with its prefix; empty for the end of the document. */
+  readonly name: string;
+  /** As written, from the name to the end of the tag. */
+  readonly attributes: string;
+  readonly closing: boolean;
+  readonly selfClosing: boolean;
+  /** What stands between the tag before and this one, undecoded and without what is never shown. */
+  readonly text: string;
+}
+
+/** A "<" that opens neither a whole tag nor something hidden is text. */
+export function* readTags(source: string): Generator<Tag, void, undefined> {
+  const endless: Endless = new Set();
+  let text = '';
+  let from = 0;
+  let at = source.indexOf('<');
+  while (at >= 0) {
+    const before = text + source.slice(from, at);
+    const piece = pieceAt(source, at, before, endless);
+    if (piece) {
+      from = piece.end;
+      text = piece.tag ? '' : before;
+      if (piece.tag) yield piece.tag;
+    }
+    at = source.indexOf('<', piece ? from : at + 1);
+  }
+  yield { name: '', attributes: '', closing: false, selfClosing: true, text: text + source.slice(from) };
+}
+
+/** Places of "<" from which no tag ends, and ends of hidden pieces that come no more: none is looked for twice. */
+type Endless = Set<number | RegExp>;
+
+interface Piece {
+  readonly end: number;
+  /** Null for what is never shown. */
+  readonly tag: Tag | null;
+}
+
+const NAME = /[A-Za-z][\w:.-]*/y;
+
+const HIDDEN: readonly (readonly [begin: RegExp, end: RegExp])[] = [
+  [/<!--/y, /-->/g],
+  [/<\?/y, /\?>/g],
+  [/<!doctype\b/iy, />/g],
+];
+const HIDDEN_ELEMENTS = new Map([
+  ['script', /<\/script\s*>/gi],
+  ['style', /<\/style\s*>/gi],
+]);
+
+function pieceAt(source: string, at: number, text: string, endless: Endless): Piece | null {
+  const closing = source[at + 1] === '/';
+  const nameStart = at + (closing ? 2 : 1);
+  const nameEnd = endOfMatch(NAME, source, nameStart);
+  if (nameEnd < 0) {
+    const hidden = HIDDEN.find(([begin]) => endOfMatch(begin, source, at) > 0);
+    return hidden ? hiddenPiece(source, at, hidden[1], endless) : null;
+  }
+  const last = endOfTag(source, nameEnd, at, endless);
+  if (last < 0) return null;
+  const name = source.slice(nameStart, nameEnd).toLowerCase();
+  const selfClosing = last > nameEnd && source[last - 1] === '/';
+  const hiddenUntil = closing || selfClosing ? undefined : HIDDEN_ELEMENTS.get(name);
+  const hidden = hiddenUntil && hiddenPiece(source, last, hiddenUntil, endless);
+  if (hidden) return hidden;
+  const attributes = source.slice(nameEnd, selfClosing ? last - 1 : last);
+  return { end: last + 1, tag: { name, attributes, closing, selfClosing, text } };
+}
+
+function hiddenPiece(source: string, from: number, until: RegExp, endless: Endless): Piece | null {
+  const end = endless.has(until) ? -1 : endOfMatch(until, source, from);
+  if (end < 0) endless.add(until);
+  return end < 0 ? null : { end, tag: null };
+}
+
+/** Where the ">" stands that ends the tag opened at `start`, −1 without one. Quoted values may hold ">". */
+function endOfTag(source: string, from: number, start: number, endless: Endless): number {
+  if (endless.has(start)) return -1;
+  let passed: number[] | undefined;
+  for (let at = from; at < source.length; at += 1) {
+    const character = source[at];
+    if (character === '>') return at;
+    if (character === '<') (passed ??= []).push(at);
+    if (character === '"' || character === "'") {
+      at = source.indexOf(character, at + 1);
+      if (at < 0) break;
+    }
+  }
+  for (const place of passed ?? []) endless.add(place);
+  return -1;
+}
+
+/** −1 without a match; where it may stand, the flags of the expression say. */
+function endOfMatch(expression: RegExp, source: string, from: number): number {
+  expression.lastIndex = from;
+  return expression.test(source) ? expression.lastIndex : -1;
+}
+
+const ATTRIBUTE = /\s*(?:([^\s"'=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')|[^\s"']+|"[^"]*"|'[^']*')/y;
+
+/** The value as written, its entities included; null without the attribute. Letter case of the name doesn't count. */
+export function attrOf(attributes: string, name: string): string | null {
+  ATTRIBUTE.lastIndex = 0;
+  for (let match = ATTRIBUTE.exec(attributes); match; match = ATTRIBUTE.exec(attributes)) {
+    if (match[1]?.toLowerCase() === name) return match[2] ?? match[3] ?? '';
+  }
+  return null;
+}
+
+/** The letters from U+00C0 on. */
+const LATIN_LETTERS = (
+  'Agrave Aacute Acirc Atilde Auml Aring AElig Ccedil Egrave Eacute Ecirc Euml Igrave Iacute Icirc Iuml ' +
+  'ETH Ntilde Ograve Oacute Ocirc Otilde Ouml times Oslash Ugrave Uacute Ucirc Uuml Yacute THORN szlig ' +
+  'agrave aacute acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml ' +
+  'eth ntilde ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml'
+).split(' ');
+
+/** Those that books use, each for the character that HTML gives it. */
+const NAMED_ENTITIES: Readonly<Record<string, string>> = {
+  ...Object.fromEntries(LATIN_LETTERS.map((name, at) => [name, String.fromCharCode(0xc0 + at)])),
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  nbsp: '\u00a0',
+  mdash: '—',
+  ndash: '–',
+  hellip: '…',
+  middot: '·',
+  ldquo: '“',
+  rdquo: '”',
+  lsquo: '‘',
+  rsquo: '’',
+  laquo: '«',
+  raquo: '»',
+  bull: '•',
+  dagger: '†',
+  plusmn: '±',
+  deg: '°',
+  copy: '©',
+  reg: '®',
+  trade: '™',
+  sect: '§',
+  para: '¶',
+  euro: '€',
+  pound: '£',
+  yen: '¥',
+  cent: '¢',
+  ensp: '\u2002',
+  emsp: '\u2003',
+  thinsp: '\u2009',
+  zwj: '\u200d',
+  zwnj: '\u200c',
+  shy: '\u00ad',
+  lrm: '\u200e',
+  rlm: '\u200f',
+  larr: '←',
+  rarr: '→',
+  harr: '↔',
+  sup2: '²',
+  sup3: '³',
+  frac12: '½',
+  frac14: '¼',
+  frac34: '¾',
+  prime: '′',
+  Prime: '″',
+  iexcl: '¡',
+  iquest: '¿',
+  micro: 'µ',
+};
+
+const REFERENCE = /&(?:#x([0-9A-Fa-f]+)|#([0-9]+)|([A-Za-z][A-Za-z0-9]{0,9}));/g;
+
+/** Each reference once, from left to right; what isn't understood stays as written. */
+export function decodeEntities(text: string): string {
+  if (!text.includes('&')) return text;
+  return text.replace(REFERENCE, (reference, hex?: string, decimal?: string, name?: string) => {
+    if (name !== undefined) return Object.hasOwn(NAMED_ENTITIES, name) ? NAMED_ENTITIES[name]! : reference;
+    const code = hex === undefined ? Number(decimal) : Number.parseInt(hex, 16);
+    const surrogate = code >= 0xd800 && code <= 0xdfff;
+    return code === 0 || code > 0x10ffff || surrogate ? reference : String.fromCodePoint(code);
+  });
+}
+
+/** On one line, with single spaces. */
+export function collapseSpace(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}
