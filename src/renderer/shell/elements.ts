@@ -7,6 +7,7 @@ const BUTTONS = [
     'btn-close-file',
     'btn-close-folder',
     'btn-import-data',
+    'btn-export',
     'btn-new-window',
   ],
   ...['btn-tree', 'btn-refresh', 'btn-narrate', 'btn-settings', 'btn-conflict'],

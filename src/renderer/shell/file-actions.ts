@@ -16,6 +16,8 @@ export interface FileActions {
   closeFile(): Promise<void>;
   closeFolder(): Promise<void>;
   importReadingData(): Promise<void>;
+  /** Writes what was marked and noted in the open book into a file that the person names. */
+  exportNotes(): Promise<void>;
 }
 
 type ActionsPage = FilePage & { readonly fileTree: FileTree; readonly welcome: Welcome };
@@ -86,9 +88,26 @@ export function wireFileActions(page: ActionsPage): FileActions {
       const picked = await (seams.import.pick ?? koviReader.project.pickSourceFolder)();
       if (!picked.ok) return;
       const reply = await (seams.import.import ?? koviReader.project.importData)(picked.token);
+      if (reply.ok) state.file?.notes?.reload();
       void showAlert(reply.ok ? importSummary(reply.report) : `导入失败：${reply.error || '未知错误'}`);
     } catch (error) {
       void showAlert(`导入出错：${messageOf(error)}`);
+    }
+  }
+
+  async function exportNotes(): Promise<void> {
+    const excerpt = state.file?.notes?.excerpt();
+    if (!excerpt) {
+      void showAlert('还没有批注');
+      return;
+    }
+    // Each row written ends with a line feed, and so does the text.
+    const rows = [{ line: 0, text: excerpt.text.replace(/\n$/, '') }];
+    try {
+      const { error } = await koviReader.bigfile.saveRows(rows, { defaultName: excerpt.name });
+      if (error !== undefined) void showAlert(`无法导出批注：${error}`);
+    } catch (error) {
+      void showAlert(`无法导出批注：${messageOf(error)}`);
     }
   }
 
@@ -103,6 +122,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
     'file.close-folder': press('btn-close-folder'),
     'file.new-window': press('btn-new-window'),
     'data.import': press('btn-import-data'),
+    'data.export': press('btn-export'),
   });
 
   const closeAfter = (id: 'btn-close-file' | 'btn-close-folder', label: string, close: () => Promise<void>) =>
@@ -113,6 +133,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
   elements['btn-open-folder'].addEventListener('click', () => void chooseAndOpenFolder());
   elements['btn-new-window'].addEventListener('click', () => void koviReader.window.open({ kind: 'empty' }));
   elements['btn-import-data'].addEventListener('click', () => void importReadingData());
+  elements['btn-export'].addEventListener('click', () => void exportNotes());
   closeAfter('btn-close-file', '关闭文件', closeFile);
   closeAfter('btn-close-folder', '关闭项目文件夹', closeFolder);
 
@@ -122,6 +143,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
     closeFile,
     closeFolder,
     importReadingData,
+    exportNotes,
   };
 }
 

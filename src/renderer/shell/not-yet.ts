@@ -7,7 +7,6 @@ import type { PageElements } from './elements.ts';
 
 const CANNOT_NARRATE = '这个版本还不能朗读';
 const HAS_NO_STYLE_PANEL = '这个版本还没有样式面板';
-const HAS_NO_ANNOTATIONS = '这个版本还不能写批注';
 
 /** By the action of the menu item. */
 export const ACTIONS_NOT_YET: Readonly<Record<string, string>> = {
@@ -17,7 +16,6 @@ export const ACTIONS_NOT_YET: Readonly<Record<string, string>> = {
   'read.toc': '这个版本还没有目录',
   'read.find': '这个版本还不能在文件中查找',
   'view.file-style': HAS_NO_STYLE_PANEL,
-  'data.export': HAS_NO_ANNOTATIONS,
   'help.voices': CANNOT_NARRATE,
 };
 
@@ -32,7 +30,6 @@ const CONTROLS_NOT_YET = {
   'narration-set-speed': CANNOT_NARRATE,
   'narration-set-speaker': CANNOT_NARRATE,
   'np-pos-clear': CANNOT_NARRATE,
-  'ds-export': HAS_NO_ANNOTATIONS,
 } as const;
 
 /** Greys the controls out. The settings dialog has room to say why; elsewhere the tooltip does. */

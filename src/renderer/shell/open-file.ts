@@ -27,8 +27,17 @@ export interface Shown {
   readonly keys: readonly KeyRow[];
   /** The row of the contents at which the reader is; −1 before the first. Only files with contents have it. */
   contentsRow?(): number;
+  /** What the person has marked and noted in it. Only books have it. */
+  readonly notes?: FileNotes;
   /** Leaves the screen. What was not saved yet is sent now. */
   close(): void;
+}
+
+export interface FileNotes {
+  /** Reads again what is stored: it was changed from outside. */
+  reload(): void;
+  /** All of them as a text to keep in a file, and a name for it; null when there are none. */
+  excerpt(): { readonly name: string; readonly text: string } | null;
 }
 
 /**

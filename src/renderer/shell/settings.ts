@@ -104,6 +104,7 @@ export function wireSettings(page: SettingsPage): Settings {
   });
   elements['btn-settings'].addEventListener('click', () => openSettings('general'));
   elements['ds-import'].addEventListener('click', () => void page.fileActions.importReadingData());
+  elements['ds-export'].addEventListener('click', () => void page.fileActions.exportNotes());
   elements['ds-conflict'].addEventListener('click', () => {
     closeSettings();
     page.conflictBanner.reopenConflictBanner();

@@ -1,0 +1,22 @@
+/** The annotations of a book as rows of the contents tab. */
+
+import type { Annotation } from '../../core/book/annotation.ts';
+import { BODY_TITLE, type DocumentModel } from '../../core/book/document.ts';
+import { TOC_SECTION } from '../../core/view/side-tabs.ts';
+import type { ContentsRow } from '../shell/open-file.ts';
+
+const EXCERPT_LENGTH = 40;
+
+export function annotationRow(annotation: Annotation, doc: DocumentModel, go: () => void): ContentsRow {
+  const text = annotation.text ?? '';
+  const excerpt = text.replace(/\s+/g, ' ').trim().slice(0, EXCERPT_LENGTH) || '批注';
+  const chapter = doc.chapters[annotation.chapter]?.title ?? '';
+  return {
+    section: TOC_SECTION.ANNOTATIONS,
+    label: chapter && chapter !== BODY_TITLE ? `${chapter} · ${excerpt}` : excerpt,
+    title: text.trim(),
+    level: 1,
+    data: { aid: annotation.id },
+    go,
+  };
+}

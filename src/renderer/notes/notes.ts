@@ -1,0 +1,167 @@
+/**
+ * The annotations of the open book: selected text is marked, marks are edited, and everything is kept. Marks show in the
+ * view as soon as they are made; keeping them goes on behind it, and a window that is left with notes unsaved says so.
+ */
+
+import {
+  type Annotation,
+  type AnnotationType,
+  createAnnotation,
+  excerptName,
+  exportMarkdown,
+  isAnnotation,
+  patchAnnotation,
+} from '../../core/book/annotation.ts';
+import type { DocumentModel } from '../../core/book/document.ts';
+import { specOf } from '../../core/text/domains.ts';
+import { TOC_SECTION } from '../../core/view/side-tabs.ts';
+import type { FilePage } from '../shell/file-page.ts';
+import type { FileNotes } from '../shell/open-file.ts';
+import { askAboutConflict, tellUnreadable } from './conflicts.ts';
+import { annotationRow } from './contents.ts';
+import { createPopover } from './popover.ts';
+import type { NotesReader } from './reader.ts';
+import { SavedAnnotations } from './saving.ts';
+import { createSelectionBar } from './selection-bar.ts';
+import { loadLegacyAnnotations, pageStore, projectStore } from './store.ts';
+
+export interface Notes {
+  /**
+   * For a book that the view has just loaded, without annotations. Those that are stored come when they have been read:
+   * the first page never waits for them. `closed` is aborted when the window shows something else.
+   */
+  open(doc: DocumentModel, path: string | null, closed: AbortSignal): FileNotes;
+}
+
+type NotesPage = Pick<
+  FilePage,
+  'state' | 'change' | 'koviReader' | 'storage' | 'dialogs' | 'conflictBanner' | 'leaving' | 'showStatus'
+>;
+
+interface OpenBook {
+  readonly doc: DocumentModel;
+  readonly saved: SavedAnnotations;
+}
+
+export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
+  const { state, koviReader, storage, dialogs } = page;
+  let book: OpenBook | null = null;
+
+  const annotationsOf = ({ saved }: OpenBook) => saved.list.filter(isAnnotation);
+
+  function show(): void {
+    if (!book) return;
+    const { doc } = book;
+    const list = annotationsOf(book);
+    reader.setAnnotations(list);
+    const rows = list.map((annotation) =>
+      annotationRow(annotation, doc, () => reader.revealAnnotation(annotation.id)),
+    );
+    const others = state.contents.filter(({ section }) => section !== TOC_SECTION.ANNOTATIONS);
+    page.change({ contents: [...others, ...rows] });
+  }
+
+  async function mark(type: AnnotationType): Promise<void> {
+    // Before the question: the text can be drawn anew while a person writes.
+    const range = reader.selection()?.range;
+    const marked = book;
+    if (!marked) return;
+    if (!range) {
+      page.showStatus('批注只能落在一个段落里');
+      return;
+    }
+    const note = type === 'note' ? await dialogs.showPrompt('写下旁批：') : '';
+    if (type === 'note' && !note?.trim()) return;
+    const text = marked.doc.chapters[range.chapter]?.paragraphs[range.paragraph]?.slice(
+      range.start,
+      range.end,
+    );
+    document.getSelection()?.removeAllRanges();
+    marked.saved.edit({
+      type: 'add',
+      annotation: createAnnotation({ ...range, type, text, note: note ?? '' }),
+    });
+  }
+
+  function changeNote(opened: Annotation, note: string): void {
+    if (!book) return;
+    const annotation = annotationsOf(book).find(({ id }) => id === opened.id) ?? opened;
+    const patched = patchAnnotation(annotation, { note });
+    if (patched !== annotation) book.saved.edit({ type: 'update', annotation: patched, patch: { note } });
+  }
+
+  async function remove({ id }: Annotation): Promise<void> {
+    const from = book;
+    if (await dialogs.showConfirm('删除这条批注？')) from?.saved.edit({ type: 'delete', id });
+  }
+
+  const popover = createPopover({ save: changeNote, remove: (annotation) => void remove(annotation) });
+  const bar = createSelectionBar({
+    selection() {
+      const canMark = book !== null && !state.over && specOf(state.file?.domain).annotations;
+      return canMark && !popover.isOpen() ? reader.selection() : null;
+    },
+    mark: (type) => void mark(type),
+  });
+  reader.content.addEventListener('dblclick', ({ target }) => {
+    const drawn = target instanceof Element ? target.closest<HTMLElement>('mark[data-id]') : null;
+    const annotation = drawn && book && annotationsOf(book).find(({ id }) => id === drawn.dataset.id);
+    if (!annotation) return;
+    bar.hide();
+    popover.open(annotation, drawn);
+  });
+
+  page.leaving.guard({
+    reasons: () => SAVE_REASONS[book?.saved.state ?? 'idle'],
+    async save() {
+      const isSaved = (await book?.saved.save()) ?? true;
+      if (!isSaved) void dialogs.showAlert('批注没有保存成功：请检查所在文件夹能否写入，或先导出批注');
+      return isSaved;
+    },
+    discard: () => book?.saved.discard(),
+  });
+
+  return {
+    open(doc, path, closed) {
+      const saved: SavedAnnotations = new SavedAnnotations({
+        store: path === null ? pageStore(storage, doc) : projectStore(koviReader.project, path),
+        legacy: () => loadLegacyAnnotations(storage, doc),
+        changed: () => {
+          if (book === opened) show();
+        },
+        unreadable: (found) => tellUnreadable(questions, found),
+        conflict: (conflict) => askAboutConflict(questions, conflict),
+      });
+      const opened: OpenBook = { doc, saved };
+      // What the page keeps by itself is never changed elsewhere.
+      const questions = {
+        path: path ?? '',
+        project: koviReader.project,
+        banner: page.conflictBanner,
+        saved,
+        closed,
+      };
+      book = opened;
+      closed.addEventListener('abort', () => {
+        if (book === opened) book = null;
+        bar.hide();
+        popover.close();
+      });
+      void saved.load();
+      return {
+        reload: () => void saved.load(),
+        excerpt() {
+          const list = annotationsOf(opened);
+          return list.length > 0 ? { name: excerptName(doc.title), text: exportMarkdown(list, doc) } : null;
+        },
+      };
+    },
+  };
+}
+
+/** As the question reads before the window leaves the book. */
+const SAVE_REASONS = {
+  idle: [],
+  saving: ['批注写入中'],
+  failed: ['批注上次保存失败'],
+} as const;

@@ -1,0 +1,89 @@
+/** The slip on which an annotation is read, changed and deleted. What is typed counts only once it is saved. */
+
+import type { Annotation } from '../../core/book/annotation.ts';
+import { element } from '../dom/element.ts';
+
+export interface Popover {
+  isOpen(): boolean;
+  /** Beside the drawn mark; always with the note that is stored. */
+  open(annotation: Annotation, mark: Element): void;
+  close(): void;
+}
+
+export interface PopoverContext {
+  save(annotation: Annotation, note: string): void;
+  remove(annotation: Annotation): void;
+}
+
+const GAP_PX = 8;
+
+export function createPopover({ save, remove }: PopoverContext): Popover {
+  let edited: Annotation | null = null;
+
+  const quote = element('blockquote', { id: 'ann-pop-quote' });
+  const note = element('textarea', { id: 'ann-pop-note', rows: 3, placeholder: '写下旁批…' });
+  note.setAttribute('aria-label', '旁批');
+  /** Each closes the slip first. */
+  const button = (id: string, label: string, act: (annotation: Annotation) => void) => {
+    const made = element('button', { type: 'button', id, textContent: label });
+    made.addEventListener('click', () => {
+      const annotation = edited;
+      close();
+      if (annotation) act(annotation);
+    });
+    return made;
+  };
+  const accept = button('ann-pop-save', '保存', (annotation) => save(annotation, note.value));
+  accept.className = 'primary';
+  const popover = element(
+    'div',
+    { id: 'ann-pop', className: 'ui', role: 'dialog', ariaLabel: '编辑批注' },
+    quote,
+    note,
+    element(
+      'div',
+      {},
+      button('ann-pop-del', '删除', remove),
+      button('ann-pop-cancel', '取消', () => {}),
+      accept,
+    ),
+  );
+  popover.dataset.wheelOwner = '';
+  document.body.append(popover);
+
+  function open(annotation: Annotation, mark: Element): void {
+    edited = annotation;
+    quote.textContent = annotation.text || '（这条批注没有原文快照）';
+    note.value = annotation.note ?? '';
+    popover.classList.add('on');
+    // It has a size only while it shows.
+    const { offsetWidth: width, offsetHeight: height } = popover;
+    const { left, top, bottom } = mark.getBoundingClientRect();
+    const fitsBelow = bottom + GAP_PX + height <= innerHeight - GAP_PX;
+    popover.style.left = `${Math.max(GAP_PX, Math.min(innerWidth - width - GAP_PX, left))}px`;
+    popover.style.top = `${fitsBelow ? bottom + GAP_PX : Math.max(GAP_PX, top - height - GAP_PX)}px`;
+    note.focus();
+  }
+
+  function close(): void {
+    edited = null;
+    popover.classList.remove('on');
+  }
+
+  // At the press: a click would first move the focus.
+  document.addEventListener('mousedown', ({ target }) => {
+    if (edited && !popover.contains(target as Node)) close();
+  });
+  // Before every other layer of the page; the keys of an input method choose words.
+  document.addEventListener(
+    'keydown',
+    (event) => {
+      if (!edited || event.key !== 'Escape' || event.isComposing) return;
+      event.preventDefault();
+      event.stopPropagation();
+      close();
+    },
+    { capture: true },
+  );
+  return { isOpen: () => edited !== null, open, close };
+}

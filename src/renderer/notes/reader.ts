@@ -1,0 +1,22 @@
+/** All that the notes need of the view that shows a book. The list of annotations is theirs; the view draws it. */
+
+import type { Annotation } from '../../core/book/annotation.ts';
+import type { BookRange } from '../../core/book/document.ts';
+
+export interface BookSelection {
+  /** Null when it reaches over more than one paragraph: only text within one can be marked. */
+  readonly range: BookRange | null;
+  /** Around the selected text, in window coordinates. */
+  readonly rect: Pick<DOMRect, 'left' | 'top' | 'width'>;
+}
+
+export interface NotesReader {
+  /** Holds the text. Each annotation is a `mark` in it, with the annotation's id as `data-id`. */
+  readonly content: HTMLElement;
+  /** Draws these in place of the ones before. Nothing moves on the page. */
+  setAnnotations(list: readonly Annotation[]): void;
+  /** What is selected of the book's text; null for nothing, or for blanks. */
+  selection(): BookSelection | null;
+  /** Goes to an annotation and lets it flash. */
+  revealAnnotation(id: string): void;
+}

@@ -1,0 +1,203 @@
+/**
+ * Keeps the annotations of one open book. What a person does shows at once and waits in one queue until it is stored. An
+ * edit that fails stays the first in it and goes before the next, on whatever the list has become by then: nothing is lost.
+ */
+
+import type { AnnotationWriteReply, MergeResult } from '../../bridge/families/project.ts';
+import type { AnnotationConflict, AnnotationReply } from '../../core/project/annotation-writes.ts';
+import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
+import type { ReadState } from '../../core/project/json.ts';
+import { applyEdit, type NoteEdit } from './edits.ts';
+import type { AnnotationStore, Stored } from './store.ts';
+
+/** "idle": all is stored. */
+export type SaveState = 'idle' | 'saving' | 'failed';
+
+export interface SavingContext {
+  readonly store: AnnotationStore;
+  /** Annotations of this book from before it had a store. Asked for only when the store surely has none. */
+  legacy(): readonly StoredAnnotation[];
+  /** The list is another one now. */
+  changed(): void;
+  /** What the store found is no list to work with. */
+  unreadable(state: ReadState): void;
+  /** Others changed the list between two attempts; the person has to decide. */
+  conflict(conflict: AnnotationConflict): void;
+}
+
+interface Waiting {
+  readonly edit: NoteEdit;
+  readonly operationId: string;
+}
+
+/** How long a window that is left waits for what is being written. */
+const LONGEST_WAIT_MS = 10_000;
+
+const UNREADABLE: readonly ReadState[] = ['corrupted', 'collision', 'unsupported'];
+
+export class SavedAnnotations {
+  readonly #context: SavingContext;
+  #stored: Stored = { list: [], rev: 0 };
+  #queue: readonly Waiting[] = [];
+  #state: SaveState = 'idle';
+  /** Reads and writes go one after another. */
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(context: SavingContext) {
+    this.#context = context;
+  }
+
+  get state(): SaveState {
+    return this.#state;
+  }
+
+  /** With everything that waits. */
+  get list(): readonly StoredAnnotation[] {
+    return this.#queue.reduce((list, { edit }) => applyEdit(list, edit), this.#stored.list);
+  }
+
+  load(): Promise<void> {
+    return this.#inTurn(async () => {
+      // Without an answer the list stays as it is: the first write tells what is there.
+      const reply = await this.#context.store.load().catch(() => null);
+      if (!reply) return;
+      const { state, list, rev = 0 } = reply;
+      // In a collision they belong to another file.
+      this.#take({ list: state === 'collision' ? [] : list, rev });
+      if (UNREADABLE.includes(state)) this.#context.unreadable(state);
+      const legacy = state === 'none' ? this.#context.legacy() : [];
+      if (legacy.length > 0) this.edit({ type: 'bring', annotations: legacy });
+      else this.#startSending();
+    });
+  }
+
+  edit(edit: NoteEdit): void {
+    this.#queue = [...this.#queue, { edit, operationId: operationId(edit) }];
+    this.#context.changed();
+    this.#startSending();
+  }
+
+  /** Waits for what is being written, and sends once more what failed. False when that fails again. */
+  async save(): Promise<boolean> {
+    await this.#settled();
+    if (this.#state === 'failed') {
+      this.#startSending();
+      await this.#settled();
+    }
+    return this.#state !== 'failed';
+  }
+
+  /** What waits is dropped. */
+  discard(): void {
+    this.#queue = [];
+    this.#state = 'idle';
+  }
+
+  /** Takes the stored list in place of everything done since. */
+  reload(): Promise<void> {
+    this.discard();
+    return this.load();
+  }
+
+  /** `send` puts the list as the person sees it together with the stored one. */
+  merge(
+    send: (list: readonly StoredAnnotation[]) => Promise<AnnotationWriteReply<MergeResult>>,
+  ): Promise<AnnotationReply<MergeResult>> {
+    return this.#inTurn(async () => {
+      const sent = this.#queue;
+      const reply = await answerOf(send(this.list));
+      if (!reply.ok) {
+        this.#state = 'failed';
+        return reply;
+      }
+      // The union brings back what was deleted; and a person may have gone on meanwhile.
+      this.#queue = this.#queue.filter(
+        (waiting) => waiting.edit.type === 'delete' || !sent.includes(waiting),
+      );
+      this.#state = 'idle';
+      this.#take({ list: reply.merged, rev: reply.rev });
+      this.#startSending();
+      return reply;
+    });
+  }
+
+  #startSending(): void {
+    // Who sends goes on until nothing waits.
+    if (this.#state === 'saving' || this.#queue.length === 0) return;
+    this.#state = 'saving';
+    void this.#inTurn(() => this.#send());
+  }
+
+  async #send(): Promise<void> {
+    while (this.#queue.length > 0) {
+      const waiting = this.#queue[0]!;
+      const { edit } = waiting;
+      let reply = await this.#attempt(waiting);
+      if (!reply.ok && reply.conflict) {
+        this.#take({ list: reply.currentList, rev: reply.currentRev });
+        reply = await this.#attempt({ edit, operationId: retryId(waiting) });
+      }
+      const instead = reply.ok || reply.conflict ? null : insteadOf(edit, reply.error);
+      if (reply.ok) {
+        this.#stored = { list: applyEdit(this.#stored.list, edit), rev: reply.rev };
+        this.#queue = this.#queue.filter((other) => other !== waiting);
+      } else if (instead) {
+        const again = { edit: instead, operationId: operationId(instead) };
+        this.#queue = this.#queue.map((other) => (other === waiting ? again : other));
+      } else {
+        // What was kept elsewhere before is still there.
+        this.#state = this.#queue.every((other) => other.edit.type === 'bring') ? 'idle' : 'failed';
+        if (reply.conflict && edit.type !== 'delete') this.#context.conflict(reply);
+        return;
+      }
+    }
+    this.#state = 'idle';
+  }
+
+  #attempt({ edit, operationId }: Waiting): Promise<AnnotationReply> {
+    return answerOf(this.#context.store.send(edit, this.#stored, operationId));
+  }
+
+  #take(stored: Stored): void {
+    const before = JSON.stringify(this.list);
+    this.#stored = stored;
+    // Drawing the marks of a long book anew takes a while, and most lists are as they were.
+    if (JSON.stringify(this.list) !== before) this.#context.changed();
+  }
+
+  #inTurn<T>(job: () => Promise<T>): Promise<T> {
+    const done = this.#last.then(job);
+    this.#last = done.catch(() => {});
+    return done;
+  }
+
+  #settled(): Promise<unknown> {
+    const longest = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS));
+    return Promise.race([this.#last, longest]);
+  }
+}
+
+/** A write that got no answer, or that the file system refused, counts as one that failed. */
+async function answerOf<Extra>(reply: Promise<AnnotationWriteReply<Extra>>): Promise<AnnotationReply<Extra>> {
+  return (await reply.catch(() => false as const)) || { ok: false, error: 'write-failed' };
+}
+
+/** What can be stored in place of an edit that never can; null for one that has only failed. */
+function insteadOf(edit: NoteEdit, error: string): NoteEdit | null {
+  // Two windows changed one mark in the same millisecond: the other has taken the operation's id.
+  if (error === 'idempotency-conflict') return edit;
+  // The mark was deleted elsewhere: it comes back with what was written on it.
+  if (error === 'not-found' && edit.type === 'update') return { type: 'add', annotation: edit.annotation };
+  return null;
+}
+
+function operationId(edit: NoteEdit): string {
+  const now = Date.now().toString(36);
+  if (edit.type === 'update') return `upd_${edit.annotation.id}_${now}`;
+  if (edit.type === 'delete') return `del_${edit.id}_${now}`;
+  return `add-${now}-${Math.random().toString(36).slice(2, 8)}`;
+}
+
+function retryId({ edit, operationId }: Waiting): string {
+  return edit.type === 'add' ? operationId : `${operationId}_retry`;
+}

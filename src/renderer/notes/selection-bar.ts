@@ -1,0 +1,62 @@
+/** The small bar above selected text of a book that marks it. It shows only where a press on it works. */
+
+import { ANNOTATION_TYPES, type AnnotationType } from '../../core/book/annotation.ts';
+import { element } from '../dom/element.ts';
+import type { BookSelection } from './reader.ts';
+
+export interface SelectionBar {
+  hide(): void;
+}
+
+export interface SelectionBarContext {
+  /** Null where nothing can be marked. */
+  selection(): BookSelection | null;
+  mark(type: AnnotationType): void;
+}
+
+const LABELS: Readonly<Record<AnnotationType, string>> = {
+  highlight: '高亮',
+  underline: '划线',
+  note: '旁批',
+};
+
+const WIDTH_PX = 180;
+const HEIGHT_PX = 44;
+const EDGE_PX = 8;
+
+export function createSelectionBar({ selection, mark }: SelectionBarContext): SelectionBar {
+  const buttons = ANNOTATION_TYPES.map((type) => {
+    const button = element('button', { type: 'button', textContent: LABELS[type] });
+    button.dataset.act = type;
+    button.addEventListener('click', () => {
+      hide();
+      mark(type);
+    });
+    return button;
+  });
+  const bar = element('div', { id: 'sel-bar', className: 'ui' }, ...buttons);
+  document.body.append(bar);
+
+  const hide = () => bar.classList.remove('on');
+
+  function sync(): void {
+    const selected = selection();
+    if (!selected) {
+      hide();
+      return;
+    }
+    const { left, top, width } = selected.rect;
+    const middle = left + width / 2 - WIDTH_PX / 2;
+    bar.style.left = `${Math.max(EDGE_PX, Math.min(innerWidth - WIDTH_PX - 10, middle))}px`;
+    bar.style.top = `${Math.max(EDGE_PX, top - HEIGHT_PX)}px`;
+    bar.classList.add('on');
+  }
+
+  // The selection is what it will be only after the release.
+  document.addEventListener('mouseup', () => setTimeout(sync));
+  // The text may move away from under the bar.
+  for (const type of ['wheel', 'keydown']) document.addEventListener(type, hide, { passive: true });
+  // A press on a button leaves the text selected.
+  bar.addEventListener('mousedown', (event) => event.preventDefault());
+  return { hide };
+}

@@ -1,0 +1,88 @@
+/**
+ * Where the annotations of a book are kept: in its project, or with the page for a book that has no place on the disk. There
+ * stood the annotations of all books once, by their titles alone.
+ */
+
+import type { KoviReader } from '../../bridge/api.ts';
+import type { AnnotationsReply, AnnotationWriteReply } from '../../bridge/families/project.ts';
+import { isAnchorValid, isAnnotation } from '../../core/book/annotation.ts';
+import type { DocumentModel } from '../../core/book/document.ts';
+import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
+import { isRecord, parseJson } from '../../core/project/json.ts';
+import type { PageStorage } from '../shell/page-storage.ts';
+import { applyEdit, type NoteEdit } from './edits.ts';
+
+/** The list as it was last read, and its revision. */
+export interface Stored {
+  readonly list: readonly StoredAnnotation[];
+  readonly rev: number;
+}
+
+export interface AnnotationStore {
+  load(): Promise<AnnotationsReply>;
+  /** The same operation sent again, because its reply was lost, is not carried out twice. */
+  send(edit: NoteEdit, stored: Stored, operationId: string): Promise<AnnotationWriteReply>;
+}
+
+export type AnnotationBridge = Pick<
+  KoviReader['project'],
+  | 'loadAnnotations'
+  | 'saveAnnotations'
+  | 'addAnnotation'
+  | 'updateAnnotation'
+  | 'deleteAnnotation'
+  | 'mergeAnnotations'
+  | 'saveConflictBackup'
+>;
+
+export function projectStore(project: AnnotationBridge, path: string): AnnotationStore {
+  return {
+    load: () => project.loadAnnotations(path),
+    send(edit, { list, rev }, operationId) {
+      switch (edit.type) {
+        case 'add':
+          return project.addAnnotation(path, edit.annotation, rev, operationId);
+        case 'update':
+          return project.updateAnnotation(path, edit.annotation.id, edit.patch, rev, operationId);
+        case 'delete':
+          return project.deleteAnnotation(path, edit.id, rev, operationId);
+        case 'bring':
+          return project.saveAnnotations(path, applyEdit(list, edit), rev);
+      }
+    },
+  };
+}
+
+export function pageStore(storage: PageStorage, doc: DocumentModel): AnnotationStore {
+  return {
+    load: async () => ({ list: loadLegacyAnnotations(storage, doc), state: 'ok' }),
+    async send(edit) {
+      // Another book of this title may have its own there.
+      const list = applyEdit(readAll(storage, doc), edit);
+      try {
+        storage.setItem(annotationKey(doc), JSON.stringify(list));
+        return { ok: true, rev: 0 };
+      } catch {
+        return false;
+      }
+    },
+  };
+}
+
+/** Those that stand on words of this book: others of the same title have theirs in the same list. */
+export function loadLegacyAnnotations(storage: PageStorage, doc: DocumentModel): StoredAnnotation[] {
+  return readAll(storage, doc).filter(
+    (record) => isAnnotation(record) && Boolean(record.text) && isAnchorValid(record, doc),
+  );
+}
+
+function readAll(storage: PageStorage, doc: DocumentModel): StoredAnnotation[] {
+  const parsed = parseJson(storage.getItem(annotationKey(doc)) ?? '[]');
+  return parsed.ok && Array.isArray(parsed.value)
+    ? (parsed.value.filter(isRecord) as StoredAnnotation[])
+    : [];
+}
+
+function annotationKey({ title }: DocumentModel): string {
+  return `kovi-reader:ann:${title}`;
+}

@@ -1,0 +1,138 @@
+/** Marking text of a book, changing a note and deleting it, as a person does, down to the project's store. */
+import path from 'node:path';
+import { build } from 'esbuild';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { type App, launchApp } from '../launch.ts';
+import type * as NotesPage from './notes-page.ts';
+
+declare const notesPage: typeof NotesPage;
+
+const PARAGRAPHS = [
+  '我冒了严寒，回到相隔二千余里，别了二十余年的故乡去。',
+  '时候既然是深冬；渐近故乡时，天气又阴晦了。',
+];
+
+let app: App;
+let page: Page;
+let book: string;
+let books = 0;
+
+beforeAll(async () => {
+  app = await launchApp();
+  page = await app.nextPage();
+  const { outputFiles } = await build({
+    entryPoints: [path.join(import.meta.dirname, 'notes-page.ts')],
+    bundle: true,
+    format: 'iife',
+    globalName: 'notesPage',
+    write: false,
+  });
+  await page.evaluate(outputFiles[0]!.text.replace('var notesPage', 'window.notesPage'));
+});
+afterAll(() => app?.stop());
+beforeEach(async () => {
+  book = path.join(app.userDataDir, `${++books}.epub`);
+  await open();
+});
+
+const open = () =>
+  page.evaluate(([book, paragraphs]) => notesPage.openBook(book, paragraphs), [book, PARAGRAPHS] as const);
+
+/** As the drag of a pointer over some characters, the last paragraph's when `to` stands there. */
+async function select(text: string): Promise<void> {
+  const [from, to] = await page.evaluate((text) => {
+    const range = document.createRange();
+    const walker = document.createTreeWalker(document.querySelector('#content')!, NodeFilter.SHOW_TEXT);
+    while (walker.nextNode()) {
+      const node = walker.currentNode as Text;
+      const start = node.data.indexOf(text);
+      if (start < 0) continue;
+      range.setStart(node, start);
+      range.setEnd(node, start + text.length);
+    }
+    const { left, right, top, height } = range.getBoundingClientRect();
+    return [
+      [left + 1, top + height / 2],
+      [right - 1, top + height / 2],
+    ] as const;
+  }, text);
+  await page.mouse.move(from![0], from![1]);
+  await page.mouse.down();
+  await page.mouse.move(to![0], to![1], { steps: 4 });
+  await page.mouse.up();
+}
+
+const bar = () => page.locator('#sel-bar');
+const slip = () => page.locator('#ann-pop');
+const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+const marks = () => page.locator('#content mark').allTextContents();
+/** What a window opened afterwards finds. */
+const stored = () =>
+  page.evaluate(async (book) => {
+    await notesPage.unsaved.save();
+    const { list } = await window.koviReader.project.loadAnnotations(book);
+    return list.map(({ type, text, note }) => [type, text, note].filter(Boolean).join(' '));
+  }, book);
+
+it('marks selected text, and shows it again when the book is opened anew', async () => {
+  await select('严寒');
+  await press('高亮');
+  await expect.poll(marks).toEqual(['严寒']);
+  expect(await bar().isVisible()).toBe(false);
+
+  await select('深冬');
+  await press('旁批');
+  await page.keyboard.type(' 冷 ');
+  await page.keyboard.press('Enter');
+  await expect.poll(marks).toEqual(['严寒', '深冬']);
+  expect(await stored()).toEqual(['highlight 严寒', 'note 深冬  冷 ']);
+
+  await open();
+  await expect.poll(marks).toEqual(['严寒', '深冬']);
+  const rows = await page.evaluate(() => notesPage.state.state.contents.map(({ label }) => label));
+  expect(rows).toEqual(['一 · 严寒', '一 · 深冬']);
+});
+
+it('makes no note of blanks', async () => {
+  await select('严寒');
+  await press('旁批');
+  await page.keyboard.type('  ');
+  await page.keyboard.press('Enter');
+  expect(await stored()).toEqual([]);
+});
+
+it('changes a note only when it is saved, and deletes only after a question', async () => {
+  await select('严寒');
+  await press('划线');
+  const mark = page.locator('#content mark');
+  const note = page.locator('#ann-pop-note');
+
+  for (const leave of [
+    () => page.keyboard.press('Escape'),
+    () => press('取消'),
+    () => page.mouse.click(5, 400),
+  ]) {
+    await mark.dblclick();
+    expect(await bar().isVisible()).toBe(false);
+    expect(await note.inputValue()).toBe('');
+    await note.pressSequentially('typed');
+    await leave();
+    expect(await slip().isVisible()).toBe(false);
+  }
+  await mark.dblclick();
+  await note.fill('记');
+  await press('保存');
+  await expect.poll(() => mark.getAttribute('title')).toBe('记');
+  expect(await stored()).toEqual(['underline 严寒 记']);
+
+  await mark.dblclick();
+  await press('删除');
+  await page.keyboard.press('Escape');
+  expect(await marks()).toEqual(['严寒']);
+  await mark.dblclick();
+  await press('删除');
+  await press('确定');
+  await expect.poll(marks).toEqual([]);
+  expect(await stored()).toEqual([]);
+});
