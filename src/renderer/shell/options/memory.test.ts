@@ -84,6 +84,15 @@ describe('display options of a file', () => {
     expect([options.isCached('/p/a.txt'), banners.length]).toEqual([true, 1]);
   });
 
+  it('are saved again without a word when only another file of the project has changed', async () => {
+    const conflict = { ok: false, conflict: true, currentRev: 'x', error: 'stale-base' } as const;
+    const { options, saves, banners } = optionsPage({ answers: [conflict], stored: { preset: 'read' } });
+    await options.prefetchProjectView(file.path);
+    options.rememberOptions(file, applyPreset('plain'), 'text');
+    await settle();
+    expect([saves.length, banners]).toEqual([2, []]);
+  });
+
   it('say so when the project refuses them, and hold in this window', async () => {
     const { options, banners } = optionsPage({ answers: [false, { ok: false, error: 'read-only' }] });
     for (let n = 0; n < 2; n++) options.rememberOptions(file, applyPreset('read'), 'text');

@@ -25,6 +25,9 @@ import { readRecord, writeEntry, writeRecord } from '../page-storage.ts';
 export const OPT_MEMORY_KEY = 'kovi-reader:viewopts';
 export const OPT_DEFAULT_KEY = 'kovi-reader:viewopts-default';
 
+/** Other windows may write in between, each time. */
+const MAX_SAVE_TRIES = 5;
+
 /** What a file is known by. */
 export interface FileMeta {
   readonly path: string;
@@ -79,10 +82,13 @@ export function createOptionMemory(page: OptionMemoryContext): OptionMemory {
   const viewOptionCache = new Map<string, StoredEntry>();
   /** Each file's saves go one after another: two at once would carry the same revision and be a conflict. */
   const saves = new Map<string, Promise<void>>();
+  /** The project's entry of each file as this window last knew it, as text. */
+  const lastKnown = new Map<string, string>();
 
   async function prefetchProjectView(path: string): Promise<void> {
     const entry = await project.loadView(path).catch(() => null);
     const key = optKey({ path });
+    lastKnown.set(key, JSON.stringify(entry));
     if (isRecord(entry)) viewOptionCache.set(key, entry);
     else viewOptionCache.delete(key);
   }
@@ -114,10 +120,24 @@ export function createOptionMemory(page: OptionMemoryContext): OptionMemory {
     return { preset, diff: diffFromPreset(opts, preset, options) };
   }
 
+  /** A revision covers the whole project: a conflict over another file's entry is none, and the save goes out again. */
+  async function saveEntry(path: string, key: string, entry: ViewEntry): Promise<ViewSaveAnswer> {
+    for (let tries = 1; ; tries++) {
+      const reply = await (page.seams.view.save ?? project.saveView)(path, entry);
+      if (!reply) return reply;
+      if (reply.ok) lastKnown.set(key, JSON.stringify(entry));
+      else if (reply.conflict && tries < MAX_SAVE_TRIES) {
+        const stored = await project.loadView(path);
+        if (JSON.stringify(stored) === lastKnown.get(key)) continue;
+      }
+      return reply;
+    }
+  }
+
   function persistViewOptions(path: string, key: string, entry: ViewEntry): void {
     const save = (saves.get(key) ?? Promise.resolve()).then(async () => {
       try {
-        const reply = await (page.seams.view.save ?? project.saveView)(path, entry);
+        const reply = await saveEntry(path, key, entry);
         handleReply(reply || { ok: false }, path, key, entry);
       } catch (error) {
         const message = `显示设置落盘失败：${messageOf(error)}（本地已保留，下次保存重试）`;
