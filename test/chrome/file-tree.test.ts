@@ -1,38 +1,19 @@
-import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { build } from 'esbuild';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { findBrowser } from '../../src/platform/find-browser.ts';
+import { type Markup, startMarkup } from '../markup.ts';
 import type * as TreePage from './file-tree-page.ts';
 
 declare const treePage: typeof TreePage;
 
-const RENDERER = path.resolve(import.meta.dirname, '../../src/renderer');
-
-let browser: Browser;
+let markup: Markup;
 let page: Page;
-let source: string;
-
 beforeAll(async () => {
-  const entryPoints = [path.join(import.meta.dirname, 'file-tree-page.ts')];
-  const built = await build({
-    entryPoints,
-    bundle: true,
-    format: 'iife',
-    globalName: 'treePage',
-    write: false,
-  });
-  source = built.outputFiles[0]!.text;
-  browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--no-sandbox'] });
+  markup = await startMarkup(path.join(import.meta.dirname, 'file-tree-page.ts'), 'treePage');
 });
-afterAll(() => browser?.close());
+afterAll(() => markup?.close());
 beforeEach(async () => {
-  await page?.close();
-  page = await browser.newPage();
-  const markup = readFileSync(path.join(RENDERER, 'index.html'), 'utf8');
-  await page.setContent(markup.replace(/<(script|link)[^>]*>(<\/script>)?/g, ''));
-  await page.addScriptTag({ content: source });
+  page = await markup.open();
 });
 
 const openRoot = (root: string) =>

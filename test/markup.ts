@@ -1,0 +1,31 @@
+/** A part of the page alone, on the application's own markup, in the real browser: the test answers for everything else. */
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { build } from 'esbuild';
+import { chromium, type Page } from 'playwright-core';
+import { findBrowser } from '../src/platform/find-browser.ts';
+import { ROOT } from './launch.ts';
+
+export interface Markup {
+  /** The one before is closed. */
+  open(): Promise<Page>;
+  close(): Promise<void>;
+}
+
+/** What the entry exports is there in the page under the global name. */
+export async function startMarkup(entry: string, globalName: string): Promise<Markup> {
+  const built = await build({ entryPoints: [entry], bundle: true, format: 'iife', globalName, write: false });
+  const html = readFileSync(path.join(ROOT, 'src/renderer/index.html'), 'utf8');
+  const browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--no-sandbox'] });
+  let page: Page | undefined;
+  return {
+    async open() {
+      await page?.close();
+      page = await browser.newPage();
+      await page.setContent(html.replace(/<(script|link)[^>]*>(<\/script>)?/g, ''));
+      await page.addScriptTag({ content: built.outputFiles[0]!.text });
+      return page;
+    },
+    close: () => browser.close(),
+  };
+}
