@@ -6,11 +6,12 @@
 import type { FileOpenMeta, OpenSuccess } from '../../bridge/families/files.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Domain } from '../../core/text/domains.ts';
+import type { ReadingBarState } from '../../core/view/reading-bar.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import type { TocSection } from '../../core/view/side-tabs.ts';
 import type { KeyRow } from './keys/press.ts';
 
-export interface Shown {
+export interface Shown extends ForPanels {
   /** Null for what was dropped on the window without a place on the disk. */
   readonly path: string | null;
   readonly name: string;
@@ -41,6 +42,33 @@ export interface FileNotes {
 }
 
 /**
+ * What only some kinds have, for the panels and the reading bar: a control is there where its member is. What these answer
+ * is read again with each call of `positions.notifyPositionChanged`, also of every frame of scrolling, so none of them
+ * measures the page.
+ */
+interface ForPanels {
+  /** Where the reader is in pages and chapters. */
+  facts?(): Pick<ReadingBarState, 'page' | 'pages' | 'chapterTitle' | 'actualColumns'>;
+  /** To a page as `facts` counts them, from 1. It may be beyond the last one. */
+  goToPage?(page: number): void;
+  readonly zoom?: Zoom;
+  /** Veils again all that was cleared, also in the store. Every file that can be fogged has it. */
+  resetFog?(): void;
+  /** The size of the running text in px, for which the panels leave room. */
+  readonly textPx?: number;
+  /** Present only while the file shows in a form that stands alone: changes to one with room for the side panel. */
+  readonly makeRoom?: () => Promise<void>;
+}
+
+export interface Zoom {
+  /** 1 fits the width. */
+  readonly factor: number;
+  zoomIn(): Promise<void> | void;
+  zoomOut(): Promise<void> | void;
+  fitWidth(): Promise<void> | void;
+}
+
+/**
  * A row that the contents tab shows of a file: a chapter, a note, an outline entry. The file puts its rows into the state
  * as soon as it knows them.
  */
@@ -63,6 +91,8 @@ export interface OptionChange {
   readonly ms: number;
   /** Why the choice is kept but shows nothing now, as a sentence. */
   readonly withoutEffect?: string;
+  /** Why nothing was changed, as a sentence. */
+  readonly refused?: string;
 }
 
 /** A text or a table, line by line. */

@@ -5,6 +5,7 @@
 
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import type { JsonShapeDetection } from '../../core/json/detect.ts';
+import type { SwitchableMode } from '../../core/view/modes.ts';
 import type { PresetId, StoredEntry } from '../../core/view/presets.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import type { PanelTabId } from '../../core/view/side-tabs.ts';
@@ -31,6 +32,7 @@ export interface PageState {
   /** Of the open text, what comes or changes after it has opened. */
   readonly encoding: EncodingInfo | null;
   readonly jsonShape: JsonShapeDetection | null;
+  readonly viewMode: SwitchableMode;
 
   /** What the open file lists in the contents tab, in order; empty until it is known. */
   readonly contents: readonly ContentsRow[];
@@ -69,6 +71,7 @@ export function createStateStore(): StateStore {
     projectStyle: null,
     encoding: null,
     jsonShape: null,
+    viewMode: 'plain',
     contents: [],
     side: { open: false, tab: 'search' },
     project: null,

@@ -8,7 +8,7 @@ import type { FileOpenMeta, IndexedOpen } from '../../../bridge/families/files.t
 import { DOMAIN, domainOf } from '../../../core/text/domains.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
 import { describePages } from '../../../core/text/pagination.ts';
-import { valueLabel } from '../../../core/view/options.ts';
+import { metricsOf, valueLabel } from '../../../core/view/options.ts';
 import { showLinePreview } from '../../minimap/line-preview.ts';
 import { MinimapView } from '../../minimap/minimap-view.ts';
 import { linesOnScreen } from '../../minimap/screen-lines.ts';
@@ -19,6 +19,7 @@ import { TextView } from '../../text-view/text-view.ts';
 import type { FilePage } from '../file-page.ts';
 import type { Entry, TextFile } from '../open-file.ts';
 import { createIndexStatus } from './index-status.ts';
+import { type JsonCheck, wireJsonCheck } from './json-check.ts';
 import { createTextKeys } from './keys.ts';
 import { type MinimapFit, wireMinimapFit } from './minimap-fit.ts';
 import { createTextPlace } from './place.ts';
@@ -38,6 +39,7 @@ export interface TextMode extends TextViews {
   readonly minimapFit: MinimapFit;
   readonly viewModes: ViewModes;
   readonly suggestion: Suggestion;
+  readonly jsonCheck: JsonCheck;
 }
 
 /** Base size of the text view in px, by the size that all windows share. */
@@ -52,6 +54,7 @@ export function wireTextMode(shell: FilePage): TextMode {
   const minimapFit = wireMinimapFit(page);
   const viewModes = wireViewModes(page);
   const suggestion = wireSuggestion(page);
+  const jsonCheck = wireJsonCheck({ ...page, suggestion });
   const keys = createTextKeys(page, { viewModes, suggestion });
 
   let isShown = false;
@@ -87,6 +90,7 @@ export function wireTextMode(shell: FilePage): TextMode {
 
   textView.onStatus((status) => {
     if (!isShown) return;
+    if (textView.viewMode !== state.viewMode) page.change({ viewMode: textView.viewMode });
     page.positions.notifyPositionChanged();
     if (status.options.minimap === 'on' && !status.filtered) {
       minimap.sync(status.currentLine, linesOnScreen(textView.list));
@@ -106,6 +110,8 @@ export function wireTextMode(shell: FilePage): TextMode {
     textView.open(meta, options);
     minimap.reset();
     minimap.setTotalLines(meta.estimatedLines);
+    /** The lines show only until the rendered document is there again. */
+    let becomesDocument = viewModes.rememberedMode(meta) === 'markdown';
     return {
       kind: 'text',
       meta,
@@ -122,6 +128,7 @@ export function wireTextMode(shell: FilePage): TextMode {
         void textFog.restoreFog();
         // A mode takes over the place that is on the screen.
         await viewModes.restoreViewMode(meta);
+        becomesDocument = false;
       },
       get options() {
         return textView.options;
@@ -134,11 +141,20 @@ export function wireTextMode(shell: FilePage): TextMode {
       get keys() {
         return keys.now();
       },
+      resetFog: textFog.resetFog,
+      get textPx() {
+        return metricsOf(textView.options, textView.fontSize).fontSize;
+      },
+      get makeRoom() {
+        // A rendered document has a measure of its own, and nothing to set or to find.
+        const isDocument = becomesDocument || textView.viewMode === 'markdown';
+        return isDocument ? () => viewModes.switchViewMode('plain') : undefined;
+      },
       close() {
         isShown = false;
         textFog.flushFog();
         textView.parts.markdown?.hide();
-        page.change({ encoding: null, jsonShape: null });
+        page.change({ encoding: null, jsonShape: null, viewMode: 'plain' });
         minimap.reset();
         document.body.classList.remove('mm-suppressed');
         showStatus('');
@@ -167,7 +183,7 @@ export function wireTextMode(shell: FilePage): TextMode {
     prepare: (answer) => (entry) => enter(answer as IndexedOpen, entry),
   });
 
-  return { ...views, minimapFit, viewModes, suggestion };
+  return { ...views, minimapFit, viewModes, suggestion, jsonCheck };
 }
 
 function createViews({ elements, koviReader }: FilePage): TextViews {

@@ -29,7 +29,8 @@ export interface ViewModes {
   syncModeSeg(): void;
   /** Looks anew whether the file is JSON. */
   detect(meta: FileOpenMeta): void;
-  /** Enters the mode in which the file was left. */
+  /** The mode in which the file was left, and the way back into it. */
+  rememberedMode(meta: FileOpenMeta): SwitchableMode;
   restoreViewMode(meta: FileOpenMeta): Promise<void>;
 }
 
@@ -94,6 +95,7 @@ export function wireViewModes(page: TextPage): ViewModes {
     if (token !== viewSwitchToken || file !== state.file || result.cancelled) return null;
     if (result.error === undefined) {
       if (!presetAllowedIn(mode, state.preset) && mode === 'json') page.options.switchPreset('plain');
+      if (mode === 'markdown') page.change({ side: { ...state.side, open: false } });
       if (file?.kind === 'text') writeEntry(storage, MODE_MEMORY_KEY, optKey(file), mode);
     }
     syncModeSeg();
@@ -110,6 +112,9 @@ export function wireViewModes(page: TextPage): ViewModes {
     error: messageOf(error),
   });
 
+  const rememberedMode = (meta: FileOpenMeta) =>
+    normalizeMode(readRecord(storage, MODE_MEMORY_KEY)[optKey(meta)]);
+
   async function switchViewMode(mode: SwitchableMode): Promise<void> {
     await enter(mode);
   }
@@ -124,8 +129,9 @@ export function wireViewModes(page: TextPage): ViewModes {
     detect({ firstLines: sampleLines, path: name }) {
       page.change({ jsonShape: modes.detectJson({ sampleLines, name }) });
     },
+    rememberedMode,
     async restoreViewMode(meta) {
-      const mode = normalizeMode(readRecord(storage, MODE_MEMORY_KEY)[optKey(meta)]);
+      const mode = rememberedMode(meta);
       if (mode === 'plain') return;
       const result = await enter(mode);
       // The file is no longer what it was: it must not be tried at every open.

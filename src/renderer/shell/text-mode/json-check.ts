@@ -1,0 +1,91 @@
+/**
+ * The button that checks the open JSON file as a whole: it keeps the outcome, the status line tells the first fault, and
+ * the view goes there. Later faults may only follow from the first, so that is the one to mend.
+ */
+
+import type { JsonIssue } from '../../../core/json/lint.ts';
+import { messageOf } from '../../../core/project/json.ts';
+import { elementById } from '../../dom/element.ts';
+import type { JsonLintResult } from '../../text-view/modes.ts';
+import type { Suggestion } from './suggestion.ts';
+import type { TextPage } from './text-mode.ts';
+
+export interface JsonCheck {
+  runJsonLint(): Promise<void>;
+}
+
+type Found = Pick<JsonLintResult, 'errors' | 'notes'>;
+
+const CHECK = '检查 JSON';
+
+export function wireJsonCheck(page: TextPage & { readonly suggestion: Suggestion }): JsonCheck {
+  const { state, textView, modes, showStatus } = page;
+  const button = elementById('json-issues', HTMLButtonElement);
+  let jsonLintToken = 0;
+  let isRunning = false;
+
+  function draw(): void {
+    const { lint } = modes.json;
+    button.hidden = state.viewMode !== 'json';
+    button.disabled = isRunning;
+    button.classList.toggle('busy', isRunning);
+    button.classList.toggle('ok', !isRunning && lint?.errors.length === 0);
+    button.classList.toggle('bad', !isRunning && lint !== null && lint.errors.length > 0);
+    button.textContent = isRunning ? '检查中…' : lint ? summaryOf(lint) : CHECK;
+  }
+
+  async function runJsonLint(): Promise<void> {
+    const token = ++jsonLintToken;
+    const { file } = state;
+    const isLatest = () => token === jsonLintToken && file === state.file;
+    page.suggestion.hideSuggestion();
+    isRunning = true;
+    draw();
+    try {
+      const result = await modes.runJsonLint({ strict: true });
+      if (!isLatest() || result.cancelled) return;
+      // The check has switched its marks on.
+      page.options.follow();
+      showStatus(outcomeOf(result));
+      const [error] = result.errors;
+      if (error) textView.gotoLine(modes.jsonViewLineOf(error.line), 'center');
+    } catch (fault) {
+      if (isLatest()) showStatus(`校验未完成：${messageOf(fault)}`);
+    } finally {
+      if (isLatest()) {
+        isRunning = false;
+        draw();
+      }
+    }
+  }
+
+  button.addEventListener('click', () => void runJsonLint());
+  page.onChange(['file'], () => {
+    isRunning = false;
+    draw();
+  });
+  page.onChange(['viewMode'], draw);
+  return { runJsonLint };
+}
+
+function summaryOf({ errors, notes }: Found): string {
+  if (errors.length > 0) {
+    return `⚠ ${errors.length} 个语法错误${notes.length > 0 ? ` · ${notes.length} 提示` : ''}`;
+  }
+  return notes.length > 0 ? `· ${notes.length} 条提示` : '✓ JSON 校验通过';
+}
+
+function outcomeOf({ errors, notes, shape, checked }: JsonLintResult): string {
+  const [error] = errors;
+  const [note] = notes;
+  if (error) {
+    const { line, col, message } = error;
+    return `第 ${line + 1} 行第 ${col} 列：${message}${others(errors, '处')}`;
+  }
+  if (note) return `语法正确，但第 ${note.line + 1} 行：${note.message}${others(notes, '条提示')}`;
+  return `JSON 校验通过 · ${shape === 'lines' ? `检查了 ${checked} 行` : '没有发现语法错误'}`;
+}
+
+function others(issues: readonly JsonIssue[], unit: string): string {
+  return issues.length > 1 ? ` · 另有 ${issues.length - 1} ${unit}` : '';
+}
