@@ -21,7 +21,7 @@ export interface FileTree {
 }
 
 /** Below this inner width, in px, the panel floats over the text instead of taking room from it. */
-const FT_NARROW_PX = 800;
+export const FT_NARROW_PX = 800;
 
 const NAME_WITHOUT_ROOT = '文件';
 
