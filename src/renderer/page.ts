@@ -8,7 +8,11 @@ import { MINIMAP_WIDTH_PX } from '../core/minimap/budget.ts';
 import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { showAlert, showConfirm, showPrompt } from './dialogs/dialogs.ts';
 import { wireFieldMenu } from './dialogs/field-menu.ts';
+import { wireContents } from './panels/contents.ts';
+import { wireReadingBar } from './panels/reading-bar.ts';
 import { wireSidePanel } from './panels/side-panel.ts';
+import { wireStylePanel } from './panels/style-panel.ts';
+import { wirePanelWidths } from './panels/widths.ts';
 import { wireAbout } from './shell/about.ts';
 import type { PageBase } from './shell/base.ts';
 import { boot } from './shell/boot.ts';
@@ -74,18 +78,25 @@ const page: FilePage = { ...base, leaving, conflictBanner, options, positions, o
 const text = wireTextMode(page);
 
 // What stands around the file.
-wireSidePanel(page);
+const sidePanel = wireSidePanel(page);
+wireContents(page);
+wireStylePanel(page);
+const panelWidths = wirePanelWidths(page);
 const fileChanges = wireFileChanges(page);
 const fileTree = wireFileTree(page);
 const welcome = wireWelcome({ ...page, fileTree });
 const fileActions = wireFileActions({ ...page, fileTree, welcome });
 const preferences = wirePreferences(base);
+wireReadingBar({ ...page, preferences });
 const settings = wireSettings({ ...page, fileActions, about: wireAbout(base), preferences });
 wireMenuBar({ ...base, viewModes: text.viewModes });
 // After the keys of every part of the page: a press does one thing.
 wireKeys({ ...page, fileTree, fileChanges, settings });
 
 if (koviReader.testMode) {
-  Object.assign(window, testHooks({ ...page, text, fileTree, fileChanges, fileActions }));
+  Object.assign(
+    window,
+    testHooks({ ...page, text, fileTree, fileChanges, fileActions, sidePanel, panelWidths }),
+  );
 }
 void boot({ ...page, preferences, fileTree, welcome });

@@ -72,7 +72,8 @@ it('lets a press do one thing: the part with the focus comes first', async () =>
   await expect.poll(() => scrollTop(page)).toBeGreaterThan(0);
   const place = await scrollTop(page);
 
-  await page.keyboard.press('Control+,');
+  await page.mouse.move(400, 20);
+  await page.locator('#btn-settings').click();
   await page.locator('#set-theme').click();
   await page.keyboard.press('Escape');
   expect(await page.locator('#settings-modal').isVisible()).toBe(true);

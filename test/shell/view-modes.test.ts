@@ -4,7 +4,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder, startApp } from '../harness.ts';
-import { closeWindow, settled } from './window.ts';
+import { closeWindow, type ShellWindow, settled } from './window.ts';
 
 let folder: string;
 beforeAll(() => {
@@ -13,6 +13,7 @@ beforeAll(() => {
 afterAll(() => removeFolder(folder));
 
 const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
+const checkJson = (page: Page) => page.evaluate(() => (window as unknown as ShellWindow).__runJsonLint());
 const statusOf = (page: Page) => eventually(() => page.locator('#text-status').textContent());
 
 it('tells who asks for broken JSON its fault, shows it once mended, and comes back to that view', async () => {
@@ -36,4 +37,37 @@ it('tells who asks for broken JSON its fault, shows it once mended, and comes ba
   await first.ended;
   const again = await (await startApp({ userDataDir })).nextPage();
   await statusOf(again).toMatch(/^JSON 模式 · 6 行/);
+});
+
+it('checks JSON as a whole: the button counts, the status line tells the first fault, the view goes there', async () => {
+  const rows = Array.from({ length: 900 }, (_, i) => `{"id": ${i}}`);
+  const file = path.join(folder, 'rows.jsonl');
+  writeFileSync(file, [...rows, '{"id": }', '{"a": 1, "a": 2}', '{"id"}'].join('\n'));
+  const app = await startApp({ args: [file] });
+  const page = await app.nextPage();
+  const button = page.locator('#json-issues');
+  await settled(page);
+  await checkJson(page);
+  await statusOf(page).toMatch(/^第 901 行第 \d+ 列：.* · 另有 1 处$/);
+  expect(await settled(page)).toMatch(/^8\d\d /);
+  expect(await button.isVisible()).toBe(false);
+  await page.keyboard.press('Control+j');
+  await button.click();
+  await eventually(() => button.textContent()).toBe('⚠ 2 个语法错误 · 1 提示');
+});
+
+it('shows the panel beside the lines, never beside the rendered document', async () => {
+  const file = path.join(folder, 'notes.md');
+  writeFileSync(file, '# 标题\n\n正文\n');
+  const page = await (await startApp({ args: [file] })).nextPage();
+  const panel = page.locator('#side-panel');
+  const document_ = page.locator('#markdown-view');
+  await settled(page);
+  await page.keyboard.press('Control+,');
+  await page.keyboard.press('Control+m');
+  await document_.waitFor();
+  expect(await panel.isVisible()).toBe(false);
+  await page.keyboard.press('Control+,');
+  await panel.waitFor();
+  expect(await document_.isVisible()).toBe(false);
 });

@@ -1,16 +1,26 @@
 /**
- * The panel beside the text, with its tabs. Each tab's content belongs to the feature that fills its body and follows
- * `side` in the page's state; this module opens, closes and switches.
+ * The panel beside the text, with its tabs. It takes its room from the text and never lies over it. Each tab's content
+ * belongs to the feature that fills its body and follows `side` in the page's state; this module opens, closes and
+ * switches, and remembers for each file how its reader left the panel.
  */
 
-import { type PanelTabId, panelTabsFor } from '../../core/view/side-tabs.ts';
+import { type PanelTabId, panelTabAvailable, panelTabsFor } from '../../core/view/side-tabs.ts';
 import { elementById } from '../dom/element.ts';
+import { joinTabStops, setTabStop } from '../dom/tab-stop.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import type { OpenFile } from '../shell/open-file.ts';
+import { optKey } from '../shell/options/memory.ts';
+import { readRecord, writeEntry } from '../shell/page-storage.ts';
+
+export const SIDE_OPEN_KEY = 'kovi-reader:side-open';
 
 export interface SidePanelOptions {
+  /** The current one, when absent. One that the file lacks gives way to the first that it has. */
   readonly tab?: PanelTabId;
   /** Moves the keyboard into the tab, where it has a field. */
   readonly focus?: boolean;
+  /** False for what isn't the person's own choice. */
+  readonly remember?: boolean;
 }
 
 export interface SidePanel {
@@ -18,21 +28,44 @@ export interface SidePanel {
 }
 
 export function wireSidePanel(page: FilePage): SidePanel {
-  const { state } = page;
+  const { state, storage, elements } = page;
   const panel = elementById('side-panel');
+  const tabList = elementById('side-tabs');
   const heads = [...panel.querySelectorAll<HTMLElement>('.side-tab')];
   const bodies = [...panel.querySelectorAll<HTMLElement>('.side-body')];
+  /** Its remembered tab has nothing to show yet. */
+  let waiting: OpenFile | null = null;
 
-  const isOffered = (id: PanelTabId) =>
-    panelTabsFor({ domain: state.file?.domain ?? 'text', hasOutline: state.contents.length > 0 }).some(
-      (tab) => tab.id === id && tab.available,
-    );
+  const context = () => ({ domain: state.file?.domain, hasOutline: state.contents.length > 0 });
+  const isOffered = (id: string): id is PanelTabId => panelTabAvailable(context(), id);
 
-  function setSidePanel(open: boolean, { tab = state.side.tab, focus = true }: SidePanelOptions = {}): void {
-    page.change({ side: { open, tab: isOffered(tab) ? tab : 'style' } });
-    if (open && focus && state.side.tab === 'search') {
+  function setSidePanel(open: boolean, options: SidePanelOptions = {}): void {
+    const { file } = state;
+    if (open && file?.makeRoom) {
+      void file.makeRoom().then(() => {
+        if (file === state.file && !file.makeRoom) setSidePanel(open, options);
+      });
+      return;
+    }
+    const { tab = state.side.tab, focus = true, remember = true } = options;
+    const shown = isOffered(tab) ? tab : panelTabsFor(context()).find(({ available }) => available)!.id;
+    waiting = null;
+    if (!open && panel.contains(document.activeElement)) elements['text-view'].focus();
+    page.change({ side: { open, tab: shown } });
+    if (remember && file && file.path !== null) {
+      writeEntry(storage, SIDE_OPEN_KEY, optKey({ path: file.path }), open ? shown : undefined);
+    }
+    if (open && focus && shown === 'search') {
       panel.querySelector<HTMLInputElement>('[data-side-tab="search"] input')?.select();
     }
+  }
+
+  function restore(file: OpenFile): void {
+    if (file.path === null) return;
+    const tab = readRecord(storage, SIDE_OPEN_KEY)[optKey({ path: file.path })];
+    if (typeof tab !== 'string') return;
+    if (isOffered(tab)) setSidePanel(true, { tab, focus: false, remember: false });
+    else waiting = file;
   }
 
   function draw(): void {
@@ -40,23 +73,45 @@ export function wireSidePanel(page: FilePage): SidePanel {
     panel.hidden = !open;
     document.body.classList.toggle('side-open', open);
     for (const head of heads) {
-      const id = head.dataset.sideTab as PanelTabId;
+      const id = head.dataset.sideTab!;
       head.hidden = !isOffered(id);
       head.classList.toggle('on', id === tab);
       head.ariaSelected = String(id === tab);
     }
+    setTabStop(
+      tabList,
+      heads.find(({ dataset }) => dataset.sideTab === tab),
+    );
     for (const body of bodies) body.hidden = body.dataset.sideTab !== tab;
   }
 
   page.onChange(['side', 'file', 'contents'], draw);
+  page.onChange(['file'], () => {
+    const { file, side } = state;
+    waiting = null;
+    // The welcome page stands alone, and so does a rendered document.
+    if (!file || file.makeRoom) {
+      page.change({ side: { ...side, open: false } });
+      return;
+    }
+    if (!isOffered(side.tab)) page.change({ side: { ...side, tab: 'style' } });
+    restore(file);
+  });
+  page.onChange(['contents'], () => {
+    if (waiting && waiting === state.file) restore(waiting);
+  });
+
+  joinTabStops(tabList);
   for (const head of heads) {
     head.addEventListener('click', () => setSidePanel(true, { tab: head.dataset.sideTab as PanelTabId }));
   }
-  elementById('side-close').addEventListener('click', () => setSidePanel(false));
+  elementById('side-close').addEventListener('click', () => page.commands.run('view.close-side'));
   page.commands.add({
+    'view.close-side': () => setSidePanel(false),
     'read.toc': () => setSidePanel(true, { tab: 'toc' }),
     'read.find': () => setSidePanel(true, { tab: 'search' }),
     'view.file-style': () => setSidePanel(true, { tab: 'style' }),
   });
+  draw();
   return { setSidePanel };
 }

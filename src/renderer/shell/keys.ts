@@ -16,6 +16,15 @@ type KeysPage = FilePage & {
   readonly settings: Settings;
 };
 
+const inControls = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('.ui') !== null;
+
+/** They press the control that has the keyboard, or move in its panel. */
+const controlKeys = key(
+  ...[' ', 'Enter', 'PageUp', 'PageDown', 'Home', 'End'],
+  ...['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
+);
+
 export function wireKeys(page: KeysPage): void {
   const { state, elements, commands, settings } = page;
   const run = (action: string) => () => commands.run(action);
@@ -30,6 +39,11 @@ export function wireKeys(page: KeysPage): void {
   ];
 
   const global: readonly KeyRow[] = [
+    {
+      meant: ctrl(','),
+      possible: () => state.file !== null && !settings.isOpen(),
+      act: run('view.file-style'),
+    },
     { meant: ctrl(','), act: () => settings.openSettings('general') },
     { meant: withShift(ctrl('N')), act: run('file.new-window') },
     { meant: ctrl('o'), act: run('file.open') },
@@ -44,6 +58,18 @@ export function wireKeys(page: KeysPage): void {
     { meant: key('Escape'), possible: settings.isOpen, act: settings.closeSettings },
   ];
 
+  /** For every file, unless it has a use of its own for the key. */
+  const besideFile: readonly KeyRow[] = [
+    { meant: ctrl('f'), act: run('read.find') },
+    { meant: withShift(ctrl('T')), act: run('read.toc') },
+  ];
+
+  const closeSidePanel: KeyRow = {
+    meant: key('Escape'),
+    possible: () => state.side.open,
+    act: run('view.close-side'),
+  };
+
   function rowsFor(target: EventTarget | null): readonly KeyRow[] {
     const element = target instanceof Element ? target : null;
     // An open list has keys of its own.
@@ -52,15 +78,24 @@ export function wireKeys(page: KeysPage): void {
     if (element?.matches('input, select, textarea')) return [...first, ...inFields];
     // What lies behind an open menu or dialog stays where it is.
     const isBehind = settings.isOpen() || element?.closest('[role="menu"]');
-    return [...first, ...global, ...(isBehind || state.over ? [] : (state.file?.keys ?? []))];
+    if (isBehind || state.over) return [...first, ...global];
+    const ofFile = state.file ? [...state.file.keys, ...besideFile] : [];
+    return [...first, ...global, ...ofFile, closeSidePanel];
   }
 
   addEventListener('keydown', (press) => {
     // The keys of an input method choose words and command nothing.
     if (press.defaultPrevented || press.isComposing || press.key === 'Process') return;
+    if (controlKeys(press) && inControls(press.target)) return;
     const row = rowsFor(press.target).find(({ meant, possible }) => meant(press) && (possible?.() ?? true));
     if (!row) return;
     press.preventDefault();
     row.act(press);
+  });
+
+  // Who sets something with the mouse reads on with the space bar: a click takes the keyboard from the text only for a field.
+  addEventListener('mousedown', (press) => {
+    const isButton = press.target instanceof Element && press.target.closest('.ui button') !== null;
+    if (isButton && !inControls(document.activeElement)) press.preventDefault();
   });
 }

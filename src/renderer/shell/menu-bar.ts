@@ -25,6 +25,7 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
       hasProject: state.project !== null,
       treeOpen: state.treeOpen,
       domain: state.file?.domain ?? null,
+      hasOutline: state.contents.length > 0,
       hasConflict: state.hasConflict,
       viewSegments: page.viewModes.viewSegments(),
     }).map((menu) => ({
@@ -131,7 +132,7 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
     else enter(menus()[0]?.dataset.menu);
   });
 
-  page.onChange(['file', 'project', 'treeOpen', 'hasConflict'], renderMenus);
+  page.onChange(['file', 'contents', 'project', 'treeOpen', 'hasConflict'], renderMenus);
   renderMenus();
 }
 

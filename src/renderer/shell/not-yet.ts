@@ -6,26 +6,20 @@
 import type { PageElements } from './elements.ts';
 
 const CANNOT_NARRATE = '这个版本还不能朗读';
-const HAS_NO_STYLE_PANEL = '这个版本还没有样式面板';
 
 /** By the action of the menu item. */
 export const ACTIONS_NOT_YET: Readonly<Record<string, string>> = {
   'file.diff': '这个版本还不能对比文件',
   'file.edit': '这个版本还不能编辑文件',
   'read.narrate': CANNOT_NARRATE,
-  'read.toc': '这个版本还没有目录',
   'read.find': '这个版本还不能在文件中查找',
-  'view.file-style': HAS_NO_STYLE_PANEL,
   'help.voices': CANNOT_NARRATE,
 };
 
 /** By the id of the button or the select. */
 const CONTROLS_NOT_YET = {
   'btn-narrate': CANNOT_NARRATE,
-  'opt-btn': HAS_NO_STYLE_PANEL,
   'text-encoding': '这个版本还不能切换编码',
-  'fs-open-style': HAS_NO_STYLE_PANEL,
-  'fa-open-style': HAS_NO_STYLE_PANEL,
   'fe-open-encoding': '这个版本还不能切换编码',
   'narration-set-speed': CANNOT_NARRATE,
   'narration-set-speaker': CANNOT_NARRATE,

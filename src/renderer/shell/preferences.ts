@@ -24,7 +24,7 @@ export function wirePreferences(page: PageBase): Preferences {
   const sizes = elements['set-size'];
   themes.replaceChildren(...THEMES.map(themeOption));
   sizes.replaceChildren(...FONT_SIZES.map(({ id, label }) => new Option(label, id)));
-  sizes.value = 'medium';
+  showSize('medium');
   showTheme(String(readRecord(storage, LAST_PREFS_KEY).theme));
 
   function showTheme(id: string): void {

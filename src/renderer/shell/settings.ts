@@ -3,7 +3,6 @@
  * neither keys nor clicks meanwhile.
  */
 
-import { specOf } from '../../core/text/domains.ts';
 import type { About } from './about.ts';
 import type { FileActions } from './file-actions.ts';
 import type { FilePage } from './file-page.ts';
@@ -110,14 +109,15 @@ export function wireSettings(page: SettingsPage): Settings {
     page.conflictBanner.reopenConflictBanner();
   });
 
-  elements['fs-save-default'].addEventListener('click', () => {
-    const { file } = state;
-    if (!file || !page.options.saveAsDefault()) {
-      void page.dialogs.showAlert('请先打开一个文件');
-      return;
-    }
+  function openStyle(): void {
     closeSettings();
-    page.showStatus(`已存为${specOf(file.domain).label}的默认设置`);
+    page.commands.run('view.file-style');
+  }
+  elements['fs-open-style'].addEventListener('click', openStyle);
+  elements['fa-open-style'].addEventListener('click', openStyle);
+  elements['fs-save-default'].addEventListener('click', () => {
+    if (!page.options.saveAsDefault()) void page.dialogs.showAlert('请先打开一个文件');
+    else openStyle();
   });
 
   const { 'set-theme': themes, 'set-size': sizes } = elements;

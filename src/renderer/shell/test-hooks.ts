@@ -6,6 +6,10 @@
 import type { OpenSuccess } from '../../bridge/families/files.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
+import type { PanelTabId } from '../../core/view/side-tabs.ts';
+import { elementById } from '../dom/element.ts';
+import type { SidePanel } from '../panels/side-panel.ts';
+import { PANEL_W_KEY, type PanelWidthControl } from '../panels/widths.ts';
 import type { FileActions } from './file-actions.ts';
 import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
@@ -21,10 +25,12 @@ type HooksPage = FilePage & {
   readonly fileTree: FileTree;
   readonly fileChanges: FileChanges;
   readonly fileActions: FileActions;
+  readonly sidePanel: SidePanel;
+  readonly panelWidths: PanelWidthControl;
 };
 
 export function testHooks(page: HooksPage) {
-  const { state, elements, text, options, opening, seams } = page;
+  const { state, elements, text, options, opening, seams, sidePanel, panelWidths } = page;
   const { textView, minimap } = text;
   const isShown = (element: HTMLElement) => !element.hidden;
   /** The record of the open text, as an opener answers it. */
@@ -111,6 +117,22 @@ export function testHooks(page: HooksPage) {
       get info() {
         return state.encoding;
       },
+    },
+    __runJsonLint: text.jsonCheck.runJsonLint,
+    __panelResize: {
+      KEY: PANEL_W_KEY,
+      preferred: panelWidths.preferred,
+      effective: panelWidths.effectivePanelWidths,
+      varOf: (which: string) => panelWidths.widthOf(which === 'side' ? 'side' : 'tree'),
+      openSide: (tab: PanelTabId = 'style') =>
+        sidePanel.setSidePanel(true, { tab, focus: false, remember: false }),
+      closeSide: () => sidePanel.setSidePanel(false, { focus: false, remember: false }),
+      apply: panelWidths.applyPanelWidths,
+      tip() {
+        const tip = elementById('panel-w-tip');
+        return { visible: tip.classList.contains('on'), text: tip.textContent };
+      },
+      remember: panelWidths.remember,
     },
     __fileChange: {
       refresh: page.fileChanges.refreshCurrent,

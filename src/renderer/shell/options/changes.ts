@@ -14,7 +14,8 @@ export interface DisplayOptions extends Pick<OptionMemory, 'invalidateViewCache'
   prefetch(path: string, isWanted: () => boolean): Promise<void>;
   /** What a file starts with, and the preset that this is or sets out from. */
   resolveOptions(meta: FileMeta, domain: Domain): { readonly opts: OptionSet; readonly preset: PresetId };
-  changeOption(id: OptionId, value: string): void;
+  /** Answers with the reason where the file refuses the value. */
+  changeOption(id: OptionId, value: string): string | undefined;
   /** Sets every option anew: what the preset doesn't name goes back to its default. */
   switchPreset(id: PresetId): OptionChange | null;
   /** The open file's options have changed by other ways than these: keeps them, and tells everybody. */
@@ -26,14 +27,8 @@ export interface DisplayOptions extends Pick<OptionMemory, 'invalidateViewCache'
 export function wireDisplayOptions(
   page: PageBase & { readonly conflictBanner: ConflictBanner },
 ): DisplayOptions {
-  const { state, elements } = page;
+  const { state } = page;
   const memory = createOptionMemory(page);
-
-  page.onChange(['file', 'options'], () => {
-    const { file } = state;
-    const isPresets = !file || matchPreset(file.options, specOf(file.domain).options) !== null;
-    elements['opt-btn'].textContent = isPresets ? '样式 ▾' : '样式 · 已调整 ▾';
-  });
 
   function follow(preset: PresetId | null = null): void {
     const { file } = state;
@@ -63,11 +58,13 @@ export function wireDisplayOptions(
     },
     changeOption(id, value) {
       const result = state.file?.setOptions({ [id]: value });
-      if (!result || result.changed.length === 0) return;
+      if (result?.refused !== undefined) page.showStatus(result.refused);
+      if (!result || result.changed.length === 0) return result?.refused;
       follow();
       const label = `${optionSpec(id)?.label ?? id}：${valueLabel(id, value)}`;
       const effort = `${Math.round(result.ms)}ms${result.geometry ? '（重排）' : ''}`;
       page.showStatus(result.withoutEffect ?? `${label} · ${effort}`);
+      return undefined;
     },
     switchPreset(id) {
       const { file } = state;
@@ -81,8 +78,10 @@ export function wireDisplayOptions(
     },
     saveAsDefault() {
       const { file } = state;
-      if (file) memory.rememberDefault(file.options, file.domain);
-      return file !== null;
+      if (!file) return false;
+      memory.rememberDefault(file.options, file.domain);
+      page.showStatus(`已存为${specOf(file.domain).label}的默认设置`);
+      return true;
     },
   };
 

@@ -1,0 +1,42 @@
+/** Smaller, back to the width of the page, larger: the three steps that the style tab and the reading bar offer. */
+
+import { element } from '../dom/element.ts';
+import { joinTabStops, setTabStop } from '../dom/tab-stop.ts';
+import type { Zoom } from '../shell/open-file.ts';
+
+export interface ZoomSteps {
+  readonly element: HTMLElement;
+  /** Puts the size into words, where there is no other place for it. */
+  show(factor: number): void;
+}
+
+/** `done` comes when a step has ended, also when it failed. */
+export function createZoomSteps(zoom: () => Zoom | undefined, done: () => void): ZoomSteps {
+  const button = (textContent: string, title: string, step: 'zoomOut' | 'fitWidth' | 'zoomIn') => {
+    const made = element('button', { type: 'button', textContent, title });
+    made.addEventListener('click', async () => {
+      try {
+        await zoom()?.[step]();
+      } finally {
+        done();
+      }
+    });
+    return made;
+  };
+  const fit = button('适配宽度', '回到适配宽度', 'fitWidth');
+  const group = element(
+    'div',
+    { className: 'choice', role: 'group', ariaLabel: '页面大小' },
+    button('−', '缩小', 'zoomOut'),
+    fit,
+    button('＋', '放大', 'zoomIn'),
+  );
+  joinTabStops(group);
+  setTabStop(group, null);
+  return {
+    element: group,
+    show(factor) {
+      fit.textContent = factor === 1 ? '适配宽度' : `${Math.round(factor * 100)}%`;
+    },
+  };
+}
