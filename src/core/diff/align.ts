@@ -2,31 +2,18 @@
  * Which line of one text corresponds to which of another. Every line of both stands in exactly one row, in its own order,
  * whatever the limits: where a stretch differs too much, its old lines are removed and its new ones added, and the result
  * says so.
- *
- * From cheap to dear: blank lines are set aside, common beginning and end are taken off, the rest is cut at anchors, and
- * only what is left between two of them is searched.
  */
 
-import { Anchors } from './anchors.ts';
-import {
-  alignLimitMessage,
-  DEFAULT_DIFF_IGNORE,
-  type DiffIgnore,
-  MAX_ALIGN_EDIT_DISTANCE,
-  MAX_ALIGN_LINES,
-  MAX_ALIGN_WORK,
-  MAX_ANCHOR_DEPTH,
-} from './budget.ts';
-import { myersMatchesIn, Numbering, type Range } from './matching.ts';
+import { alignLimitMessage, DEFAULT_DIFF_IGNORE, type DiffIgnore, MAX_ALIGN_LINES } from './budget.ts';
+import { type CommonLinesOptions, commonLines } from './common-lines.ts';
+import { Numbering } from './matching.ts';
 import { type PairingOptions, pairChanges } from './pairing.ts';
 import { isChanged, type RowColumns, RowWriter } from './rows.ts';
 
-export interface AlignOptions extends PairingOptions {
+export interface AlignOptions extends PairingOptions, Omit<CommonLinesOptions, 'giveUp'> {
   readonly ignore?: DiffIgnore;
   /** "content": blank lines are compared like any other. */
   readonly blankLines?: 'separator' | 'content';
-  readonly maxDistance?: number;
-  readonly maxWork?: number;
 }
 
 export interface LineAlignment {
@@ -106,62 +93,21 @@ function contentOf({ numbers, isBlank }: AlignSide, withoutBlanks: boolean): Con
 }
 
 function alignContent(a: Int32Array, b: Int32Array, count: number, options: AlignOptions): LineAlignment {
-  const { maxDistance = MAX_ALIGN_EDIT_DISTANCE, maxWork = MAX_ALIGN_WORK } = options;
-  const work = { remaining: maxWork };
+  const common = commonLines(a, b, count, options);
   const write = new RowWriter(a.length + b.length);
-  let truncated = false;
-
-  const shorter = Math.min(a.length, b.length);
-  let start = 0;
-  while (start < shorter && a[start] === b[start]) start++;
-  let tail = 0;
-  while (tail < shorter - start && a[a.length - 1 - tail] === b[b.length - 1 - tail]) tail++;
-
-  const anchors = new Anchors(a, b, count);
-
-  /** Writes a range: what lies between pairs that belong together, and these. */
-  function cutAt(
-    pairs: { readonly a: Int32Array; readonly b: Int32Array },
-    { aLo, aHi, bLo, bHi }: Range,
-    between: (range: Range) => void,
-  ): void {
-    let [atA, atB] = [aLo, bLo];
-    for (let pair = 0; pair < pairs.a.length; pair++) {
-      const [i, j] = [pairs.a[pair]!, pairs.b[pair]!];
-      if (i > atA || j > atB) between({ aLo: atA, aHi: i, bLo: atB, bHi: j });
-      write.equal(i, j);
-      [atA, atB] = [i + 1, j + 1];
-    }
-    between({ aLo: atA, aHi, bLo: atB, bHi });
+  let [atA, atB] = [0, 0];
+  const writeUpTo = (toA: number, toB: number) => {
+    write.removed(atA, toA);
+    write.added(atB, toB);
+  };
+  for (let pair = 0; pair < common.a.length; pair++) {
+    const [i, j] = [common.a[pair]!, common.b[pair]!];
+    writeUpTo(i, j);
+    write.equal(i, j);
+    [atA, atB] = [i + 1, j + 1];
   }
-
-  function replace({ aLo, aHi, bLo, bHi }: Range): void {
-    write.removed(aLo, aHi);
-    write.added(bLo, bHi);
-  }
-
-  function alignRange(range: Range, depth: number): void {
-    if (range.aLo === range.aHi || range.bLo === range.bHi) {
-      replace(range);
-      return;
-    }
-    const found = depth < MAX_ANCHOR_DEPTH ? anchors.find(range) : null;
-    if (found && found.a.length > 0) {
-      cutAt(found, range, (between) => alignRange(between, depth + 1));
-      return;
-    }
-    const matches = work.remaining > 0 ? myersMatchesIn(a, b, range, maxDistance, work) : null;
-    if (matches) cutAt(matches, range, replace);
-    else {
-      truncated = true;
-      replace(range);
-    }
-  }
-
-  for (let line = 0; line < start; line++) write.equal(line, line);
-  alignRange({ aLo: start, aHi: a.length - tail, bLo: start, bHi: b.length - tail }, 0);
-  for (let left = tail; left > 0; left--) write.equal(a.length - left, b.length - left);
-  return { rows: write.finish(), truncated };
+  writeUpTo(a.length, b.length);
+  return { rows: write.finish(), truncated: common.truncated };
 }
 
 /** Blank lines follow the line that they stood behind in their own text. They are never changed, only there or not. */
