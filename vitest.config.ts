@@ -1,10 +1,14 @@
 import { defineConfig } from 'vitest/config';
+import { watForTests } from './scripts/wat.mjs';
 
 export default defineConfig({
   test: {
     projects: [
       // Most take milliseconds; those with large files wait for a busy disk.
-      { test: { name: 'unit', include: ['src/**/*.test.ts'], testTimeout: 30_000 } },
+      {
+        plugins: [watForTests],
+        test: { name: 'unit', include: ['src/**/*.test.ts'], testTimeout: 30_000 },
+      },
       { test: { name: 'app', include: ['test/**/*.test.ts'], testTimeout: 60_000, hookTimeout: 60_000 } },
     ],
   },

@@ -30,6 +30,7 @@ await run(async () => {
   if (unknown) throw new SetupError(`No measurement is called ${unknown}. There are: ${all.join(', ')}`);
 
   const { build } = await import('esbuild');
+  const { watForBundler } = await import('./wat.mjs');
   await build({
     entryPoints: wanted.map((name) => `bench/${name}${ENDING}`),
     outdir: 'build/bench',
@@ -38,6 +39,7 @@ await run(async () => {
     platform: 'node',
     format: 'esm',
     sourcemap: 'inline',
+    plugins: [watForBundler],
   });
   for (const name of wanted) {
     const measurement = await import(pathToFileURL(path.resolve(`build/bench/${name}.bench.js`)).href);

@@ -52,7 +52,7 @@ export function ensureBuild() {
 }
 
 function newestSource() {
-  const single = ['package.json', 'package-lock.json', 'scripts/build.mjs'];
+  const single = ['package.json', 'package-lock.json', 'scripts/build.mjs', 'scripts/wat.mjs'];
   return Math.max(...single.map((name) => modified(inRoot(name))), newestBelow(inRoot('src')));
 }
 

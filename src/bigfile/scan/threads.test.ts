@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { watForBundler } from '../../../scripts/wat.mjs';
 import type { SearchHit } from '../../bridge/families/lines.ts';
 import { replaceToFile } from '../copies.ts';
 import { extractLines, streamFilter } from '../filter.ts';
@@ -19,7 +20,14 @@ describe('scan threads', { timeout: 30_000 }, () => {
 
   beforeAll(async () => {
     const entry = join(import.meta.dirname, 'scan.worker.ts');
-    await build({ entryPoints: [entry], outfile: script, bundle: true, format: 'esm', platform: 'node' });
+    await build({
+      entryPoints: [entry],
+      outfile: script,
+      bundle: true,
+      format: 'esm',
+      platform: 'node',
+      plugins: [watForBundler],
+    });
     runner = startScanThreads({ script, threads: 3, stallMs: STALL_MS });
   });
   afterAll(() => runner.close());

@@ -5,7 +5,7 @@
  */
 
 import { SCAN_CHUNK_BYTES } from '../../core/text/budgets.ts';
-import { assemble } from './assembler.ts';
+import program from './byte-block.wat';
 
 export interface Needle {
   /** At most `MAX_NEEDLE_BYTES`, at least one. */
@@ -49,100 +49,6 @@ const MAX_SPARE_BLOCKS = 8;
 /** Setting this bit makes an ASCII letter lower case. */
 const CASE_BIT = 0x20;
 
-const SOURCE = `
-  ;; The position after the n-th line feed from $at on; where there are fewer, minus their number, minus 1.
-  (func $skipLines (param $at i32) (param $end i32) (param $n i32) (result i32)
-    (local $left i32) (local $found i32) (local $count i32) (local $lineFeeds v128)
-    (local.set $left $n)
-    (local.set $lineFeeds (i8x16.splat 10))
-    (block $searched
-      (loop $next
-        (br_if $searched (i32.ge_s $at $end))
-        (local.set $found (i8x16.bitmask (i8x16.eq (v128.load $at) $lineFeeds)))
-        (if (i32.gt_s (i32.add $at 16) $end) (then
-          (local.set $found (i32.and $found (i32.sub (i32.shl 1 (i32.sub $end $at)) 1)))))
-        (local.set $count (i32.popcnt $found))
-        (if (i32.ge_s $count $left) (then
-          (loop $drop
-            (if (i32.gt_s (local.tee $left (i32.sub $left 1)) 0) (then
-              (local.set $found (i32.and $found (i32.sub $found 1)))
-              (br $drop))))
-          (return (i32.add (i32.add $at (i32.ctz $found)) 1))))
-        (local.set $left (i32.sub $left $count))
-        (local.set $at (i32.add $at 16))
-        (br $next)))
-    (i32.sub (i32.sub $left $n) 1))
-
-  ;; Whether the needle stands at this place. Folds are set in the text before comparing.
-  (func $standsAt (param $place i32) (param $needle i32) (param $folds i32) (param $length i32) (result i32)
-    (local $i i32)
-    (loop $compare
-      (if (i32.ne
-            (i32.load8_u (i32.add $needle $i))
-            (i32.or (i32.load8_u (i32.add $place $i)) (i32.load8_u (i32.add $folds $i)))) (then
-        (return 0)))
-      (br_if $compare (i32.lt_s (local.tee $i (i32.add $i 1)) $length)))
-    1)
-
-  ;; Finds the needle wherever it lies wholly in [$at, $end), without overlaps, up to $room times. By place it
-  ;; writes two numbers to $hits: the place and how many line feeds stand between $at and it. Behind them it writes
-  ;; where to search on, and the line feeds up to there. Answers the number of places. Two of the needle's bytes
-  ;; are compared at sixteen places at once, all of them where both agree.
-  (func $find (param $at i32) (param $end i32) (param $needle i32) (param $folds i32) (param $length i32)
-      (param $hits i32) (param $room i32) (result i32)
-    (local $probe1 i32) (local $byte1 v128) (local $fold1 v128)
-    (local $probe2 i32) (local $byte2 v128) (local $fold2 v128)
-    (local $lineFeeds v128) (local $lines i32) (local $ends i32)
-    (local $found i32) (local $place i32) (local $free i32) (local $inside i32) (local $hit i32)
-    (local.set $probe1 (i32.sub $length 1))
-    (local.set $probe2 (i32.shr_u $probe1 1))
-    (local.set $byte1 (i8x16.splat (i32.load8_u (i32.add $needle $probe1))))
-    (local.set $fold1 (i8x16.splat (i32.load8_u (i32.add $folds $probe1))))
-    (local.set $byte2 (i8x16.splat (i32.load8_u (i32.add $needle $probe2))))
-    (local.set $fold2 (i8x16.splat (i32.load8_u (i32.add $folds $probe2))))
-    (local.set $lineFeeds (i8x16.splat 10))
-    (local.set $hit $hits)
-    (local.set $room (i32.add $hits (i32.shl $room 3)))
-    (local.set $free $at)
-    (local.set $end (i32.sub $end $probe1))
-    (block $searched
-      (loop $next
-        (br_if $searched (i32.ge_s $at $end))
-        (local.set $ends (i8x16.bitmask (i8x16.eq (v128.load $at) $lineFeeds)))
-        (local.set $found (i8x16.bitmask (v128.and
-          (i8x16.eq $byte1 (v128.or (v128.load (i32.add $at $probe1)) $fold1))
-          (i8x16.eq $byte2 (v128.or (v128.load (i32.add $at $probe2)) $fold2)))))
-        (if (i32.gt_s (i32.add $at 16) $end) (then
-          (local.set $inside (i32.sub (i32.shl 1 (i32.sub $end $at)) 1))
-          (local.set $ends (i32.and $ends $inside))
-          (local.set $found (i32.and $found $inside))))
-        (block $tried
-          (loop $try
-            (br_if $tried (i32.eq $found 0))
-            (local.set $place (i32.add $at (i32.ctz $found)))
-            (local.set $found (i32.and $found (i32.sub $found 1)))
-            (br_if $try (i32.lt_s $place $free))
-            (br_if $try (i32.eq (call $standsAt $place $needle $folds $length) 0))
-            (i32.store $hit $place)
-            (i32.store (i32.add $hit 4) (i32.add $lines (i32.popcnt
-              (i32.and $ends (i32.sub (i32.shl 1 (i32.sub $place $at)) 1)))))
-            (local.set $hit (i32.add $hit 8))
-            (local.set $free (i32.add $place $length))
-            (if (i32.eq $hit $room) (then
-              ;; A needle holds no line feed.
-              (i32.store $hit $free)
-              (i32.store (i32.add $hit 4) (i32.load (i32.sub $hit 4)))
-              (return (i32.shr_u (i32.sub $hit $hits) 3))))
-            (br $try)))
-        (local.set $lines (i32.add $lines (i32.popcnt $ends)))
-        (local.set $at (i32.add $at 16))
-        (br $next)))
-    (if (i32.gt_s $end $free) (then (local.set $free $end)))
-    (i32.store $hit $free)
-    (i32.store (i32.add $hit 4) $lines)
-    (i32.shr_u (i32.sub $hit $hits) 3))
-`;
-
 /** The part of the platform's WebAssembly interface used here. */
 declare const WebAssembly: {
   readonly Module: new (bytes: Uint8Array<ArrayBuffer>) => object;
@@ -163,7 +69,7 @@ interface Program {
   ): number;
 }
 
-let program: object | undefined;
+let compiled: object | undefined;
 const spareBlocks: ByteBlock[] = [];
 
 export function borrowBlock(): ByteBlock {
@@ -175,8 +81,8 @@ export function returnBlock(block: ByteBlock): void {
 }
 
 function createBlock(): ByteBlock {
-  program ??= new WebAssembly.Module(assemble(SOURCE, DATA_BYTES / PAGE_BYTES + 2));
-  const { memory, skipLines, find } = new WebAssembly.Instance(program).exports as Program;
+  compiled ??= new WebAssembly.Module(program);
+  const { memory, skipLines, find } = new WebAssembly.Instance(compiled).exports as Program;
   const all = Buffer.from(memory.buffer);
   const hits = new Int32Array(memory.buffer, HITS_AT, PAGE_BYTES / 4);
   let needles: readonly PlacedNeedle[] = [];
