@@ -130,7 +130,7 @@ describe('whole-file search', () => {
     const broken = { text: '[a-', mode: 'regex' };
     expect((await collect(path, broken, point)).summary.error).toContain('Invalid regular expression');
     expect((await streamSearch(path, broken)).error).toContain('Invalid regular expression');
-    expect((await collect(`${path}.none`, 'a')).summary.error).toContain('ENOENT');
+    expect((await collect(`${path}.none`, 'a')).summary.error).toContain('不在原位置');
     await expect(streamSearch(`${path}.none`, 'a')).rejects.toThrow('ENOENT');
   });
 

@@ -13,6 +13,7 @@ import type {
   SearchHit,
   SearchPage,
 } from '../bridge/families/lines.ts';
+import { sentenceOf } from '../core/app/system-errors.ts';
 import { DEFAULT_ENCODING, type EncodingId } from '../core/text/encodings.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../core/text/query.ts';
 import type { ScanPoint } from './byte-scanner.ts';
@@ -23,7 +24,7 @@ import type { Changes, FoundBy, Hits, Task } from './scan/tasks.ts';
 /** Most hits, or changed lines, of one batch. */
 export const SCAN_BATCH_HITS = 2000;
 
-/** Of the texts in one batch, as far as it has several: what else the window asks for waits behind it. */
+/** Text in one batch of several samples. What else the window asks for waits behind the batch. */
 const BATCH_TEXT_BYTES = 1024 * 1024;
 
 export interface SearchOptions extends PassOptions {
@@ -164,7 +165,7 @@ async function scanAll<Kind extends 'hits' | 'changes'>(
     return end(point.byte >= pass.size, false, pass.tooLong?.message);
   } catch (failure) {
     const aborted = failure instanceof ScanAborted;
-    return end(false, aborted, aborted ? undefined : messageOf(failure));
+    return end(false, aborted, aborted ? undefined : sentenceOf(failure));
   }
 }
 
@@ -221,11 +222,7 @@ function pointAfter({ found, line }: PassSlice<Hits>, taken: number): ScanPoint 
     : { byte: bytes[taken]!, line: line + lines[taken]! };
 }
 
-/** Absent of any sense, a size counts as 1. */
+/** A size that makes no sense counts as 1. */
 function atLeastOne(size: number): number {
   return Math.max(1, Math.floor(size) || 1);
-}
-
-function messageOf(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure);
 }

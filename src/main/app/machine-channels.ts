@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { totalmem } from 'node:os';
 import type { PageId } from '../../bridge/transport.ts';
 import { describeAppPaths } from '../../core/app/data-locations.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
 import { openFolderInSystem } from '../../platform/system/open.ts';
 import type { AppContext } from '../context.ts';
 import { dirSize } from './folder-size.ts';
@@ -38,7 +38,7 @@ export function registerAppPathChannels(ctx: MachineContext): void {
       await openFolderInSystem(row.path);
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: messageOf(error) };
+      return { ok: false, error: sentenceOf(error) };
     }
   });
 }

@@ -6,7 +6,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
 import { canReadWholeAsString } from '../../core/text/budgets.ts';
 import { detectKind, unsupportedReason } from '../../parsers/kind.ts';
 import { unpackArchive } from './archive.ts';
@@ -45,7 +45,7 @@ export async function readBook(reader: BookReader, path: string, page?: PageId):
         return await readWhole(
           reader,
           { kind: kind === 'table' ? kind : 'text', name, path },
-          messageOf(error),
+          sentenceOf(error),
         );
       }
   }

@@ -1,0 +1,40 @@
+/** What went wrong, as a sentence for the person: the system's own errors come as codes and English words. */
+
+import { messageOf } from '../project/json.ts';
+
+const GONE = '文件已不在原位置';
+const FORBIDDEN = '没有权限，请检查文件和文件夹的权限后再试';
+const FULL = '磁盘空间不足，请腾出空间后再试';
+const IN_USE = '文件正被其他程序使用，请稍后再试';
+const TOO_MANY = '打开的文件太多，请关闭一些窗口后再试';
+const UNREACHABLE = '读写时磁盘或网络位置没有响应，请检查连接后再试';
+
+const SENTENCES: Readonly<Record<string, string>> = {
+  ENOENT: GONE,
+  ENOTDIR: GONE,
+  EACCES: FORBIDDEN,
+  EPERM: FORBIDDEN,
+  EROFS: '这个位置是只读的，请换一个位置',
+  ENOSPC: FULL,
+  EDQUOT: FULL,
+  EFBIG: '这个磁盘放不下这么大的文件，请换一个位置',
+  EISDIR: '这是一个文件夹，不是文件',
+  EBUSY: IN_USE,
+  ETXTBSY: IN_USE,
+  EMFILE: TOO_MANY,
+  ENFILE: TOO_MANY,
+  ENAMETOOLONG: '文件名太长，请换一个短一些的名字',
+  ELOOP: '这个链接指向它自己，找不到文件',
+  EIO: UNREACHABLE,
+  ENXIO: UNREACHABLE,
+  ESTALE: UNREACHABLE,
+  ETIMEDOUT: UNREACHABLE,
+  EHOSTDOWN: UNREACHABLE,
+};
+
+/** The message of an error of our own, which is such a sentence already. */
+export function sentenceOf(error: unknown): string {
+  const { syscall, code = '' } = (error ?? {}) as { readonly syscall?: unknown; readonly code?: string };
+  if (syscall === undefined) return messageOf(error);
+  return SENTENCES[code] ?? `系统没有完成操作（${code}），请稍后再试`;
+}
