@@ -35,6 +35,7 @@ import { wireSettings } from './shell/settings.ts';
 import { createStateStore } from './shell/state.ts';
 import { testHooks } from './shell/test-hooks.ts';
 import { wireTextMode } from './shell/text-mode/text-mode.ts';
+import { wireUnreadable } from './shell/unreadable.ts';
 import { wireWelcome } from './shell/welcome.ts';
 import { wireWindowChrome } from './shell/window-chrome.ts';
 
@@ -82,6 +83,7 @@ const sidePanel = wireSidePanel(page);
 wireContents(page);
 wireStylePanel(page);
 const panelWidths = wirePanelWidths(page);
+wireUnreadable(base);
 const fileChanges = wireFileChanges(page);
 const fileTree = wireFileTree(page);
 const welcome = wireWelcome({ ...page, fileTree });

@@ -22,6 +22,13 @@ describe('encoding detection', () => {
       'guess',
       '不符合 UTF-8 结构，按中文环境惯例推断',
     ],
+    [
+      'UTF-8 with a stray byte',
+      Uint8Array.of(0xb4, ...utf8('第一章 春雨落在江南的石板路上\n')),
+      'utf8',
+      'guess',
+      '绝大部分符合 UTF-8 结构，少数字节有误',
+    ],
     ['zeros', new Uint8Array(16), 'utf8', 'content', '全部是 ASCII 字符，任何编码都一致'],
     ['a UTF-8 mark before GBK', hex('EF BB BF B4 BA'), 'utf8-bom', 'bom', '文件头有 UTF-8 BOM'],
     ['a UTF-16 LE mark', hex('FF FE'), 'utf-16le', 'bom', '文件头有 UTF-16 LE BOM'],

@@ -35,6 +35,10 @@ const UTF16_MIN_BYTES = 16;
 /** The share of zero bytes on one side of the pairs. Chinese characters have none there, so mixed text has fewer. */
 const UTF16_ZERO_SHARE = 0.6;
 
+/** Text in a legacy encoding hardly ever looks like UTF-8, and never so often: a stray byte doesn't make it one. */
+const MIN_UTF8_CHARACTERS = 10;
+const UTF8_CHARACTERS_PER_WRONG_BYTE = 5;
+
 const NO_BYTES = new Uint8Array(0);
 
 export function detectBom(bytes: Uint8Array): ByteOrderMark | null {
@@ -47,20 +51,35 @@ export function detectBom(bytes: Uint8Array): ByteOrderMark | null {
  * doesn't count against them.
  */
 export function isValidUtf8(bytes: Uint8Array, allowTruncatedTail = true): boolean {
-  let i = 0;
-  while (i < bytes.length) {
+  const { wrongBytes, isCut } = surveyUtf8(bytes);
+  return wrongBytes === 0 && (allowTruncatedTail || !isCut);
+}
+
+interface Utf8Survey {
+  /** Well-formed characters of several bytes. */
+  readonly characters: number;
+  /** Bytes that belong to no character. */
+  readonly wrongBytes: number;
+  /** The end of the bytes may have cut the last character. */
+  readonly isCut: boolean;
+}
+
+function surveyUtf8(bytes: Uint8Array): Utf8Survey {
+  let characters = 0;
+  let wrongBytes = 0;
+  for (let i = 0; i < bytes.length; ) {
     const lead = bytes[i]!;
-    if (lead < 0x80) {
+    const length = lead < 0x80 ? 1 : sequenceLength(lead);
+    if (i + length > bytes.length) return { characters, wrongBytes, isCut: true };
+    if (length === 0 || (length > 1 && !isScalar(bytes, i, length))) {
+      wrongBytes++;
       i++;
       continue;
     }
-    const length = sequenceLength(lead);
-    if (length === 0) return false;
-    if (i + length > bytes.length) return allowTruncatedTail;
-    if (!isScalar(bytes, i, length)) return false;
+    if (length > 1) characters++;
     i += length;
   }
-  return true;
+  return { characters, wrongBytes, isCut: false };
 }
 
 function sequenceLength(lead: number): number {
@@ -118,6 +137,12 @@ export function detectEncoding(
     const ascii = bytes.every((byte) => byte < 0x80);
     const reason = ascii ? '全部是 ASCII 字符，任何编码都一致' : '字节序列符合 UTF-8 结构';
     return { ...byContent, id: 'utf8', supported: true, reason };
+  }
+
+  const { characters, wrongBytes } = surveyUtf8(bytes);
+  if (characters >= MIN_UTF8_CHARACTERS && characters >= wrongBytes * UTF8_CHARACTERS_PER_WRONG_BYTE) {
+    const reason = '绝大部分符合 UTF-8 结构，少数字节有误';
+    return { id: 'utf8', confidence: 'guess', supported: true, reason, bomBytes: 0 };
   }
 
   return {

@@ -12,7 +12,13 @@ const BUTTONS = [
   ],
   ...['btn-tree', 'btn-refresh', 'btn-narrate', 'btn-settings', 'btn-conflict'],
   ...['ft-close', 'welcome-open-file', 'welcome-open-folder', 'opt-btn', 'text-encoding'],
-  ...['suggest-accept', 'suggest-dismiss', 'file-changed-refresh', 'file-changed-dismiss'],
+  ...[
+    'suggest-accept',
+    'suggest-dismiss',
+    'unreadable-dismiss',
+    'file-changed-refresh',
+    'file-changed-dismiss',
+  ],
   ...['conflict-reload', 'conflict-keep', 'conflict-dismiss'],
   ...['unsaved-save', 'unsaved-discard', 'unsaved-cancel'],
   ...['settings-close', 'about-check-update', 'np-pos-clear', 'ds-import', 'ds-export', 'ds-conflict'],
@@ -32,6 +38,8 @@ const OTHERS = [
   ...[
     'suggest-bar',
     'suggest-text',
+    'unreadable-bar',
+    'unreadable-text',
     'file-changed-bar',
     'file-changed-text',
     'conflict-banner',
