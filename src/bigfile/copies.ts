@@ -31,7 +31,7 @@ export interface CopyOptions<Progress>
 }
 
 interface Encoded {
-  /** Of the source and of the copy. */
+  /** The source's encoding, which the copy keeps. */
   readonly encoding?: EncodingId;
 }
 
@@ -177,7 +177,7 @@ async function writeCopy<Kind extends 'extract' | 'replace' | 'transcode'>(
         sums.lost += found.lost;
         for (const sample of found.samples) if (samples.size < MAX_LOST_SAMPLES) samples.add(sample);
         reached = end.byte;
-        if (reached >= pass.size && pass.writtenOver) throw new SourceChangedError();
+        if (reached >= pass.size && (await pass.wasWrittenOver())) throw new SourceChangedError();
         onSlice({ bytes: reached, total: pass.size }, sums);
       }
       if (reached < pass.size) throw new SourceChangedError();

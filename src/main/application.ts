@@ -6,7 +6,7 @@ import type { Desktop } from '../platform/types.ts';
 import { registerAppPathChannels, registerMemoryChannel } from './app/machine-channels.ts';
 import { createPrefs, registerPrefsChannels } from './app/prefs.ts';
 import { createContext } from './context.ts';
-import { registerFileChannels } from './files/service.ts';
+import { registerFileChannels } from './files/channels.ts';
 import { answerLocalPicture } from './local-pictures.ts';
 import { registerProjectChannels } from './project/channels.ts';
 import { projectWritesSettled } from './project/write-queue.ts';

@@ -6,7 +6,7 @@
 import { closeSync, fstatSync, openSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ScanPoint } from '../byte-scanner.ts';
-import { type DiskState, diskStateOf, fateOfOpen } from '../disk-state.ts';
+import { fateOfOpen, type ReadVersion, readVersionOf, settledFate } from '../file-version.ts';
 import { LineTooLongError } from '../line-pieces.ts';
 import type { FileSource } from '../reads.ts';
 import { prepareWork } from './prepare.ts';
@@ -16,7 +16,7 @@ import { type FoundBy, ownBuffers, type Slice, type SliceResult, type Task, type
 /** Bytes of a pass's first slices: worked on in this thread, one keeps its event loop for some milliseconds. */
 export const SCAN_SLICE_BYTES = 4 * 1024 * 1024;
 
-/** Of what one slice found. */
+/** A slice that finds more is followed by smaller ones: results wait in memory for their turn. */
 const MAX_HELD_BYTES = 4 * 1024 * 1024;
 
 /** Where slices are worked on. */
@@ -89,7 +89,7 @@ export class Pass<Kind extends TaskKind> {
   tooLong: LineTooLongError | null = null;
 
   readonly #fd: number;
-  readonly #before: DiskState;
+  readonly #before: ReadVersion;
   readonly #task: Task<Kind>;
   readonly #options: PassOptions;
 
@@ -97,14 +97,14 @@ export class Pass<Kind extends TaskKind> {
   constructor(path: string, task: Task<Kind>, options: PassOptions) {
     this.#fd = openSync(path, 'r');
     this.size = fstatSync(this.#fd).size;
-    this.#before = diskStateOf(this.#fd, this.size);
+    this.#before = readVersionOf(this.#fd, this.size);
     this.#task = task;
     this.#options = options;
   }
 
   /** Whether what was read may be a mixture of old and new bytes. To be asked before the pass ends. */
-  get writtenOver(): boolean {
-    return fateOfOpen(this.#fd, this.#before) === 'replaced';
+  async wasWrittenOver(): Promise<boolean> {
+    return (await settledFate(() => fateOfOpen(this.#fd, this.#before))) === 'replaced';
   }
 
   async *slices(): AsyncGenerator<PassSlice<FoundBy<Kind>>, void, void> {
@@ -123,7 +123,7 @@ export class Pass<Kind extends TaskKind> {
       const to = Math.min(size, from + sliceBytes);
       const place = { from, to, exact: inOrder || from === fromByte, line: inOrder ? line : 0 };
       const result = job.run({ fd: this.#fd, size }, { ...place, countOnly: this.countOnly });
-      // A failure is met when its turn comes.
+      // Awaited in file order, below. Until then its failure must not count as one that nobody handles.
       result.catch(() => {});
       pending.push(result);
       from = to;
@@ -143,7 +143,7 @@ export class Pass<Kind extends TaskKind> {
         line += result.lines;
         if (inOrder) from = result.next;
         yield { found: result.found, line: first, end: { byte: result.next, line } };
-        // Results that wait already would otherwise follow each other without letting anyone else in.
+        // The next result may be there already: other requests get their turn between the two.
         await yieldToLoop();
         if (result.shortened) return;
       }

@@ -258,6 +258,8 @@ export interface OfScan extends OfFile {
 }
 
 export const linePushes = {
+  /** Another file is at the path and is read from now on: what the page holds of the lines is void, as is its filter. */
+  'bigfile:replaced': payload<OfFile>,
   'bigfile:index-progress': payload<IndexProgress>,
   'bigfile:index-done': payload<IndexDone>,
   'bigfile:index-error': payload<OfFile & { readonly message: string }>,

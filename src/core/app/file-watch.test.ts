@@ -3,16 +3,16 @@ import type { PageId } from '../../bridge/transport.ts';
 import { FileWatchRegistry } from './file-watch.ts';
 
 const [one, two] = [1, 2] as PageId[] as [PageId, PageId];
-const at = (mtimeMs: number, size = 10) => ({ mtimeMs, size });
+const at = (modified: number, size = 10) => ({ device: 1n, inode: 1n, modified: BigInt(modified), size });
 
 describe('FileWatchRegistry', () => {
-  function watched(stamp: ReturnType<typeof at> | null = at(1)) {
+  function watched(version: ReturnType<typeof at> | null = at(1)) {
     const registry = new FileWatchRegistry();
-    registry.subscribe('__proto__', one, stamp);
+    registry.subscribe('__proto__', one, version);
     return registry;
   }
-  const verdicts = (registry: FileWatchRegistry, ...stamps: (ReturnType<typeof at> | null)[]) =>
-    stamps.map((stamp) => registry.feed('__proto__', stamp).verdict);
+  const verdicts = (registry: FileWatchRegistry, ...versions: (ReturnType<typeof at> | null)[]) =>
+    versions.map((version) => registry.feed('__proto__', version).verdict);
 
   it('tells each change once, and the return of a file that was gone', () => {
     expect(verdicts(watched(), at(1), at(2), at(2), at(2, 5), null, null, at(2, 5), at(2, 5))).toEqual([

@@ -1,10 +1,10 @@
 /**
- * Which files are watched for changes by other programs, since when, and for which windows. Decides from the stamps it
- * is fed; it reads no file and sends nothing.
+ * Which files are watched for changes by other programs, since when, and for which windows. Decides from the versions
+ * it is fed; it reads no file and sends nothing.
  */
 
-import type { FileStamp } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import type { FileVersion } from './file-version.ts';
 
 export type WatchVerdict = 'baseline' | 'unchanged' | 'changed' | 'gone';
 
@@ -16,17 +16,17 @@ export interface WatchNews {
 
 interface WatchEntry {
   /** What the subscribers know of; null while nothing is known. */
-  stamp: FileStamp | null;
+  version: FileVersion | null;
   /** The subscribers were told that the file is gone, and nothing since. */
   gone: boolean;
   readonly subscribers: Set<PageId>;
 }
 
 /** Null: no baseline yet, or the file can't be found. */
-export function classifyChange(previous: FileStamp | null, next: FileStamp | null): WatchVerdict {
+export function classifyChange(previous: FileVersion | null, next: FileVersion | null): WatchVerdict {
   if (!previous) return 'baseline';
   if (!next) return 'gone';
-  return previous.mtimeMs === next.mtimeMs && previous.size === next.size ? 'unchanged' : 'changed';
+  return previous.modified === next.modified && previous.size === next.size ? 'unchanged' : 'changed';
 }
 
 export class FileWatchRegistry {
@@ -41,9 +41,9 @@ export class FileWatchRegistry {
   }
 
   /** A baseline that exists stays: what changed since then is news to its other subscribers. */
-  subscribe(path: string, page: PageId, stamp: FileStamp | null = null): void {
-    const entry = this.#entries.get(path) ?? { stamp, gone: false, subscribers: new Set() };
-    entry.stamp ??= stamp;
+  subscribe(path: string, page: PageId, version: FileVersion | null = null): void {
+    const entry = this.#entries.get(path) ?? { version, gone: false, subscribers: new Set() };
+    entry.version ??= version;
     entry.subscribers.add(page);
     this.#entries.set(path, entry);
   }
@@ -57,20 +57,20 @@ export class FileWatchRegistry {
   }
 
   /** Makes what the application itself wrote or read again the state that everybody knows. */
-  rebase(path: string, stamp: FileStamp | null): void {
+  rebase(path: string, version: FileVersion | null): void {
     const entry = this.#entries.get(path);
     if (!entry) return;
-    entry.stamp = stamp;
+    entry.version = version;
     entry.gone = false;
   }
 
-  /** Tells each change once: the stamp becomes the baseline whatever the verdict. */
-  feed(path: string, next: FileStamp | null): WatchNews {
+  /** Tells each change once: the version becomes the baseline whatever the verdict. */
+  feed(path: string, next: FileVersion | null): WatchNews {
     const entry = this.#entries.get(path);
     if (!entry) return { verdict: 'unchanged', subscribers: [] };
     const isBack = entry.gone && next !== null;
-    const verdict = isBack ? 'changed' : classifyChange(entry.stamp, next);
-    entry.stamp = next;
+    const verdict = isBack ? 'changed' : classifyChange(entry.version, next);
+    entry.version = next;
     if (verdict === 'gone') entry.gone = true;
     else if (isBack) entry.gone = false;
     const isNews = verdict === 'changed' || verdict === 'gone';

@@ -2,6 +2,7 @@ import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { versionAt } from '../../bigfile/file-version.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { createFileWatch, POLL_INTERVAL_MS } from './file-watch.ts';
 
@@ -30,6 +31,10 @@ it('tells the windows of a file what other programs do to it, while any window w
   expect([news(), news()]).toEqual([['1 changed', '2 changed'], []]);
   appendFileSync(file, 'by us');
   watch.rebaseWatch(file);
+  expect(news()).toEqual([]);
+  appendFileSync(file, 'three');
+  watch.fileReadAgain(one, file, versionAt(file));
+  expect(push.mock.lastCall).toEqual([two, 'file:changed', { path: file, reason: 'changed' }]);
   expect(news()).toEqual([]);
   watch.unwatchFileFor(one);
   rmSync(file);

@@ -1,32 +1,37 @@
 /** Tells windows when another program changes or removes a file they have opened, by looking at it at intervals. */
 
-import type { FileStamp } from '../../bridge/families/files.ts';
+import { versionAt } from '../../bigfile/file-version.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import type { FileVersion } from '../../core/app/file-version.ts';
 import { FileWatchRegistry } from '../../core/app/file-watch.ts';
-import { fileStamp } from '../file-stamp.ts';
 
 export const POLL_INTERVAL_MS = 1500;
 
 export interface FileWatch {
-  /** A stamp taken before the file was read also tells of a change during the read. */
-  watchFileFor(page: PageId, path: string, stamp?: FileStamp | null): void;
+  /** A version taken before the file was read also tells of a change during the read. */
+  watchFileFor(page: PageId, path: string, version?: FileVersion | null): void;
+  /** The window has read the file anew. When it found another version, the other windows hear of it. */
+  fileReadAgain(page: PageId, path: string, version: FileVersion | null): void;
   /** Ends the window's watch of one file, or of all its files. Nothing is polled once nobody watches. */
   unwatchFileFor(page: PageId, path?: string): void;
-  /** After the application itself has written the file or read it again. */
-  rebaseWatch(path: string, stamp?: FileStamp | null): void;
+  /** After the application itself has written the file. */
+  rebaseWatch(path: string, version?: FileVersion | null): void;
 }
 
 export function createFileWatch(push: Pusher['push']): FileWatch {
   const fileWatch = new FileWatchRegistry();
   let watchPollTimer: NodeJS.Timeout | undefined;
 
+  function tell(path: string, version: FileVersion | null, reader?: PageId): void {
+    const { verdict, subscribers } = fileWatch.feed(path, version);
+    if (verdict !== 'changed' && verdict !== 'gone') return;
+    for (const page of subscribers)
+      if (page !== reader) push(page, 'file:changed', { path, reason: verdict });
+  }
+
   function pollWatchedFiles(): void {
-    for (const path of fileWatch.paths()) {
-      const { verdict, subscribers } = fileWatch.feed(path, fileStamp(path));
-      if (verdict !== 'changed' && verdict !== 'gone') continue;
-      for (const page of subscribers) push(page, 'file:changed', { path, reason: verdict });
-    }
+    for (const path of fileWatch.paths()) tell(path, versionAt(path));
   }
 
   function stopWatchPollIfIdle(): void {
@@ -36,17 +41,18 @@ export function createFileWatch(push: Pusher['push']): FileWatch {
   }
 
   return {
-    watchFileFor(page, path, stamp = fileStamp(path)) {
+    watchFileFor(page, path, version = versionAt(path)) {
       if (!path) return;
-      fileWatch.subscribe(path, page, stamp);
+      fileWatch.subscribe(path, page, version);
       watchPollTimer ??= setInterval(pollWatchedFiles, POLL_INTERVAL_MS).unref();
     },
     unwatchFileFor(page, path) {
       fileWatch.unsubscribe(page, path);
       stopWatchPollIfIdle();
     },
-    rebaseWatch(path, stamp = fileStamp(path)) {
-      fileWatch.rebase(path, stamp);
+    fileReadAgain: (page, path, version) => tell(path, version, page),
+    rebaseWatch(path, version = versionAt(path)) {
+      fileWatch.rebase(path, version);
     },
   };
 }

@@ -1,6 +1,6 @@
 /** Opening by kind: books with their pictures, and what an open changes of the window. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { deflateRawSync } from 'node:zlib';
 import { describe, expect, it, vi } from 'vitest';
@@ -133,11 +133,14 @@ describe('an open', () => {
     test.pick(path);
     expect(await page.openFile({ selectOnly: true })).toMatchObject({ path });
     await page.reload(path);
-    const failures = [join(test.folder, 'none.txt'), test.write('a.doc', ''), test.folder];
+    const loop = join(test.folder, 'loop.txt');
+    symlinkSync(loop, loop);
+    const failures = [join(test.folder, 'none.txt'), test.write('a.doc', ''), test.folder, loop];
     expect(await Promise.all(failures.map(page.reopen))).toEqual([
       { error: '文件已不在原位置' },
       { error: '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试' },
       { error: '这不是一个文件，无法打开' },
+      { error: '这个链接指向它自己，找不到文件' },
     ]);
     expect(order).toEqual(['watch']);
   });

@@ -5,7 +5,7 @@
 
 import type { BoundedLines, LineIndex } from '../../bigfile/line-index.ts';
 
-/** What one reply holds, and reads of the file. */
+/** Most bytes of the file that one reply is made from. */
 const WINDOW_BYTES = 4 * 1024 * 1024;
 
 /** A line that is longer by itself comes alone: whole up to here, else cut. */

@@ -1,6 +1,6 @@
 /** Reading open files through the page's own object: what is on the disk is what every window gets, each its own way. */
-import { appendFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
-import { describe, expect, it } from 'vitest';
+import { appendFileSync, renameSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import { describe, expect, it, vi } from 'vitest';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
 import type { ExtendReply } from '../../bridge/families/lines.ts';
 import { testFiles } from './test-support.ts';
@@ -72,6 +72,7 @@ describe('a file that changes while it is open', () => {
     change(path);
     expect(await page.bigfile.extend(path)).toMatchObject(extension);
     expect((await page.bigfile.lineCount(path)).filtered).toBe(!extension.truncated);
+    expect(test.pushes.some(({ channel }) => channel === 'bigfile:replaced')).toBe(extension.truncated);
 
     await page.reopen(path);
     await page.bigfile.filter(path, '');
@@ -93,6 +94,36 @@ describe('a file that changes while it is open', () => {
     expect((await page.bigfile.readLines(path, 0, 1)).lines).toEqual(['error 1']);
     expect(await page.bigfile.filter(path, 'error')).toMatchObject({ active: false, error: /重新读取/ });
     expect((await page.bigfile.search(path, 'error')).error).toMatch(/重新读取/);
+  });
+
+  it('is no other one while a line is being appended, which moves its time before its size', async () => {
+    const test = testFiles();
+    const page = test.window();
+    const path = test.write('a.log', old);
+    await page.reopen(path);
+    const append = () => {
+      const soon = new Date(Date.now() + 1000);
+      utimesSync(path, soon, soon);
+      setTimeout(() => appendFileSync(path, 'error 3\n'), 4);
+    };
+    append();
+    expect(await page.bigfile.search(path, 'error')).toMatchObject({ hits: { length: 3 }, error: null });
+    await page.bigfile.extend(path);
+    append();
+    expect(await page.bigfile.extend(path)).toMatchObject({ grew: true, addedLines: 1 });
+  });
+
+  it('stays another one, whatever comes to stand there later', async () => {
+    const test = testFiles();
+    const page = test.window();
+    const path = test.write('a.log', `one\ntwo\n${'-'.repeat(5000)}\n`);
+    await page.reopen(path);
+    writeFileSync(path, `one two\n${'-'.repeat(5000)}\n`);
+    expect(await page.bigfile.extend(path)).toMatchObject({ truncated: true });
+    appendFileSync(path, 'more\n');
+    expect(await page.bigfile.extend(path)).toMatchObject({ truncated: true });
+    await page.reopen(path);
+    expect(await page.bigfile.lineCount(path)).toMatchObject({ count: 3 });
   });
 
   it('can still be read when it is gone, and can not be reloaded', async () => {
@@ -192,14 +223,41 @@ describe('windows on one file', () => {
     });
     await two.reopen(paths[8]!);
     const { registry, releaseCurrentFileOf, releaseViewsOf } = test.files;
+    const open = () => paths.filter(registry.isOpen);
     releaseCurrentFileOf(one.page, paths[7]!);
-    expect([...registry.bigSessions.keys()]).toEqual([...paths.slice(1, 7), paths[8]]);
+    expect(open()).toEqual([...paths.slice(1, 7), paths[8]]);
+    const comparison = registry.hold(paths[1]!, () => {});
     releaseViewsOf(one.page);
-    expect([...registry.bigSessions.keys()]).toEqual([paths[8]]);
+    expect(open()).toEqual([paths[1], paths[8]]);
+    comparison.release();
     test.dead.add(two.page);
     releaseViewsOf(two.page);
     await two.reopen(paths[0]!);
-    expect(registry.bigSessions.size).toBe(0);
+    expect(open()).toEqual([]);
+  });
+
+  it.each<[string, (path: string) => void, boolean]>([
+    ['the same file', () => {}, false],
+    ['a file that has grown', (path) => appendFileSync(path, 'error 3\n'), false],
+    ['another file', (path) => writeFileSync(path, 'all is fine\nerror 9\n'), true],
+  ])('when one of them reloads %s', async (_, change, isAnother) => {
+    const test = testFiles();
+    const [one, two] = [test.window(), test.window()];
+    const path = test.write('a.log', 'error 1\nfine\nerror 2\n');
+    for (const page of [one, two]) {
+      await page.reopen(path);
+      await page.bigfile.filter(path, 'error');
+    }
+    const onReplaced = vi.fn();
+    const comparison = test.files.registry.hold(path, onReplaced);
+    change(path);
+    await one.reload(path);
+    const told = test.pushes.filter(({ channel }) => channel === 'bigfile:replaced');
+    expect(told.map(({ page }) => page)).toEqual(isAnother ? [two.page] : []);
+    expect(onReplaced).toHaveBeenCalledTimes(isAnother ? 1 : 0);
+    expect((await two.bigfile.lineCount(path)).filtered).toBe(!isAnother);
+    expect((await two.bigfile.readLines(path, 1, 1)).lines).toEqual([isAnother ? 'error 9' : 'error 2']);
+    expect(comparison.session.readLine(0)).toBe(isAnother ? 'all is fine' : 'error 1');
   });
 });
 

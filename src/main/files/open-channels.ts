@@ -4,20 +4,19 @@
  */
 
 import { basename, dirname, join, normalize } from 'node:path';
-import type { FileBytes, FileStamp, ImageNeighbors, OpenResult } from '../../bridge/families/files.ts';
+import { versionAt } from '../../bigfile/file-version.ts';
+import type { FileBytes, ImageNeighbors, OpenResult } from '../../bridge/families/files.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
 import { imageSequence } from '../../core/image/sequence.ts';
-import { messageOf } from '../../core/project/json.ts';
-import { detectKind } from '../../parsers/kind.ts';
 import { WholeFile } from '../../platform/whole-file.ts';
-import { fileStamp } from '../file-stamp.ts';
+import type { FileWatch } from '../app/file-watch.ts';
 import { listDirEntries } from '../project/listing.ts';
-import { fileNameOf } from './names.ts';
 import { sizeOf } from './read-book.ts';
 import type { FileService } from './service.ts';
 
-export interface OpenContext {
+export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileReadAgain'> {
   readonly handlers: Pick<Handlers, 'handle'>;
   isPageAlive(page: PageId): boolean;
   /** The file each window shows. */
@@ -29,9 +28,6 @@ export interface OpenContext {
   pickFile(page: PageId): Promise<string | null>;
   /** Notes for the next start what the window shows. Never fails. */
   recordWindowActivity(page: PageId, path: string): Promise<void>;
-  /** `stamp`: the state of the file that the window has read. */
-  watchFileFor(page: PageId, path: string, stamp?: FileStamp | null): void;
-  rebaseWatch(path: string, stamp?: FileStamp | null): void;
 }
 
 const NO_NEIGHBORS: ImageNeighbors = { files: [], index: -1 };
@@ -43,21 +39,21 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     try {
       return await files.readBook(path, page);
     } catch (error) {
-      return { error: openFailure(error) };
+      return { error: sentenceOf(error) };
     }
   }
 
   async function open(page: PageId, path: string): Promise<OpenResult> {
-    const isLatest = files.beginOpen(page);
+    const endOpen = files.beginOpen(page, path);
     // From before the reading, so that a change during it is noticed.
-    const stamp = fileStamp(path);
+    const version = versionAt(path);
     const result = await read(page, path);
-    if (result.error === undefined && isLatest()) {
+    if (endOpen() && result.error === undefined) {
       files.registry.showWhole(page, path);
       ctx.workspaces.ensureWorkspaceRootFor(page, path);
       ctx.windowActiveFile.set(page, path);
       void ctx.recordWindowActivity(page, path);
-      ctx.watchFileFor(page, path, stamp);
+      ctx.watchFileFor(page, path, version);
     }
     return result;
   }
@@ -73,7 +69,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
       if (!path) return null;
       return await (options?.selectOnly === true ? read(page, path) : open(page, path));
     } catch (error) {
-      return { error: messageOf(error) };
+      return { error: sentenceOf(error) };
     } finally {
       ctx.openDialogBusy.delete(page);
     }
@@ -81,20 +77,17 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   handle('book:reload', async (page, path) => {
     if (!path) return { error: '缺少文件路径' };
-    const stamp = fileStamp(path);
+    const version = versionAt(path);
     try {
-      const kind = detectKind(fileNameOf(path));
-      if ((kind === 'text' || kind === 'table') && files.registry.bigSessions.has(path)) {
-        files.registry.rebuildSession(path);
-      }
+      if (files.registry.isOpen(path)) files.registry.rebuildSession(path, { reader: page });
     } catch (error) {
-      return { error: openFailure(error) };
+      return { error: sentenceOf(error) };
     }
     const result = await read(page, path);
     if (result.error === undefined && ctx.isPageAlive(page)) {
       files.registry.showWhole(page, path);
-      ctx.watchFileFor(page, path, stamp);
-      ctx.rebaseWatch(path, stamp);
+      ctx.watchFileFor(page, path, version);
+      ctx.fileReadAgain(page, path, version);
     }
     return result;
   });
@@ -104,7 +97,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
       await sizeOf(path);
       return { bytes: fileInPage(path) };
     } catch (error) {
-      return { error: openFailure(error) };
+      return { error: sentenceOf(error) };
     }
   });
 
@@ -124,8 +117,4 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 /** What leaves here as a path arrives in the page as a `File`. */
 function fileInPage(path: string): FileBytes {
   return new WholeFile(path) as unknown as FileBytes;
-}
-
-function openFailure(error: unknown): string {
-  return (error as NodeJS.ErrnoException).code === 'ENOENT' ? '文件已不在原位置' : messageOf(error);
 }

@@ -1,7 +1,6 @@
 /**
- * The open line files: one session a path, shared by all windows, and one view a window and path. A session lives while
- * a view or a comparison holds it. What is a fact of the file is asked of the session, what may differ between windows
- * of the view.
+ * How windows look at the open line files: one view a window and path, each holding the path's session. What is a fact of
+ * the file is asked of the session, what may differ between windows of the view.
  */
 
 import { IndexClosedError } from '../../bigfile/line-index.ts';
@@ -11,9 +10,11 @@ import type { IndexedOpen } from '../../bridge/families/files.ts';
 import type { ExtendReply } from '../../bridge/families/lines.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { detectKind } from '../../parsers/kind.ts';
-import { BigFileSession } from './session.ts';
+import type { BigFileSession } from './session.ts';
+import { createSessions, type Hold, type Sessions } from './sessions.ts';
 import { FileView } from './view.ts';
 
 export const MAX_VIEWS_PER_WINDOW = 8;
@@ -26,13 +27,11 @@ export interface RegistryContext {
   readonly scanRunner?: ScanRunner | undefined;
 }
 
-export interface FileRegistry {
-  readonly bigSessions: ReadonlyMap<string, BigFileSession>;
+export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | 'hold'> {
   /** Answers with the first screen at once and builds the index behind it. Fails when the file can't be read. */
   openBigFile(path: string, page?: PageId): IndexedOpen;
-  /** Fails for a path that isn't open, like the next one. */
+  /** Fails for a path that isn't open. */
   viewOf(page: PageId, path: string): FileView;
-  sessionFor(path: string): BigFileSession;
   /** The window shows the file anew: rows that an earlier look at it has chosen are gone. */
   showWhole(page: PageId, path: string): void;
   /**
@@ -41,86 +40,95 @@ export interface FileRegistry {
    */
   extend(path: string): Promise<ExtendReply>;
   /**
-   * Replaces the session of a path whose file is another one now, and moves the views to the new one without their
-   * rows. On failure the old session stays. `keepEncoding`: a person's choice outlasts the application's own save.
+   * Reads an open file anew for everybody. When it is another one now, the views lose their rows and the windows are
+   * told, all but the `reader`, who asked for it.
    */
-  rebuildSession(path: string, options?: { readonly keepEncoding?: boolean }): BigFileSession;
-  /** For a holder that isn't a view: it has added itself to `refs`. */
-  releaseSession(session: BigFileSession): void;
+  rebuildSession(path: string, options?: RebuildOptions): BigFileSession;
   sendToViewsOf<P extends keyof AllPushes>(path: string, channel: P, payload: AllPushes[P]): void;
   /** Of one path, or of all. */
   dropViews(page: PageId, path?: string): void;
   closeAll(): void;
 }
 
-export function createFileRegistry(ctx: RegistryContext): FileRegistry {
-  const bigSessions = new Map<string, BigFileSession>();
-  /** By window and path, the least recently used first. */
-  const fileViews = new Map<PageId, Map<string, FileView>>();
+interface RebuildOptions {
+  readonly reader?: PageId | undefined;
+  /** A person's choice outlasts the application's own save. */
+  readonly keepEncoding?: boolean;
+}
 
-  function sessionFor(path: string): BigFileSession {
-    const session = bigSessions.get(path);
-    if (!session || session.closed) throw new Error('文件尚未打开或已关闭');
-    return session;
-  }
+interface HeldView {
+  readonly view: FileView;
+  readonly hold: Hold;
+}
+
+export function createFileRegistry(ctx: RegistryContext): FileRegistry {
+  const sessions = createSessions(ctx.scanRunner);
+  const { sessionFor } = sessions;
+  /** By window and path, the least recently used first. */
+  const fileViews = new Map<PageId, Map<string, HeldView>>();
 
   function viewOf(page: PageId, path: string): FileView {
     const session = sessionFor(path);
     // A late request of a closed window is answered, but nothing would release its view.
-    if (!ctx.isPageAlive(page)) return new FileView(session);
-    const views = fileViews.get(page) ?? new Map<string, FileView>();
+    if (!ctx.isPageAlive(page)) return new FileView({ session });
+    const views = fileViews.get(page) ?? new Map<string, HeldView>();
     fileViews.set(page, views);
-    let view = views.get(path);
-    if (!view) {
-      view = new FileView(session);
-      session.refs++;
-    }
+    const held = views.get(path) ?? holdView(path);
     views.delete(path);
-    views.set(path, view);
+    views.set(path, held);
     for (const oldest of views.keys()) {
       if (views.size <= MAX_VIEWS_PER_WINDOW) break;
       dropViews(page, oldest);
     }
-    return view;
+    return held.view;
+  }
+
+  function holdView(path: string): HeldView {
+    const hold = sessions.hold(path, () => view.invalidateFilter());
+    const view = new FileView(hold);
+    return { view, hold };
   }
 
   function dropViews(page: PageId, path?: string): void {
     const views = fileViews.get(page);
-    for (const [each, view] of [...(views ?? [])]) {
+    for (const [each, { view, hold }] of [...(views ?? [])]) {
       if (path !== undefined && each !== path) continue;
       views!.delete(each);
       view.invalidateFilter();
-      releaseSession(view.session);
+      hold.release();
     }
     if (views?.size === 0) fileViews.delete(page);
   }
 
-  function releaseSession(session: BigFileSession): void {
-    session.refs--;
-    if (session.refs > 0) return;
-    session.close();
-    if (bigSessions.get(session.path) === session) bigSessions.delete(session.path);
-  }
-
   function* viewsOf(path: string): Generator<readonly [PageId, FileView]> {
     for (const [page, views] of fileViews) {
-      const view = views.get(path);
-      if (view) yield [page, view];
+      const held = views.get(path);
+      if (held) yield [page, held.view];
     }
   }
 
-  function rebuildSession(path: string, { keepEncoding = false } = {}): BigFileSession {
-    const old = bigSessions.get(path);
-    const encoding = keepEncoding && old?.userChosenEncoding ? old.encoding : undefined;
-    const session = new BigFileSession(path, { encoding, runner: ctx.scanRunner });
-    old?.close();
-    bigSessions.set(path, session);
-    for (const [, view] of viewsOf(path)) {
-      view.session = session;
-      view.invalidateFilter();
-      session.refs++;
+  function rebuildSession(
+    path: string,
+    { reader, keepEncoding = false }: RebuildOptions = {},
+  ): BigFileSession {
+    const { old, isAnother } = sessions.replace(path, { keepEncoding });
+    const session = sessionFor(path);
+    if (session.encoding !== old.encoding) {
+      sendToViewsOf(path, 'encoding:changed', { path, encoding: session.encodingInfo() });
+    }
+    for (const [page] of isAnother ? viewsOf(path) : []) {
+      if (page !== reader) ctx.handlers.push(page, 'bigfile:replaced', { path });
     }
     return session;
+  }
+
+  /** A window that showed rows of its own must not go on taking lines for them. */
+  function dropRows(path: string): void {
+    for (const [page, view] of viewsOf(path)) {
+      const hadRows = view.filter !== null;
+      view.invalidateFilter();
+      if (hadRows) ctx.handlers.push(page, 'bigfile:replaced', { path });
+    }
   }
 
   function sendToViewsOf<P extends keyof AllPushes>(path: string, channel: P, payload: AllPushes[P]): void {
@@ -135,41 +143,44 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       .catch((error) => {
         if (error instanceof IndexClosedError) return;
         ctx.logError(`[bigfile] 建索引失败：${messageOf(error)}`);
-        sendToViewsOf(path, 'bigfile:index-error', { path, message: messageOf(error) });
+        sendToViewsOf(path, 'bigfile:index-error', { path, message: sentenceOf(error) });
       });
   }
 
   return {
-    bigSessions,
+    isOpen: sessions.isOpen,
     sessionFor,
+    hold: sessions.hold,
     viewOf,
     dropViews,
-    releaseSession,
     rebuildSession,
     sendToViewsOf,
-    showWhole: (page, path) => void fileViews.get(page)?.get(path)?.resetTableView(),
+    showWhole: (page, path) => void fileViews.get(page)?.get(path)?.view.resetTableView(),
 
     openBigFile(path, page) {
-      let session = bigSessions.get(path);
-      if (!session || session.closed || session.extend().truncated) session = rebuildSession(path);
-      // Before the build: its first progress is for this window too.
-      if (page !== undefined) viewOf(page, path);
-      // When its window has closed before the request came, nobody needs an index.
-      const isWanted = page === undefined || session.refs > 0;
-      // First, so that the answer already tells how many lines a small file has.
-      if (isWanted) startBuild(session);
-      const meta = session.open();
-      if (!isWanted) releaseSession(session);
-      const kind = detectKind(session.name) === 'table' ? 'table' : 'text';
-      return { ...meta, kind, channel: 'indexed' };
+      // Its window may have closed before the request came: then nothing stays open.
+      const opening = sessions.hold(path, () => {});
+      try {
+        const { session: known } = opening;
+        if (known.closed || known.extend().truncated) rebuildSession(path, { reader: page });
+        // Before the build: its first progress is for this window too.
+        if (page !== undefined) viewOf(page, path);
+        const { session } = opening;
+        // First, so that the answer already tells how many lines a small file has.
+        startBuild(session);
+        const kind = detectKind(session.name) === 'table' ? 'table' : 'text';
+        return { ...session.open(), kind, channel: 'indexed' };
+      } finally {
+        opening.release();
+      }
     },
 
     async extend(path) {
       const session = sessionFor(path);
       const { index } = session;
       const before = index.lineCount;
-      const { grew, truncated } = session.extend();
-      if (truncated) for (const [, view] of viewsOf(path)) view.invalidateFilter();
+      const { grew, truncated } = session.extend(await session.settledFate());
+      if (truncated) dropRows(path);
       else if (!index.complete) {
         if (!session.building) startBuild(session);
         await session.buildIndex();
@@ -179,8 +190,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     },
 
     closeAll() {
-      for (const session of bigSessions.values()) session.close();
-      bigSessions.clear();
+      sessions.closeAll();
       fileViews.clear();
     },
   };

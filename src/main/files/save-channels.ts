@@ -62,7 +62,7 @@ export function registerSaveChannels(ctx: SaveContext, { registry }: FileService
 
   handle('encoding:transcode', (page, { path, target, defaultName }) =>
     replyOf({}, () => {
-      // Nobody is asked for the place of a file that can't be written.
+      // Fails before the dialog: no person is asked where to put what can't be written.
       sessionFor(path);
       return saveAs(page, path, defaultName ?? suggestName(path, target), (newPath) =>
         sessionFor(path).transcode(newPath, target),

@@ -6,12 +6,8 @@
 import type { OpenResult } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
-import { type LineContext, registerLineChannels } from './line-channels.ts';
-import { type OpenContext, registerOpenChannels } from './open-channels.ts';
 import { readBook } from './read-book.ts';
 import { createFileRegistry, type FileRegistry, type RegistryContext } from './registry.ts';
-import { registerSaveChannels, type SaveContext } from './save-channels.ts';
-import { registerScanChannels, type ScanContext } from './scan-channels.ts';
 import { createScanJobs, type ScanJobs } from './scan-jobs.ts';
 
 export interface ServiceContext extends RegistryContext {
@@ -25,8 +21,12 @@ export interface FileService {
   readonly scanJobs: ScanJobs;
   /** Fails when the file can't be read. Without a page nobody gets a view of it. */
   readBook(path: string, page?: PageId): Promise<OpenResult>;
-  /** The answer tells whether the window still waits for this very file. */
-  beginOpen(page: PageId): () => boolean;
+  /** Answers what ends the open, which tells whether the window still waits for this very file. */
+  beginOpen(page: PageId, path: string): () => boolean;
+  /** The window no longer waits for a file. */
+  cancelOpen(page: PageId): void;
+  /** The file that is being read for the window. */
+  openingFileOf(page: PageId): string | undefined;
   /** Ends the window's views, scans and watches of all files. */
   releaseViewsOf(page: PageId): void;
   /** Ends the window's view, scans and watch of one file. */
@@ -38,7 +38,7 @@ export function createFileService(ctx: ServiceContext): FileService {
   const registry = createFileRegistry(ctx);
   const pictures = createBookPictures();
   const scanJobs = createScanJobs();
-  const latestOpens = new Map<PageId, object>();
+  const latestOpens = new Map<PageId, { readonly path: string }>();
 
   function release(page: PageId, path?: string): void {
     registry.dropViews(page, path);
@@ -51,11 +51,13 @@ export function createFileService(ctx: ServiceContext): FileService {
     pictures,
     scanJobs,
     readBook: (path, page) => readBook({ registry, pictures, warn: console.warn }, path, page),
-    beginOpen(page) {
-      const open = {};
+    beginOpen(page, path) {
+      const open = { path };
       if (ctx.isPageAlive(page)) latestOpens.set(page, open);
-      return () => latestOpens.get(page) === open;
+      return () => latestOpens.get(page) === open && latestOpens.delete(page);
     },
+    cancelOpen: (page) => void latestOpens.delete(page),
+    openingFileOf: (page) => latestOpens.get(page)?.path,
     releaseViewsOf(page) {
       latestOpens.delete(page);
       release(page);
@@ -63,13 +65,4 @@ export function createFileService(ctx: ServiceContext): FileService {
     releaseCurrentFileOf: release,
     closeAll: registry.closeAll,
   };
-}
-
-export type FileContext = LineContext & OpenContext & SaveContext & ScanContext;
-
-export function registerFileChannels(ctx: FileContext, files: FileService): void {
-  registerOpenChannels(ctx, files);
-  registerLineChannels(ctx, files);
-  registerScanChannels(ctx, files);
-  registerSaveChannels(ctx, files);
 }

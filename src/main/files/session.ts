@@ -7,9 +7,15 @@ import { closeSync, openSync, statSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { performance } from 'node:perf_hooks';
 import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copies.ts';
-import { type DiskState, diskStateOf, fateOf } from '../../bigfile/disk-state.ts';
+import {
+  type Fate,
+  fateOf,
+  type ReadVersion,
+  readVersionOf,
+  settledFate,
+} from '../../bigfile/file-version.ts';
 import { type ExtractOptions, extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
-import { type IndexGrowth, LineIndex } from '../../bigfile/line-index.ts';
+import { IndexClosedError, type IndexGrowth, LineIndex } from '../../bigfile/line-index.ts';
 import { readAt } from '../../bigfile/reads.ts';
 import { type ScanRunner, yieldToLoop } from '../../bigfile/scan/pass.ts';
 import {
@@ -27,6 +33,7 @@ import type {
   LinesReply,
   ReplaceSampleBatch,
 } from '../../bridge/families/lines.ts';
+import type { FileVersion } from '../../core/app/file-version.ts';
 import {
   canReadWholeAsString,
   chooseRenderPath,
@@ -73,6 +80,8 @@ export interface SessionOptions {
   readonly runner?: ScanRunner | undefined;
 }
 
+const REPLACED: IndexGrowth = { grew: false, addedLines: 0, truncated: true };
+
 export class BigFileSession {
   readonly path: string;
   readonly name: string;
@@ -80,18 +89,18 @@ export class BigFileSession {
   encoding: EncodingId;
   userChosenEncoding: boolean;
   index: LineIndex;
-  /** How many views and comparisons hold the session; counted by them. */
-  refs = 0;
 
   readonly #runner: ScanRunner | undefined;
-  #state: DiskState;
+  #version: ReadVersion;
+  /** Another file was found at the path. That holds even if appends make it look like this one, grown. */
+  #outdated = false;
   #indexDone: Promise<IndexBuildResult> | null = null;
   /** The slice under way, while the index is being built. */
   #slice: Promise<unknown> | null = null;
 
   /** Fails as the file system fails, and then holds nothing. */
   constructor(path: string, { encoding, runner }: SessionOptions = {}) {
-    // Opening a pipe would wait for its other end, and with it everybody.
+    // Opening a pipe waits for its other end, and all windows would wait with it.
     if (!statSync(path).isFile()) throw new Error(NO_FILE);
     this.path = path;
     this.name = fileNameOf(path);
@@ -101,11 +110,16 @@ export class BigFileSession {
     this.userChosenEncoding = encoding !== undefined;
     this.#runner = runner;
     this.index = new LineIndex(path, { encoding: this.encoding });
-    this.#state = diskStateOf(this.index.fd!, this.index.size);
+    this.#version = readVersionOf(this.index.fd!, this.index.size);
   }
 
   get closed(): boolean {
     return this.index.fd === null;
+  }
+
+  /** The version of the file that the lines come from. Edits made on another one don't fit them. */
+  get version(): FileVersion {
+    return this.#version;
   }
 
   get building(): boolean {
@@ -223,16 +237,30 @@ export class BigFileSession {
     return { ...this.index.getLineCount(), filtered: false };
   }
 
+  /** What has become of the file at the path since it was read. */
+  fate(): Fate {
+    if (this.index.fd === null) throw new IndexClosedError();
+    return this.#outdated ? 'replaced' : fateOf(this.path, this.index.fd, this.#version);
+  }
+
+  /** The same for whoever can wait some milliseconds: an append in progress is not taken for another file. */
+  settledFate(): Promise<Fate> {
+    return settledFate(() => this.fate());
+  }
+
   /**
    * Takes up what was appended; of much, the rest is left to `buildIndex`. `truncated`: another file is at the path
    * now, and this session keeps showing the old one.
    */
-  extend(): IndexGrowth {
-    const fate = fateOf(this.path, this.index.fd!, this.#state);
-    if (fate !== 'grown') return { grew: false, addedLines: 0, truncated: fate === 'replaced' };
-    const growth = this.index.extend(INDEX_SLICE_BYTES);
-    this.#state = diskStateOf(this.index.fd!, this.index.size);
-    if (!this.#slice) this.#indexDone = null;
+  extend(fate = this.fate()): IndexGrowth {
+    if (fate === 'same') return { grew: false, addedLines: 0, truncated: false };
+    const growth = fate === 'grown' ? this.index.extend(INDEX_SLICE_BYTES) : REPLACED;
+    if (growth.truncated) {
+      this.#outdated = true;
+    } else {
+      this.#version = readVersionOf(this.index.fd!, this.index.size);
+      if (!this.#slice) this.#indexDone = null;
+    }
     return growth;
   }
 
@@ -241,7 +269,7 @@ export class BigFileSession {
     this.close();
     this.#indexDone = null;
     this.index = new LineIndex(this.path, { encoding: this.encoding });
-    this.#state = diskStateOf(this.index.fd!, this.index.size);
+    this.#version = readVersionOf(this.index.fd!, this.index.size);
     this.index.build();
   }
 
@@ -252,59 +280,62 @@ export class BigFileSession {
 
   // Whole-file work: always on the file and in the encoding that are shown.
 
-  search(query: QueryLike, options: SearchOptions & { readonly limit?: number } = {}) {
-    return streamSearch(this.#shownPath(), query, { ...options, ...this.#reading(query) });
+  async search(query: QueryLike, options: SearchOptions & { readonly limit?: number } = {}) {
+    return streamSearch(await this.#shownPath(), query, { ...options, ...this.#reading(query) });
   }
 
-  scanAll(query: QueryLike, options: ScanOptions<HitBatch> = {}) {
-    return scanAllHits(this.#shownPath(), query, { ...options, ...this.#reading(query) });
+  async scanAll(query: QueryLike, options: ScanOptions<HitBatch> = {}) {
+    return scanAllHits(await this.#shownPath(), query, { ...options, ...this.#reading(query) });
   }
 
-  scanAllReplace(query: QueryLike, replacement: string, options: ScanOptions<ReplaceSampleBatch> = {}) {
-    return scanAllReplaceSamples(this.#shownPath(), query, replacement, {
+  async scanAllReplace(query: QueryLike, replacement: string, options: ScanOptions<ReplaceSampleBatch> = {}) {
+    return scanAllReplaceSamples(await this.#shownPath(), query, replacement, {
       ...options,
       ...this.#reading(query),
     });
   }
 
   /** The numbers of all matching lines. The session keeps nothing of them. */
-  scanFilter(query: QueryLike, shouldAbort?: () => boolean) {
-    return streamFilter(this.#shownPath(), query, { shouldAbort, ...this.#reading(query) });
+  async scanFilter(query: QueryLike, shouldAbort?: () => boolean) {
+    return streamFilter(await this.#shownPath(), query, { shouldAbort, ...this.#reading(query) });
   }
 
-  extract(query: QueryLike, options: ExtractOptions = {}) {
-    return extractLines(this.#shownPath(), query, { ...options, ...this.#reading(query) });
+  async extract(query: QueryLike, options: ExtractOptions = {}) {
+    return extractLines(await this.#shownPath(), query, { ...options, ...this.#reading(query) });
   }
 
-  previewReplace(
+  async previewReplace(
     query: QueryLike,
     replacement: string,
     options: SearchOptions & { readonly limit?: number } = {},
   ) {
-    return replacePreview(this.#shownPath(), query, replacement, { ...options, ...this.#reading(query) });
+    return replacePreview(await this.#shownPath(), query, replacement, {
+      ...options,
+      ...this.#reading(query),
+    });
   }
 
-  saveExtract(query: QueryLike, outPath: string, options: { withLineNumbers?: boolean } = {}) {
-    return writeExtract(this.#shownPath(), query, outPath, {
+  async saveExtract(query: QueryLike, outPath: string, options: { withLineNumbers?: boolean } = {}) {
+    return writeExtract(await this.#shownPath(), query, outPath, {
       ...options,
       ...this.#reading(query),
       replace: replaceFile,
     });
   }
 
-  runReplace(
+  async runReplace(
     query: QueryLike,
     replacement: string,
     outPath: string,
     options: { onlyLines?: readonly number[] } = {},
   ) {
     const all = { ...options, ...this.#reading(query), replace: replaceFile };
-    return replaceToFile(this.#shownPath(), query, replacement, outPath, all);
+    return replaceToFile(await this.#shownPath(), query, replacement, outPath, all);
   }
 
-  transcode(outPath: string, target: EncodingId) {
+  async transcode(outPath: string, target: EncodingId) {
     const options = { from: this.encoding, to: target, runner: this.#runner, replace: replaceFile };
-    return transcodeToFile(this.#shownPath(), outPath, options);
+    return transcodeToFile(await this.#shownPath(), outPath, options);
   }
 
   #reading(query: QueryLike) {
@@ -314,8 +345,8 @@ export class BigFileSession {
   }
 
   /** Scans read from the path. What they found in another file would be shown on the lines of this one. */
-  #shownPath(): string {
-    if (fateOf(this.path, this.index.fd!, this.#state) === 'replaced') {
+  async #shownPath(): Promise<string> {
+    if ((await this.settledFate()) === 'replaced') {
       throw new Error('文件已被其他程序改动，请从磁盘重新读取后再试');
     }
     return this.path;

@@ -7,7 +7,8 @@ import { onTestFinished, vi } from 'vitest';
 import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
-import { createFileService, type FileContext, type FileService, registerFileChannels } from './service.ts';
+import { type FileContext, registerFileChannels } from './channels.ts';
+import { createFileService, type FileService } from './service.ts';
 
 const FACTS = { platform: 'linux', channel: 'dev', appVersion: '1.0.0', testMode: false };
 
@@ -55,7 +56,7 @@ export function testFiles(): TestFiles {
     recordWindowActivity: vi.fn(async () => {}),
     watchFileFor: vi.fn(),
     unwatchFileFor: vi.fn(),
-    rebaseWatch: vi.fn(),
+    fileReadAgain: vi.fn(),
     extractSourceOf: vi.fn(() => null),
     askSavePath,
     pickFile,

@@ -97,6 +97,19 @@ it('waits for the index, so that no row is missing and the limit is the real one
   expect(await view.facetOfColumn({ ...table, maxRows })).toEqual({ ...refusal, values: [] });
 });
 
+it('goes on with a sort while another window reads the same file anew', async () => {
+  const test = testFiles();
+  const page = test.window();
+  const path = test.write('table.csv', `${'9,x\n'.repeat(30_000)}1,y\n`);
+  await page.reopen(path);
+  const view = test.files.registry.viewOf(page.page, path);
+  const sorted = view.sortByColumn({ ...TABLE, headerDepth: 0, col: 0, dir: 'asc' });
+  await new Promise(setImmediate);
+  test.files.registry.rebuildSession(path);
+  expect(await sorted).toMatchObject({ active: true, matched: 30_001 });
+  expect(view.readLines(0, 2).lines).toEqual(['1,y', '9,x']);
+});
+
 it('shows the new content after its cells were saved, in the encoding a person chose', async () => {
   const test = testFiles();
   const page = test.window();

@@ -6,12 +6,14 @@
  * answers with what the later one has led to; until then reads answer from the rows in force.
  */
 
+import { IndexClosedError } from '../../bigfile/line-index.ts';
 import type { FilterReply, LineCountReply, LinesReply } from '../../bridge/families/lines.ts';
 import type { ColumnFacet, SortDirection, TableViewReply } from '../../bridge/families/table.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { readRows, readWindow } from './line-window.ts';
 import { type BigFileSession, linesToRead } from './session.ts';
+import type { Hold } from './sessions.ts';
 import { readColumns, type TableShape } from './table-columns.ts';
 
 export interface ViewFilter {
@@ -54,7 +56,6 @@ const MAX_TABLE_ROWS = 200_000;
 const UNTOUCHED: TableViewState = { sort: null, filters: new Map() };
 
 export class FileView {
-  session: BigFileSession;
   /** Null: row n is line n. */
   filter: ViewFilter | null = null;
   tableView: TableViewState = UNTOUCHED;
@@ -62,8 +63,14 @@ export class FileView {
   #changes = 0;
   #lastChange: Promise<unknown> = Promise.resolve();
 
-  constructor(session: BigFileSession) {
-    this.session = session;
+  readonly #hold: Pick<Hold, 'session'>;
+
+  constructor(hold: Pick<Hold, 'session'>) {
+    this.#hold = hold;
+  }
+
+  get session(): BigFileSession {
+    return this.#hold.session;
   }
 
   get path(): string {
@@ -137,7 +144,7 @@ export class FileView {
             ...(found.error && { error: found.error }),
           };
         } catch (error) {
-          return { ...this.#filterReply(), total: 0, error: messageOf(error) };
+          return { ...this.#filterReply(), total: 0, error: sentenceOf(error) };
         }
       },
       () => this.#filterReply(),
@@ -270,7 +277,11 @@ export class FileView {
       const reply = await done;
       if (!isOvertaken()) return reply;
     } catch (error) {
-      if (!isOvertaken()) throw error;
+      if (!isOvertaken()) {
+        // Another window has read the same file anew: its new index serves as well.
+        if (error instanceof IndexClosedError && !this.session.closed) return this.#change(work, outcome);
+        throw error;
+      }
     }
     for (let last: unknown; last !== this.#lastChange; ) {
       last = this.#lastChange;

@@ -42,7 +42,7 @@ beforeEach(async () => {
     windowActiveFile: new Map(),
     openDialogBusy: new Set(),
     pickFolder,
-    files: { beginOpen: vi.fn() },
+    files: { cancelOpen: vi.fn() },
     releaseCurrentFileOf: vi.fn(),
     recordWindowActivity: vi.fn(async () => {}),
   };

@@ -28,7 +28,7 @@ export interface ProjectContext {
   readonly openDialogBusy: Set<PageId>;
   /** The system's folder dialog, attached to the window; null when it was cancelled. */
   pickFolder(page: PageId, title?: string): Promise<string | null>;
-  readonly files: Pick<FileService, 'beginOpen'>;
+  readonly files: Pick<FileService, 'cancelOpen'>;
   /** Ends the window's view, scans and watch of a file. */
   releaseCurrentFileOf(page: PageId, path: string): void;
   /** Notes for the next start what the window shows. */
@@ -83,7 +83,7 @@ function registerWorkspaceChannels(ctx: ProjectContext): void {
 
   handle('project:close-file', async (page) => {
     // A slower open that is still under way must not bring its file back as the window's.
-    ctx.files.beginOpen(page);
+    ctx.files.cancelOpen(page);
     const path = ctx.windowActiveFile.get(page);
     if (path !== undefined) ctx.releaseCurrentFileOf(page, path);
     ctx.windowActiveFile.delete(page);

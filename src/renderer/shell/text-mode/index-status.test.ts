@@ -73,7 +73,7 @@ describe('the index of the open file', () => {
     const { open, progress, done, told, style } = indexedPage();
     const answer = open('/a', 2048 * MIB);
     answer({ count: 9, exact: false });
-    progress('/a', 1, 10);
+    progress('/a', 1, 2048 * MIB);
     await vi.advanceTimersByTimeAsync(149);
     expect(style.opacity).toBe('0');
     await vi.advanceTimersByTimeAsync(1);

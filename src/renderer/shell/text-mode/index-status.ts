@@ -41,6 +41,8 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
   let exactLineCountKnown = false;
   let isBarShown = false;
   let currentIndexBarTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The file's size, which may have changed since it was opened. */
+  let bytes = 0;
 
   /** The open text, when this is its path. */
   const openAt = (path: string) =>
@@ -51,7 +53,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     bar.opacity = isShown ? '1' : '0';
   }
 
-  function finishIndexStatus(bytes: number, lines: number, timings?: Timings): void {
+  function finishIndexStatus(lines: number, timings?: Timings): void {
     const jsonRows = page.jsonRows();
     if (jsonRows !== null) {
       showStatus(`JSON 模式 · ${fmtNum(jsonRows)} 行`);
@@ -71,11 +73,13 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     bar.width = '100%';
     showBar(false);
     page.onExactCount(lines, file);
-    finishIndexStatus(file.meta.bytes, lines, wasSilent ? undefined : timings);
+    finishIndexStatus(lines, wasSilent ? undefined : timings);
   }
 
   koviReader.on('bigfile:index-progress', ({ path, indexedBytes, totalBytes }) => {
-    if (!openAt(path) || exactLineCountKnown || !isBarShown) return;
+    if (!openAt(path) || exactLineCountKnown) return;
+    bytes = totalBytes;
+    if (!isBarShown) return;
     const percent = totalBytes > 0 ? (indexedBytes / totalBytes) * 100 : 0;
     bar.width = `${percent.toFixed(1)}%`;
     showStatus(`${fmtBytes(totalBytes)} · 索引 ${Math.round(percent)}%`);
@@ -94,7 +98,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
   return {
     follow(file) {
       const { path, closed } = file;
-      const { bytes } = file.meta;
+      bytes = file.meta.bytes;
       exactLineCountKnown = false;
       clearTimeout(currentIndexBarTimer);
       showBar(false);

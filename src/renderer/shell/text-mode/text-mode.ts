@@ -5,6 +5,7 @@
  */
 
 import type { FileOpenMeta, IndexedOpen } from '../../../bridge/families/files.ts';
+import { isSameFilePath } from '../../../core/project/identity.ts';
 import { DOMAIN, domainOf } from '../../../core/text/domains.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
 import { describePages } from '../../../core/text/pagination.ts';
@@ -86,6 +87,20 @@ export function wireTextMode(shell: FilePage): TextMode {
   page.onChange(['textSize'], () => {
     textView.setFontSize(TEXT_SIZES[state.textSize]!);
     minimapFit.syncMinimap();
+  });
+
+  /** Another window has read a changed file again: nothing read before holds, nor a filter. The reader stays at the line. */
+  koviReader.on('bigfile:replaced', async ({ path }) => {
+    const { file } = state;
+    if (file?.kind !== 'text' || !isSameFilePath(path, file.path)) return;
+    indexStatus.follow(file);
+    const steps = [
+      () => views.modes.setViewMode('plain'),
+      () => textView.applyFilter(''),
+      () => textView.reloadContent(),
+      () => viewModes.restoreViewMode(file.meta),
+    ];
+    for (const step of steps) if (!file.closed.aborted) await step();
   });
 
   textView.onStatus((status) => {

@@ -1,0 +1,69 @@
+/**
+ * What a file has become since it was read: the same, longer by what was appended, or another one. Programs that save
+ * replace a file under its name, and logs are rotated, so what is shown is compared with the path; a pass under way
+ * asks about the very file it reads.
+ */
+
+import { type BigIntStats, fstatSync, statSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { FileVersion } from '../core/app/file-version.ts';
+import { readAt } from './reads.ts';
+
+export type Fate = 'same' | 'grown' | 'replaced';
+
+/** A version whose bytes were read. */
+export interface ReadVersion extends FileVersion {
+  /** The last bytes before `size`. A file that was rewritten and is longer now has others there. */
+  readonly tail: Buffer;
+}
+
+const TAIL_BYTES = 4096;
+
+/** Null when the file is missing or can't be reached. */
+export function versionAt(path: string): FileVersion | null {
+  try {
+    return versionOf(statSync(path, { bigint: true }));
+  } catch {
+    return null;
+  }
+}
+
+function versionOf({ dev, ino, mtimeNs, size }: BigIntStats): FileVersion {
+  return { device: dev, inode: ino, modified: mtimeNs, size: Number(size) };
+}
+
+/** Of an open file, known up to `size`. What is appended meanwhile counts as growth the next time. */
+export function readVersionOf(fd: number, size: number): ReadVersion {
+  return { ...versionOf(fstatSync(fd, { bigint: true })), size, tail: tailOf(fd, size) };
+}
+
+/** Of what is at the path now. Fails when there is no file. */
+export function fateOf(path: string, fd: number, before: ReadVersion): Fate {
+  const { dev, ino } = statSync(path, { bigint: true });
+  return dev === before.device && ino === before.inode ? fateOfOpen(fd, before) : 'replaced';
+}
+
+/** Of the open file itself, wherever it is now. "replaced": it was written over. */
+export function fateOfOpen(fd: number, before: ReadVersion): Fate {
+  const { modified, size } = versionOf(fstatSync(fd, { bigint: true }));
+  if (size === before.size && modified === before.modified) return 'same';
+  return size > before.size && tailOf(fd, before.size).equals(before.tail) ? 'grown' : 'replaced';
+}
+
+/**
+ * An append moves the time first and the size a moment later: a log that grows fast looks written over in between.
+ * Looks again before it says so.
+ */
+export async function settledFate(look: () => Fate): Promise<Fate> {
+  for (const ms of [2, 5, 15]) {
+    const fate = look();
+    if (fate !== 'replaced') return fate;
+    await pause(ms);
+  }
+  return look();
+}
+
+function tailOf(fd: number, size: number): Buffer {
+  const tail = Buffer.alloc(Math.min(TAIL_BYTES, size));
+  return tail.subarray(0, readAt(fd, tail, 0, tail.length, size - tail.length));
+}

@@ -1,0 +1,16 @@
+/** Which version of a file it is: the one record by which reads, watches, edits and saves tell whether it has changed. */
+
+import type { FileStamp } from '../../bridge/families/files.ts';
+
+export interface FileVersion {
+  readonly device: bigint;
+  readonly inode: bigint;
+  /** In nanoseconds since the epoch. */
+  readonly modified: bigint;
+  readonly size: number;
+}
+
+/** What a page is told of a version. It hands that back with its edits, which fit no other one. */
+export function stampOf({ modified, size }: FileVersion): FileStamp {
+  return { mtimeMs: Number(modified) / 1e6, size };
+}

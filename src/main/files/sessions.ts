@@ -1,0 +1,92 @@
+/**
+ * The open line files: one session a path, shared by whoever reads it. A session lives while somebody holds it, so a
+ * window that closes never takes it away from a comparison or a save.
+ */
+
+import type { ScanRunner } from '../../bigfile/scan/pass.ts';
+import { BigFileSession } from './session.ts';
+
+export interface Hold {
+  /** The file's session of now: asked for again after every wait, as the file may have been read anew meanwhile. */
+  readonly session: BigFileSession;
+  release(): void;
+}
+
+export interface Sessions {
+  isOpen(path: string): boolean;
+  /** Fails for a path that isn't open. */
+  sessionFor(path: string): BigFileSession;
+  /**
+   * Opens the file unless it is open. `onReplaced` is called at once when the session has become that of another file:
+   * whatever is known of the old one's lines means nothing any more.
+   */
+  hold(path: string, onReplaced: () => void): Hold;
+  /**
+   * Reads an open file anew, in a new session for all who hold the old one. On failure that one stays. `keepEncoding`: a
+   * person's choice goes on.
+   */
+  replace(path: string, options: { readonly keepEncoding: boolean }): Replacement;
+  closeAll(): void;
+}
+
+interface Replacement {
+  readonly old: BigFileSession;
+  /** It has been written since, by more than an append. */
+  readonly isAnother: boolean;
+}
+
+interface HeldFile {
+  session: BigFileSession;
+  /** Calls back each holder. */
+  readonly holders: Set<() => void>;
+}
+
+export function createSessions(runner: ScanRunner | undefined): Sessions {
+  const files = new Map<string, HeldFile>();
+
+  function sessionFor(path: string): BigFileSession {
+    const session = files.get(path)?.session;
+    if (!session || session.closed) throw new Error('文件尚未打开或已关闭');
+    return session;
+  }
+
+  return {
+    isOpen: (path) => files.has(path),
+    sessionFor,
+
+    hold(path, onReplaced) {
+      const file = files.get(path) ?? { session: new BigFileSession(path, { runner }), holders: new Set() };
+      files.set(path, file);
+      const holder = () => onReplaced();
+      file.holders.add(holder);
+      return {
+        get session() {
+          return file.session;
+        },
+        release() {
+          file.holders.delete(holder);
+          if (file.holders.size > 0 || files.get(path) !== file) return;
+          files.delete(path);
+          file.session.close();
+        },
+      };
+    },
+
+    replace(path, { keepEncoding }) {
+      const file = files.get(path)!;
+      const old = file.session;
+      const encoding = keepEncoding && old.userChosenEncoding ? old.encoding : undefined;
+      file.session = new BigFileSession(path, { encoding, runner });
+      // Closed before its time: the application itself has written the file.
+      const isAnother = old.closed || old.fate() === 'replaced';
+      old.close();
+      if (isAnother) for (const tell of [...file.holders]) tell();
+      return { old, isAnother };
+    },
+
+    closeAll() {
+      for (const { session } of files.values()) session.close();
+      files.clear();
+    },
+  };
+}

@@ -1,0 +1,40 @@
+/** Several windows of one application: what one does with a file, and what the others make of it. */
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { removeFolder, startApp } from '../harness.ts';
+import { comesTo, type ShellWindow } from './window.ts';
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-windows-'));
+});
+afterAll(() => removeFolder(folder));
+
+const lines = (count: number, text: string) =>
+  Array.from({ length: count }, (_, i) => `${text} ${i + 1}`).join('\n');
+
+it('never mixes old and new lines after another window has read a changed file again', async () => {
+  const file = path.join(folder, 'a.log');
+  writeFileSync(file, lines(1000, 'old'));
+  const app = await startApp({ args: [file] });
+  const one = await app.nextPage();
+  await comesTo(one, 'old 1');
+  await one.evaluate(() => void window.koviReader.window.open({ kind: 'empty' }));
+  const two = await app.nextPage();
+  const inShell = <Result>(page: Page, work: (shell: ShellWindow, file: string) => Result) =>
+    page.evaluate(`(${work})(window, ${JSON.stringify(file)})`) as Promise<Awaited<Result>>;
+  await inShell(two, (shell, file) => shell.__openByPath(file));
+  await inShell(two, (shell) => shell.__textView.gotoLine(499));
+  await inShell(two, (shell) => shell.__textView.applyFilter('0'));
+  await comesTo(two, 'old 500');
+
+  writeFileSync(file, lines(2000, 'new'));
+  await inShell(one, (shell) => shell.__fileChange.refresh());
+  await comesTo(two, 'new 500');
+  await two.getByText('第 500 行 / 2,000 行').waitFor();
+  await two.getByText('文件已在外部修改').waitFor();
+  expect(await inShell(one, (shell) => shell.__fileChange.barShown())).toBe(false);
+});
