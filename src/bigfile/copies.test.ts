@@ -1,7 +1,10 @@
+import { execFileSync } from 'node:child_process';
 import {
   linkSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
+  statSync,
   symlinkSync,
   truncateSync,
   utimesSync,
@@ -146,6 +149,19 @@ describe('every copy', () => {
     }
     expect(read(target)).toBe('old');
     expect(readdirSync(dirname(path)).toSorted()).toEqual(['copy.txt', 'file.txt']);
+  });
+
+  it.each([
+    ['a pipe', (target: string) => execFileSync('mkfifo', [target]), '同名的文件夹或设备'],
+    ['a folder', (target: string) => mkdirSync(target), '同名的文件夹或设备'],
+    ['a protected file', (target: string) => writeFileSync(target, 'old', { mode: 0o444 }), '同名的只读文件'],
+  ])('leaves %s alone', async (_, make, message) => {
+    const path = temporaryFile('abc');
+    make(beside(path));
+    const before = statSync(beside(path));
+    for (const copy of copies(path, beside(path))) await expect(copy()).rejects.toThrow(message);
+    expect(statSync(beside(path))).toEqual(before);
+    expect(readdirSync(dirname(path))).toHaveLength(2);
   });
 
   it('refuses what cannot be written before it creates anything', async () => {

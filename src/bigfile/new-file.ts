@@ -1,9 +1,12 @@
 /**
  * Writes a new file beside its place and puts it there once it is complete and on the disk. What stood there before
- * stays until then, also when the writing fails. A file that is being read is never a target.
+ * stays until then, also when the writing fails or the process ends. A file that is being read is never a target, nor is
+ * anything that isn't an ordinary file or may not be written.
  */
 
-import { type FileHandle, open, realpath, rename, rm, stat } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { constants, rmSync } from 'node:fs';
+import { access, type FileHandle, open, realpath, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 /** Appends bytes to the new file. */
@@ -14,7 +17,11 @@ export interface NewFileOptions {
   readonly replace?: (from: string, to: string) => Promise<unknown>;
 }
 
-let files = 0;
+/** What is being written at this moment. */
+const unfinished = new Set<string>();
+process.on('exit', () => {
+  for (const file of unfinished) rmSync(file, { force: true });
+});
 
 /** Answers what `fill` answers, and the number of bytes written. */
 export async function writeNewFile<Result>(
@@ -24,13 +31,10 @@ export async function writeNewFile<Result>(
 ): Promise<{ readonly result: Result; readonly bytes: number }> {
   // A link stays one: the file it leads to is replaced.
   const path = await realpath(target).catch(() => target);
-  // Not by the target's name: with anything added, a long one would be too long.
-  const temporary = join(dirname(path), `.kovi-${process.pid}-${++files}.tmp`);
-  const mode = await stat(path).then(
-    (old) => old.mode & 0o777,
-    () => undefined,
-  );
-  const file = await open(temporary, 'wx', mode);
+  // Not the target's name with an ending: that could be longer than the file system allows.
+  const temporary = join(dirname(path), `.kovi-${randomUUID()}.tmp`);
+  const file = await open(temporary, 'wx', await modeToReplace(path));
+  unfinished.add(temporary);
   let bytes = 0;
   try {
     const result = await fill(async (part) => {
@@ -45,7 +49,25 @@ export async function writeNewFile<Result>(
     await file.close().catch(() => {});
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
+  } finally {
+    unfinished.delete(temporary);
   }
+}
+
+const ANYONE_MAY_WRITE = 0o222;
+
+/** The rights that a new file takes over from the one it replaces; undefined where there is none. */
+async function modeToReplace(path: string): Promise<number | undefined> {
+  const old = await stat(path).catch(() => null);
+  if (!old) return undefined;
+  // A rename would put a file in the place of a device, or of what its owner has protected.
+  if (!old.isFile()) throw new Error('那里已有一个同名的文件夹或设备，请换一个文件名');
+  const isWritable = await access(path, constants.W_OK).then(
+    () => (old.mode & ANYONE_MAY_WRITE) !== 0,
+    () => false,
+  );
+  if (!isWritable) throw new Error('那里已有一个同名的只读文件，请换一个文件名');
+  return old.mode & 0o777;
 }
 
 async function writeAll(file: FileHandle, bytes: Uint8Array): Promise<void> {

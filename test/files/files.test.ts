@@ -1,5 +1,14 @@
 /** Open files in the real application: several windows, one main process, the real bridge between them. */
-import { closeSync, ftruncateSync, mkdtempSync, openSync, writeFileSync, writeSync } from 'node:fs';
+import {
+  closeSync,
+  ftruncateSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -65,6 +74,26 @@ it('reads on in one window while another scans a file of gigabytes', async () =>
   // "entry 1234" and "entry 12340" to "entry 12349"; every push has come before the reply.
   expect(await scan).toEqual({ matched: blocks * 11, done: true, pushed: blocks * 11 });
   expect(reads).toBeGreaterThan(1);
+});
+
+it('leaves nothing of a copy that the end of the application has cut short', async () => {
+  const { file } = sparseLog(1);
+  const copy = path.join(folder, 'copy.log');
+  const dialog = path.join(folder, 'bin', 'zenity');
+  mkdirSync(path.dirname(dialog));
+  writeFileSync(dialog, `#!/bin/sh\necho "${copy}"\n`, { mode: 0o755 });
+  const app = await startApp({
+    display: 'xvfb',
+    env: { PATH: `${path.dirname(dialog)}:${process.env.PATH}` },
+  });
+  const page = await app.nextPage();
+  await page.evaluate((file) => window.koviReader.reopen(file), file);
+  await page.evaluate((file) => void window.koviReader.bigfile.saveReplace(file, 'entry', 'line'), file);
+  const hidden = () => readdirSync(folder).filter((name) => name.startsWith('.'));
+  await expect.poll(hidden).toHaveLength(1);
+  await page.evaluate(() => void window.koviReader.window.close());
+  await app.ended;
+  expect(readdirSync(folder).toSorted()).toEqual(['big.log', 'bin']);
 });
 
 it('hands a picture over as a file, whatever its size', async () => {
