@@ -12,6 +12,7 @@ import {
   UPDATE_PROGRESS,
 } from './catalogue.ts';
 import type { Method } from './contract.ts';
+import { withRows } from './extract-rows.ts';
 import type { UpdateProgressEvent } from './families/app.ts';
 import type { ViewEntry, ViewSaveReply } from './families/project.ts';
 import type { PageFacts, PageTransport } from './transport.ts';
@@ -56,6 +57,7 @@ export function createKoviReader(transport: PageTransport): KoviReader {
     ...transport.facts,
     ...methods,
     project: { ...methods.project, ...viewCalls(methods.project) },
+    window: { ...methods.window, ...withRows(methods.window) },
     update: {
       ...methods.update,
       onProgress: (fn: (event: UpdateProgressEvent) => void) =>

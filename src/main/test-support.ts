@@ -33,6 +33,7 @@ export function createFakeDesktop() {
       onFocus: focus.listen,
       onStateChange: () => () => {},
       focus: async () => {},
+      answerAhead() {},
       gainFocus: focus.send,
       async close() {
         if (!window.refuses) window.end();

@@ -4,7 +4,7 @@ import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { QuerySpec } from '../../core/text/query.ts';
 import { method, nothing, one, payload, reply } from '../contract.ts';
 import type { ExtractRow } from './lines.ts';
-import type { Failure } from './replies.ts';
+import type { Done, Failure } from './replies.ts';
 
 /** What a new window shows first. Kept by the main process, taken by the page after every load. */
 export type WindowIntent =
@@ -121,6 +121,10 @@ export const window = {
   isMaximized: method('window:is-maximized', nothing, reply<boolean>),
   open: method('window:open', (intent?: WindowIntent) => one(intent), reply<WindowOpenReply>),
   takeIntent: method('window:take-intent', nothing, reply<WindowIntent | null>),
+  /** Rows of the extract that the page opens next. */
+  addRows: method('window:add-rows', (rows: readonly ExtractRow[]) => one(rows), reply<Done>),
+  /** Rows of the window's own extract; none behind the last one. */
+  takeRows: method('window:take-rows', (from: number) => one(from), reply<readonly ExtractRow[]>),
   reportPosition: method(
     'session:report-position',
     (position: ReadingPosition | null) => one({ position }),

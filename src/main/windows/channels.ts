@@ -1,4 +1,7 @@
 /** What a page may do with windows: control its own, open another, learn what it shows first. */
+import { portionOf } from '../../bridge/extract-rows.ts';
+import type { WindowIntent } from '../../bridge/families/app.ts';
+import type { ExtractRow } from '../../bridge/families/lines.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { AppWindow, WindowState } from '../../platform/types.ts';
 import { type CreateWindow, INTENT_EMPTY, type WindowsContext } from './windows.ts';
@@ -32,10 +35,26 @@ export function registerWindowControls({ handlers: { handle }, desktop }: Window
 export function registerWindowChannels(ctx: WindowsContext, createWindow: CreateWindow): void {
   const { handle } = ctx.handlers;
   const { windowProjectRoot } = ctx.workspaces;
+  /** By window, of the extract that it opens next. */
+  const rowsToOpen = new WeakMap<AppWindow, ExtractRow[]>();
+
+  function withSentRows(intent: WindowIntent, parent: AppWindow | undefined): WindowIntent {
+    const rows = parent && rowsToOpen.get(parent);
+    if (intent.kind !== 'extract' || !rows) return intent;
+    rowsToOpen.delete(parent);
+    return { ...intent, rows };
+  }
+
+  handle('window:add-rows', (page, rows) => {
+    const window = ctx.desktop.windowOf(page);
+    if (window) rowsToOpen.set(window, (rowsToOpen.get(window) ?? []).concat(rows));
+    return { ok: true };
+  });
 
   handle('window:open', (page, intent) => {
+    const parent = ctx.desktop.windowOf(page);
     try {
-      return { ok: true, id: createWindow(intent ?? INTENT_EMPTY, ctx.desktop.windowOf(page)).id };
+      return { ok: true, id: createWindow(withSentRows(intent ?? INTENT_EMPTY, parent), parent).id };
     } catch (error) {
       return { error: messageOf(error) };
     }
@@ -48,6 +67,12 @@ export function registerWindowChannels(ctx: WindowsContext, createWindow: Create
     if (intent?.kind === 'restore' && intent.root && !windowProjectRoot.has(page)) {
       windowProjectRoot.set(page, intent.root);
     }
-    return intent;
+    return intent?.kind === 'extract' ? { ...intent, rows: [] } : intent;
+  });
+
+  handle('window:take-rows', (page, from) => {
+    const window = ctx.desktop.windowOf(page);
+    const intent = window && ctx.intents.of(window.id);
+    return intent?.kind === 'extract' ? portionOf(intent.rows, from) : [];
   });
 }

@@ -8,7 +8,7 @@ export type CrashContext = Pick<
   'desktop' | 'intents' | 'now' | 'windowActiveFile' | 'workspaces'
 >;
 
-/** What crashes again so soon would do so for ever: it stays as it is, and the browser offers to load it. */
+/** A page that crashes again within this time would go on doing so. It stays as it is; the browser offers to load it. */
 const TOO_SOON_MS = 60_000;
 
 /** Answers what to call when a page is gone, before anything of it is forgotten. */

@@ -3,6 +3,7 @@ import { realpathSync } from 'node:fs';
 import type { PageId } from '../../bridge/transport.ts';
 import { pathIdentityKey } from '../../core/project/identity.ts';
 import type { AppWindow } from '../../platform/types.ts';
+import type { FileService } from '../files/service.ts';
 import type { Intents } from './intents.ts';
 
 export interface ShowingContext {
@@ -10,6 +11,7 @@ export interface ShowingContext {
   readonly windows: () => readonly AppWindow[];
   readonly intents: Pick<Intents, 'unclaimed'>;
   readonly windowActiveFile: ReadonlyMap<PageId, string>;
+  readonly files: Pick<FileService, 'openingFileOf'>;
 }
 
 /** The same for every way of writing a path, links included; "" for no path, which equals nothing. */
@@ -27,7 +29,7 @@ export function windowShowingFile(ctx: ShowingContext, filePath: string): AppWin
   const key = fileIdentityKey(filePath);
   if (!key) return null;
   const shows = (window: AppWindow) => {
-    const active = ctx.windowActiveFile.get(window.page);
+    const active = ctx.files.openingFileOf(window.page) ?? ctx.windowActiveFile.get(window.page);
     if (active !== undefined) return fileIdentityKey(active) === key;
     const intent = ctx.intents.unclaimed(window.id);
     if (intent?.kind === 'file') return fileIdentityKey(intent.path) === key;

@@ -25,13 +25,14 @@ export async function answerStart(
 
   await page.prefs.load();
   const path = intent.kind === 'file' ? intent.path : intent.kind === 'restore' ? intent.filePath : null;
-  if (path !== null && SHOWN_LINE_BY_LINE.includes(domainOf(path))) {
+  if (path !== null) {
+    if (!SHOWN_LINE_BY_LINE.includes(domainOf(path))) return;
     const opened = await page.reopen(path);
     if (opened.error === undefined) {
       const { loadView, loadStyle, loadPosition, loadFog } = page.project;
       await Promise.all([loadView, loadStyle, loadPosition, loadFog].map((ask) => ask(opened.path)));
     }
   }
-  // Last: until the file counts as open, the intent tells others what the window is about to show.
-  await page.window.takeIntent();
+  // Last, and not at all for what the page opens itself: until then the intent tells others what the window will show.
+  if (intent.kind !== 'diff') await page.window.takeIntent();
 }

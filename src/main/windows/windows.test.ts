@@ -2,9 +2,12 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createKoviReader } from '../../bridge/api.ts';
 import type { WindowIntent } from '../../bridge/families/app.ts';
-import type { PageId } from '../../bridge/transport.ts';
+import { createHandlers } from '../../bridge/handlers.ts';
+import type { MainTransport, PageId } from '../../bridge/transport.ts';
 import { createFakeDesktop } from '../test-support.ts';
+import { registerWindowChannels } from './channels.ts';
 import { type CrashContext, createRevival } from './crashes.ts';
 import { createIntents } from './intents.ts';
 import { intentOfLaunch, type LaunchContext, openLaunch } from './launches.ts';
@@ -23,6 +26,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 
 describe('createWindow', () => {
   const windowActiveFile = new Map<PageId, string>();
+  const openingFile = new Map<PageId, string>();
   const lastFocused: { wcId: PageId | null } = { wcId: null };
   const windowProjectRoot = new Map<PageId, string>();
   let ctx: WindowsContext;
@@ -35,6 +39,7 @@ describe('createWindow', () => {
       windowActiveFile,
       lastFocused,
       workspaces: { windowProjectRoot },
+      files: { openingFileOf: (page: PageId) => openingFile.get(page) },
     } as unknown as WindowsContext;
     createWindow = createWindowFactory(ctx);
   });
@@ -57,10 +62,27 @@ describe('createWindow', () => {
     expect(createWindow(second()) === window).toBe(isShared);
   });
 
+  it.each([
+    ['a file that the page reads itself', () => file('/books/a.pdf')],
+    ['a comparison', () => diff(notes, folder)],
+  ])('finds the window of %s for as long as its page loads', async (_, intent) => {
+    const answer = vi.fn(async (page: PageId, channel: string) =>
+      channel === 'window:take-intent' ? ctx.intents.take(ctx.desktop.windowOf(page)!.id) : {},
+    );
+    Object.assign(ctx, { handlers: { answer } });
+    const window = createWindow(intent());
+    await vi.waitFor(() => expect(answer).toHaveBeenCalled());
+    await new Promise(setImmediate);
+    expect(createWindow(intent())).toBe(window);
+  });
+
   it('knows a window by what it shows now, not by what it was made for', () => {
     const first = createWindow(file());
     ctx.intents.take(first.id);
     const other = path.join(folder, 'books', 'b.csv');
+    openingFile.set(first.page, other);
+    expect(createWindow(file(other))).toBe(first);
+    openingFile.clear();
     windowActiveFile.set(first.page, other);
     expect(createWindow(file(other))).toBe(first);
     windowActiveFile.delete(first.page);
@@ -82,6 +104,53 @@ describe('createWindow', () => {
     void window.close();
     expect(ctx.intents.take(window.id)).toBeNull();
   });
+});
+
+it('hands the rows of extracts on to their windows, in messages that hold up no one', async () => {
+  const desktop = createFakeDesktop();
+  let answer: Parameters<MainTransport['handleRequests']>[0];
+  const handlers = createHandlers({
+    handleRequests: (handler) => {
+      answer = handler;
+    },
+    push: () => undefined,
+  });
+  const files = { openingFileOf: () => undefined };
+  const ctx = {
+    desktop,
+    handlers,
+    files,
+    intents: createIntents(),
+    workspaces: {},
+  } as unknown as WindowsContext;
+  registerWindowChannels({ ...ctx, lastFocused: { wcId: null } }, createWindowFactory(ctx));
+  const messages: number[] = [];
+  const windowOf = (page: PageId) =>
+    createKoviReader({
+      facts: { platform: 'linux', channel: 'dev', appVersion: '1.0.0', testMode: false },
+      async request(channel, args) {
+        const reply = await answer(page, channel, args);
+        messages.push(JSON.stringify(args).length, JSON.stringify(reply).length);
+        return reply;
+      },
+      subscribe: () => () => {},
+      pathForFile: () => '',
+    }).window;
+
+  const extract = (text: string, count: number): WindowIntent => ({
+    kind: 'extract',
+    rows: Array.from({ length: count }, (_, line) => ({ line, text })),
+    query: { text: 'x', mode: 'plain', ignoreCase: false },
+    source: notes,
+    total: count,
+    truncated: false,
+  });
+  const asking = windowOf(desktop.openWindow().page);
+  const extracts = [extract('x'.repeat(200), 12_000), extract('x', 12_000), extract('', 0)];
+  await Promise.all(extracts.map(asking.open));
+  const opened = desktop.windows().slice(1);
+  expect(await Promise.all(opened.map(({ page }) => windowOf(page).takeIntent()))).toEqual(extracts);
+  expect(Math.max(...messages)).toBeLessThan(1_500_000);
 });
 
 it('opens another window for a launch whose window was closing', async () => {

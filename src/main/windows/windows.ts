@@ -13,7 +13,7 @@ import { answerStart } from './start-answers.ts';
 
 export type WindowsContext = Pick<
   AppContext,
-  'desktop' | 'handlers' | 'workspaces' | 'windowActiveFile' | 'lastFocused' | 'intents'
+  'desktop' | 'handlers' | 'workspaces' | 'windowActiveFile' | 'lastFocused' | 'intents' | 'files'
 >;
 
 /** Near its parent, when there is one. */
@@ -29,6 +29,7 @@ export function createWindowFactory(ctx: WindowsContext): CreateWindow {
   const wasLast = (window: AppWindow) => window.page === ctx.lastFocused.wcId;
   const showing = {
     intents,
+    files: ctx.files,
     windowActiveFile: ctx.windowActiveFile,
     windows: () => desktop.windows().toSorted((a, b) => Number(wasLast(b)) - Number(wasLast(a))),
   };
@@ -40,7 +41,7 @@ export function createWindowFactory(ctx: WindowsContext): CreateWindow {
   }
 
   desktop.onNewWindowRequest(({ url }) => {
-    // A link that names no place of its own leads to the page's origin, where nobody else finds anything.
+    // An address of the page's own origin means nothing to any other program.
     if (!url.startsWith(ORIGIN)) openAddressInSystem(url).catch(() => {});
   });
 
