@@ -4,7 +4,8 @@
  */
 
 import { getDecoder } from 'iconv-lite';
-import { createTextCodec, type Decoder, type TextPlatform } from '../core/text/text-codec.ts';
+import type { Decoder } from '../core/text/encodings.ts';
+import { createTextCodec, type TextPlatform } from '../core/text/text-codec.ts';
 import { doubleByteDecoder } from './double-byte-decoder.ts';
 
 function bufferOver(bytes: Uint8Array): Buffer {

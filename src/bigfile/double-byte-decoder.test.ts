@@ -1,6 +1,6 @@
 import { getDecoder } from 'iconv-lite';
 import { describe, expect, it } from 'vitest';
-import type { Decoder } from '../core/text/text-codec.ts';
+import type { Decoder } from '../core/text/encodings.ts';
 import { doubleByteDecoder } from './double-byte-decoder.ts';
 
 /** Every pair of bytes in some surroundings: plain characters, four-byte codes, sequences, cut and malformed ones. */

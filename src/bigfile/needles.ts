@@ -81,7 +81,7 @@ function singleCodes(id: EncodingId): Uint16Array {
     codes = codesByCharacter(read);
     const seen = new Uint8Array(codes.length);
     for (const unit of charactersByCode(read)) if (seen[unit]++ > 0) codes[unit] = 0;
-    // Outside of these some have one-byte or four-byte codes as well.
+    // Other characters may have a second code, of one byte or of four.
     codes.forEach((_, unit) => {
       if (!isHanOrKana(unit) && !isHangul(unit)) codes![unit] = 0;
     });

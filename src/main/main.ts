@@ -16,7 +16,7 @@ import { applyChannel, detectChannel, readBuild } from './run-channel.ts';
 import { reportFileFromArgv, writeUpdateReport } from './update/report.ts';
 import { findUpdateSource } from './update/source.ts';
 
-/** A start that can't go on ends with its reason alone: a person reads it. */
+/** Ends a start that can't go on. A person reads the reason, so no stack stands around it. */
 function stop(reason: string): never {
   console.error(reason);
   process.exit(1);
@@ -29,7 +29,7 @@ const build = readBuild(path.dirname(fileURLToPath(import.meta.url)));
 const run = applyChannel(build, detectChannel(build));
 const updateSource = findUpdateSource();
 
-// The script that Node runs stands in place of an executable: nobody asked to read it.
+// Without the path of our own script, which would be taken for a file to open.
 const launch: Launch = { argv: [process.execPath, ...process.argv.slice(2)], cwd: process.cwd() };
 const waiting = [launch];
 let open = (next: Launch): void => {

@@ -122,7 +122,7 @@ async function setUp(browser: Session): Promise<void> {
   ]);
 }
 
-/** The first signal asks like a closed window would, the second doesn't. */
+/** The first signal asks the pages, which may refuse to close; the second ends the process at once. */
 function quitOnSignals(quit: () => void, exit: (code: number) => void): void {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.once(signal, () => {

@@ -15,7 +15,7 @@ import type { Desktop, OriginRequest, OriginResponse } from './types.ts';
 
 export const ORIGIN = 'https://kovi-reader.localhost';
 
-/** Finds the binding in place that leads to this process. */
+/** Speaks to this process through a binding, which has to be there before the script runs. */
 const FIRST_SCRIPT = '/bridge.js';
 
 /**
@@ -89,7 +89,7 @@ export function createOrigin(options: OriginOptions): Origin {
       const start = { facts, answers: options.answersAheadFor(url) };
       return page(await read(path.join(pageDir, 'index.html')), options.paper(), start);
     }
-    // The others wait for it by themselves.
+    // Only this script has to wait: the page's others run after it.
     if (url.pathname === FIRST_SCRIPT) await options.attached(frameId);
     // `URL` has resolved dots; an encoded separator would still climb out of the folder.
     const file = path.join(pageDir, decodeURIComponent(url.pathname));

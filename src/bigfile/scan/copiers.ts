@@ -81,7 +81,7 @@ export function copyReplaced(task: Task<'replace'>, beat: Heartbeat): SliceWork<
   };
 }
 
-/** Most replacements are the same text every time. */
+/** Encodes a replacement anew only when it differs from the last one, which it rarely does. */
 function encodedReplacements(query: CompiledQuery, template: string, encoding: EncodingId) {
   let lastText: string | undefined;
   let lastResult: EncodeResult | undefined;

@@ -12,7 +12,7 @@ let work: SliceWork<unknown> | undefined;
 
 port.on('message', ({ task, source, slice }: SliceRequest) => {
   let reply: SliceReply;
-  // A slice that failed may have left it odd.
+  // After a slice that failed inside an expression it would go on saying that one runs.
   Atomics.store(beat, 0, 0);
   try {
     if (task) work = prepareWork(task, beat);

@@ -34,7 +34,7 @@ export class RunawayExpressionError extends Error {
 const MAX_THREADS = 8;
 const LARGEST_SLICE = 16 * 1024 * 1024;
 const STALL_MS = 10_000;
-/** For every so many characters a line has that time once more: it may just hold millions of matches. */
+/** Every so many characters of a line add `STALL_MS` once more: a long line may hold millions of matches. */
 const LENGTH_PER_STALL = 20_000_000;
 /** Long enough for any sound expression on a line of usual length. */
 const UNWANTED_STALL_MS = 200;
@@ -59,7 +59,7 @@ interface Thread {
   readonly worker: Worker;
   readonly beat: Int32Array;
   request: Request | null;
-  /** Whose task the worker knows. */
+  /** The job whose task the worker has prepared. */
   job: Job | null;
   lastBeat: number;
   lastBeatAt: number;
@@ -148,7 +148,7 @@ export function startScanThreads({
     dispatch();
   };
 
-  /** Only an expression can run for ever. */
+  /** How long the thread's line may take. Without an expression every line comes to an end. */
   const patienceWith = ({ beat, job }: Thread): number => {
     const { task } = job!;
     const mayRunAway = 'query' in task && task.query.mode === 'regex';

@@ -1,7 +1,7 @@
 /** What the page and the main process tell each other about editing a text in place. */
 
+import type { FileStamp } from '../../core/app/file-version.ts';
 import { method, one, payload, reply } from '../contract.ts';
-import type { FileStamp } from './files.ts';
 
 /** A line edit at the base line it had when editing began. */
 export interface LineOp {

@@ -84,11 +84,6 @@ export interface ImageNeighbors {
   readonly index: number;
 }
 
-export interface FileStamp {
-  readonly mtimeMs: number;
-  readonly size: number;
-}
-
 export const fileMethods = {
   reopen: method('book:open-path', (path: string) => one(path), reply<OpenResult>),
   reload: method('book:reload', (path: string) => one(path), reply<OpenResult>),

@@ -1,7 +1,7 @@
 /** What the page and the main process tell each other about tables. */
 
+import type { FileStamp } from '../../core/app/file-version.ts';
 import { method, one, reply } from '../contract.ts';
-import type { FileStamp } from './files.ts';
 import type { Failure } from './replies.ts';
 
 export type SortDirection = 'asc' | 'desc' | 'none';

@@ -1,7 +1,5 @@
 /** Which version of a file it is: the one record by which reads, watches, edits and saves tell whether it has changed. */
 
-import type { FileStamp } from '../../bridge/families/files.ts';
-
 export interface FileVersion {
   readonly device: bigint;
   readonly inode: bigint;
@@ -11,6 +9,11 @@ export interface FileVersion {
 }
 
 /** What a page is told of a version. It hands that back with its edits, which fit no other one. */
+export interface FileStamp {
+  readonly mtimeMs: number;
+  readonly size: number;
+}
+
 export function stampOf({ modified, size }: FileVersion): FileStamp {
   return { mtimeMs: Number(modified) / 1e6, size };
 }

@@ -27,7 +27,7 @@ export function readWholeText(rows: readonly SourceRow[], options: DetectOptions
   return { detect, expansion: detect.shape === 'whole' && detect.valid ? expandRows(rows) : null };
 }
 
-/** What is written as a summary can't be read back. */
+/** Levels beyond the limit are written as a summary, which the round trip can't read back. */
 const TOO_DEEP = `嵌套超过 ${MAX_EXPAND_DEPTH} 层，无法完整展开，已保持原文显示`;
 
 /** Strictly: the round trip would refuse every other dialect. */

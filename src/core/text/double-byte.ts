@@ -3,7 +3,7 @@
  * reads back. Every such encoding has its lead bytes in 0x81 to 0xFE and its trail bytes in 0x40 to 0xFE.
  */
 
-import type { Decoder } from './text-codec.ts';
+import type { Decoder } from './encodings.ts';
 
 const LINE_FEED = 0x0a;
 

@@ -20,6 +20,9 @@ export type EncodingId =
 /** The encodings that have a decoder of their own, by their labels in the WHATWG Encoding Standard. */
 export type DecoderLabel = 'gbk' | 'gb18030' | 'big5' | 'shift_jis' | 'euc-kr' | 'utf-16le' | 'utf-16be';
 
+/** Turns one complete input into text, malformed parts into U+FFFD. Nothing carries over to the next call. */
+export type Decoder = (bytes: Uint8Array) => string;
+
 export interface EncodingSpec {
   readonly id: EncodingId;
   readonly label: string;

@@ -176,7 +176,7 @@ export function describeQuery(query: QueryLike): string {
   return tags.length > 0 ? `${text}（${tags.join(' · ')}）` : text;
 }
 
-/** Not yet typed is not an error. */
+/** What to show beside a search field. An empty one has no error yet. */
 export function validateQuery(query: QueryLike, encoding?: string): QueryValidity {
   const compiled = compileQuery(query, encoding);
   if (compiled.empty) return { state: 'empty', message: '' };

@@ -5,10 +5,7 @@
  */
 
 import { codesByCharacter } from './double-byte.ts';
-import { canEncodeTo, type DecoderLabel, type EncodingId, encodingSpec } from './encodings.ts';
-
-/** Turns one complete input into text, malformed parts into U+FFFD. Nothing carries over to the next call. */
-export type Decoder = (bytes: Uint8Array) => string;
+import { canEncodeTo, type Decoder, type DecoderLabel, type EncodingId, encodingSpec } from './encodings.ts';
 
 /** The conversions of a platform. */
 export interface TextPlatform {

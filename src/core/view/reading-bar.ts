@@ -96,7 +96,7 @@ const CHIP_PRIORITY: ReadonlyMap<string, number> = new Map([
 ]);
 const LAST_PRIORITY = 100;
 
-/** A chapter's title stands alone. */
+/** Stands before what the chip shows; nothing before a chapter's title. */
 const ACTION_LABELS: Readonly<Record<ActionId, string>> = {
   chapter: '',
   page: '页码',

@@ -106,7 +106,7 @@ export function connect(toBrowser: Writable, fromBrowser: Readable): Connection 
     session?.receive(message);
   }
 
-  // A browser that is gone is noticed where its process is watched.
+  // Comes when the browser has ended, which `process.ts` tells.
   toBrowser.on('error', () => {});
   fromBrowser.on('error', () => {});
   fromBrowser.on(

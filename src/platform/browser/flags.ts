@@ -11,7 +11,7 @@ const ALWAYS = [
   '--password-store=basic',
   '--use-mock-keychain',
   '--class=kovi-reader',
-  // Our window is no place for the browser's bars about switches, keys and systems it doesn't support.
+  // Keeps away the browser's bars about its switches, missing keys and unsupported systems.
   '--test-type',
   '--no-first-run',
   '--no-default-browser-check',
@@ -20,7 +20,7 @@ const ALWAYS = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
-  // Next to nothing comes over the network: that is worth no process of its own, which the first page would wait for.
+  // The first page would wait for a process for the network, over which next to nothing comes.
   '--enable-features=NetworkServiceInProcess2',
   // No foreign document ever loads, so our first page may take over the process of the blank one.
   '--disable-site-isolation-trials',
@@ -40,7 +40,7 @@ export function browserFlags(options: DesktopOptions): readonly string[] {
     ...(options.display === 'headless' ? ['--headless=new', '--screen-info={1600x1000}'] : []),
     ...(options.testDoor ? ['--remote-debugging-port=0'] : []),
     ...(options.dark ? ['--force-dark-mode'] : []),
-    // The browser would look for one first, and start a process of its own to draw without it.
+    // Without a graphics device: saves the search for one, and a process that draws without it.
     ...(hasGraphicsDevice() ? [] : ['--disable-gpu', '--in-process-gpu']),
     // The browser's own sandbox can't run as root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),

@@ -14,7 +14,7 @@ export interface BrowserProcess {
 
 const LONGEST_END_MS = 5000;
 
-/** An end that nobody asked for. */
+/** How the browser ended when it was not told to. */
 export interface Loss {
   readonly code: number | NodeJS.Signals | null;
   readonly lastWords: string;
@@ -48,7 +48,7 @@ export async function startBrowser(options: BrowserStart): Promise<BrowserProces
   const [, , , toBrowser, fromBrowser] = child.stdio as unknown as Duplex[];
   const connection = connect(toBrowser!, fromBrowser!);
 
-  // Asked for a window before it is up, the program would become a browser of its own.
+  // Launched once more before the browser is up, the program would start a second one.
   const isUp = connection.browser.call('Browser.getVersion');
   isUp.catch(() => {});
 

@@ -65,7 +65,7 @@ async function handOver(address: string, launch: Launch): Promise<boolean> {
 
 /** A connection to the holder of the lock, or null when there is none. */
 async function reach(address: string): Promise<Socket | null> {
-  // Only on Windows can't a look tell.
+  // Saves the attempt where the socket's file is missing. A named pipe of Windows has none.
   if (process.platform !== 'win32' && !existsSync(address)) return null;
   return new Promise((resolve, reject) => {
     const socket = connect({ path: address });

@@ -21,7 +21,7 @@ export async function lockAddress(userDataDir: string, platform = process.platfo
 }
 
 async function digest(text: string): Promise<string> {
-  // Most starts do without.
+  // Loaded only here: most starts need no digest.
   const { createHash } = await import('node:crypto');
   return createHash('sha256').update(text).digest('hex').slice(0, 32);
 }

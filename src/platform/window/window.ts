@@ -73,7 +73,7 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
   let focused = false;
   let reloading = false;
   let answersAhead: (readonly [string, unknown])[] | null = [];
-  /** What was sent before the first page listened. */
+  /** Messages for the first page, kept until it listens. */
   let unheard: ToPage[] | null = [];
 
   function crash(): void {
@@ -270,7 +270,7 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
   };
 }
 
-/** What the notice says next. */
+/** Settles with the notice's next message. */
 function next<T>(notice: Notice<T>): Promise<T> {
   return new Promise((resolve) => {
     const stop = notice.listen((said) => {
