@@ -4,6 +4,8 @@
  * are what they were. Their look stands in dialogs.css.
  */
 
+import { element } from '../dom/element.ts';
+
 export async function showAlert(message: string): Promise<void> {
   await inTurn(() => show({ message }));
 }
@@ -37,36 +39,16 @@ const ACCEPTED = 'accepted';
 
 /** Answers the text of the prompt ("" without one), or null for a cancel. */
 function show({ message, canCancel = false, initial }: Question): Promise<string | null> {
-  const dialog = document.createElement('dialog');
-  dialog.className = 'ui page-dialog';
+  const text = element('p', { id: 'page-dialog-text' }, message);
+  const input = initial === undefined ? null : element('input', { value: initial, autocomplete: 'off' });
+  input?.setAttribute('aria-labelledby', text.id);
+  const cancel = element('button', { type: 'button', onclick: () => dialog.close() }, '取消');
+  const accept = element('button', { value: ACCEPTED, className: 'primary' }, '确定');
+  const buttons = element('div', {}, ...(canCancel ? [cancel] : []), accept);
+  const form = element('form', { method: 'dialog' }, text, ...(input ? [input] : []), buttons);
   // A click beside its controls leaves the focus in it.
-  dialog.tabIndex = -1;
-  const form = dialog.appendChild(document.createElement('form'));
-  form.method = 'dialog';
-
-  const text = form.appendChild(document.createElement('p'));
-  text.id = 'page-dialog-text';
-  text.textContent = message;
+  const dialog: HTMLDialogElement = element('dialog', { className: 'ui page-dialog', tabIndex: -1 }, form);
   dialog.setAttribute('aria-labelledby', text.id);
-
-  const input = initial === undefined ? null : form.appendChild(document.createElement('input'));
-  if (input) {
-    input.value = initial ?? '';
-    input.autocomplete = 'off';
-    input.setAttribute('aria-labelledby', text.id);
-  }
-
-  const buttons = form.appendChild(document.createElement('div'));
-  if (canCancel) {
-    const cancel = buttons.appendChild(document.createElement('button'));
-    cancel.type = 'button';
-    cancel.textContent = '取消';
-    cancel.onclick = () => dialog.close();
-  }
-  const accept = buttons.appendChild(document.createElement('button'));
-  accept.value = ACCEPTED;
-  accept.className = 'primary';
-  accept.textContent = '确定';
 
   keepKeys(dialog);
   const restoreSelection = rememberSelection();

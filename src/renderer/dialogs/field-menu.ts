@@ -2,7 +2,9 @@
  * The menu under a right click in a text field: what the keyboard does there, for the mouse. The browser's own would
  * offer to search the web, to print and to inspect the page.
  */
+
 import { isEditable } from '../bridge/last-word.ts';
+import { element } from '../dom/element.ts';
 
 interface Command {
   readonly label: string;
@@ -28,10 +30,7 @@ export function wireFieldMenu(): void {
 }
 
 function show(field: HTMLElement, x: number, y: number): void {
-  const menu = document.createElement('div');
-  menu.className = 'ui field-menu';
-  menu.role = 'menu';
-  menu.popover = 'manual';
+  const menu = element('div', { className: 'ui field-menu', role: 'menu', popover: 'manual' });
   const isOver = new AbortController();
   const close = () => {
     isOver.abort();
@@ -62,12 +61,9 @@ function show(field: HTMLElement, x: number, y: number): void {
 }
 
 function item({ label, name, text }: Command, close: () => void): HTMLElement {
-  const button = document.createElement('button');
-  button.type = 'button';
-  button.className = 'menu-item';
-  button.role = 'menuitem';
-  button.textContent = label;
-  button.disabled = !document.queryCommandEnabled(name);
+  const disabled = !document.queryCommandEnabled(name);
+  const looks = { type: 'button', className: 'menu-item', role: 'menuitem', disabled } as const;
+  const button = element('button', looks, label);
   button.onclick = async () => {
     close();
     document.execCommand(name, false, await text?.());

@@ -2,6 +2,8 @@
 // dot marks the exact spot. It follows by translation alone and reads no layout, and it takes no part in hit testing:
 // a caret under it is found as if it weren't there. Its looks stand in fog.css.
 
+import { element } from '../dom/element.ts';
+
 let ring: HTMLElement | null = null;
 
 /** Centre and radius in viewport px; without a radius the ring hides. */
@@ -23,9 +25,5 @@ export function hideFogRing(): void {
 }
 
 function createRing(): HTMLElement {
-  const element = document.createElement('div');
-  element.id = 'fog-ring';
-  element.ariaHidden = 'true';
-  element.append(document.createElement('i'));
-  return element;
+  return element('div', { id: 'fog-ring', ariaHidden: 'true' }, element('i'));
 }

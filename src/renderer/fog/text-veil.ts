@@ -1,6 +1,8 @@
 // Draws a fogged text: clear runs as the view draws them, the rest as transparent letters with a blurred shadow.
 // The looks stand in fog.css and change neither font nor line height, so fog on or off moves no text.
+
 import type { FogSegment } from '../../core/fog/segments.ts';
+import { element } from '../dom/element.ts';
 
 const VEIL_CLASS = { half: 'fog-half', veil: 'fog-veil' } as const;
 
@@ -18,9 +20,6 @@ export function appendFogged(
       appendClear(parent, run, from);
       continue;
     }
-    const veil = document.createElement('span');
-    veil.className = VEIL_CLASS[kind];
-    veil.textContent = run;
-    parent.appendChild(veil);
+    parent.appendChild(element('span', { className: VEIL_CLASS[kind] }, run));
   }
 }

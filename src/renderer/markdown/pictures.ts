@@ -4,6 +4,7 @@
  */
 
 import { isRemoteAddress, localPictureAddress, localPictureFile } from '../../parsers/markdown/pictures.ts';
+import { element } from '../dom/element.ts';
 
 export function setupPictures(article: HTMLElement, documentPath: string): void {
   for (const button of article.querySelectorAll<HTMLButtonElement>('button.md-image')) {
@@ -22,10 +23,8 @@ export function setupPictures(article: HTMLElement, documentPath: string): void 
 
 /** Puts the picture in the place of its button, and the button back should it fail. */
 export function loadPicture(button: HTMLButtonElement, address: string): void {
-  const picture = document.createElement('img');
-  picture.alt = button.dataset.mdAlt || '图片';
-  picture.loading = 'eager';
-  picture.referrerPolicy = 'no-referrer';
+  const alt = button.dataset.mdAlt || '图片';
+  const picture = element('img', { alt, loading: 'eager', referrerPolicy: 'no-referrer' });
   const fail = () => {
     button.textContent = `图片加载失败：${picture.alt}`;
     button.disabled = true;

@@ -1,5 +1,7 @@
 /** Names of files and folders as the page shows them. */
 
+import { element } from '../dom/element.ts';
+
 /** The name of a file or a folder by its path; a root like "/" is its own name. */
 export function lastPartOf(path: string): string {
   return path.split(/[\\/]/).at(-1) || path;
@@ -17,10 +19,6 @@ export function shortenableName(name: string): HTMLElement {
   const dot = name.lastIndexOf('.');
   const end = dot > 0 && name.length - dot <= LONGEST_EXTENSION ? dot : name.length;
   const cut = end - [...name.slice(0, end)].slice(-KEPT).join('').length;
-  const element = document.createElement('span');
-  element.className = 'file-name';
-  for (const part of [name.slice(0, cut), name.slice(cut)]) {
-    element.append(Object.assign(document.createElement('span'), { textContent: part }));
-  }
-  return element;
+  const parts = [name.slice(0, cut), name.slice(cut)].map((part) => element('span', {}, part));
+  return element('span', { className: 'file-name' }, ...parts);
 }

@@ -1,5 +1,6 @@
 /** The guard before the window leaves what it shows: nothing that isn't saved is dropped without a question. */
 
+import { element } from '../dom/element.ts';
 import type { PageBase } from './base.ts';
 
 /** One kind of work that can be lost. */
@@ -64,9 +65,7 @@ export function wireLeaving({ elements }: Pick<PageBase, 'elements'>): Leaving {
 
   return createLeaving((title, reasons) => {
     elements['unsaved-title'].textContent = title;
-    elements['unsaved-reasons'].replaceChildren(
-      ...reasons.map((reason) => Object.assign(document.createElement('li'), { textContent: reason })),
-    );
+    elements['unsaved-reasons'].replaceChildren(...reasons.map((reason) => element('li', {}, reason)));
     dialog.returnValue = 'cancel';
     dialog.showModal();
     return new Promise((resolve) => {

@@ -3,6 +3,7 @@
  * feature comes.
  */
 
+import { element } from '../dom/element.ts';
 import type { PageElements } from './elements.ts';
 
 const CANNOT_NARRATE = '这个版本还不能朗读';
@@ -39,5 +40,5 @@ export function greyOutNotYet(elements: PageElements): void {
 }
 
 function noteOf(reason: string): HTMLElement {
-  return Object.assign(document.createElement('span'), { className: 'why-not', textContent: reason });
+  return element('span', { className: 'why-not' }, reason);
 }

@@ -3,6 +3,7 @@
  * neither keys nor clicks meanwhile.
  */
 
+import { element } from '../dom/element.ts';
 import type { About } from './about.ts';
 import type { FileActions } from './file-actions.ts';
 import type { FilePage } from './file-page.ts';
@@ -39,15 +40,9 @@ export function wireSettings(page: SettingsPage): Settings {
     for (const item of elements['settings-sidebar'].querySelectorAll<HTMLElement>('.nav-item')) {
       mark(item, item.dataset.cat === category.id);
     }
-    const title = Object.assign(document.createElement('p'), {
-      className: 'lvl2-title',
-      textContent: category.label,
-    });
+    const title = element('p', { className: 'lvl2-title' }, category.label);
     const pages = category.pages.map(({ id, label }) => {
-      const item = document.createElement('button');
-      item.type = 'button';
-      item.className = 'lvl2-item';
-      item.textContent = label;
+      const item = element('button', { type: 'button', className: 'lvl2-item' }, label);
       mark(item, id === settingsPage);
       item.addEventListener('click', () => showPage(id));
       return item;

@@ -4,6 +4,7 @@
  */
 
 import type { RecentWorkspace } from '../../bridge/families/app.ts';
+import { element } from '../dom/element.ts';
 import { lastPartOf, shortenableName } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
@@ -35,18 +36,15 @@ export function wireWelcome(page: FilePage & { readonly fileTree: FileTree }): W
 
   /** A line like one in a table of contents: the folder, and the file that comes with it. */
   function draw(recent: RecentWorkspace): HTMLElement {
-    const item = document.createElement('li');
-    const button = item.appendChild(document.createElement('button'));
-    button.type = 'button';
-    button.title = recent.root;
-    button.append(shortenableName(lastPartOf(recent.root)));
+    const name = shortenableName(lastPartOf(recent.root));
+    const button = element('button', { type: 'button', title: recent.root }, name);
     if (recent.filePath !== null) {
       const file = shortenableName(lastPartOf(recent.filePath));
       file.classList.add('recent-file');
       button.append(file);
     }
     button.addEventListener('click', () => void openRecent(recent));
-    return item;
+    return element('li', {}, button);
   }
 
   function updateWelcomeVisibility(): void {
@@ -66,5 +64,5 @@ export function wireWelcome(page: FilePage & { readonly fileTree: FileTree }): W
 }
 
 function nothing(): HTMLElement {
-  return Object.assign(document.createElement('li'), { className: 'empty', textContent: '暂无最近工作区' });
+  return element('li', { className: 'empty' }, '暂无最近工作区');
 }

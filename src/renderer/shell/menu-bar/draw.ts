@@ -1,35 +1,32 @@
 /** The elements of the menu bar. What a press on one leads to stands in its data attributes. */
 
 import type { ActionItem, Menu, MenuItem, ViewModeItem } from '../../../core/view/menus.ts';
+import { element } from '../../dom/element.ts';
 
 export function drawMenu({ id, label, items }: Menu): HTMLElement {
-  const menu = element('div', 'menu');
+  const trigger = element(
+    'button',
+    { type: 'button', className: 'menu-trigger', ariaHasPopup: 'true', ariaExpanded: 'false' },
+    label,
+    part('menu-caret', '▾'),
+  );
+  const looks = { className: 'menu-dropdown', role: 'menu', ariaLabel: label };
+  const menu = element('div', { className: 'menu' }, trigger, element('div', looks, ...items.map(drawItem)));
   menu.dataset.menu = id;
-  const trigger = button('menu-trigger');
-  trigger.ariaHasPopup = 'true';
-  trigger.ariaExpanded = 'false';
-  trigger.append(label, element('span', 'menu-caret', '▾'));
-  const dropdown = element('div', 'menu-dropdown');
-  dropdown.role = 'menu';
-  dropdown.ariaLabel = label;
-  dropdown.append(...items.map(drawItem));
-  menu.append(trigger, dropdown);
   return menu;
 }
 
 function drawItem(item: MenuItem): HTMLElement {
-  if (item.kind === undefined) {
-    const rule = element('div', 'menu-sep');
-    rule.role = 'separator';
-    return rule;
-  }
+  if (item.kind === undefined) return element('div', { className: 'menu-sep', role: 'separator' });
   const { action, label, enabled, reason } = item;
-  const row = button('menu-item');
-  row.role = 'menuitem';
+  const row = element(
+    'button',
+    { type: 'button', className: 'menu-item', role: 'menuitem', disabled: !enabled },
+    part('mi-active', item.active ? '✓' : ''),
+    part('mi-label', label),
+  );
   row.dataset.action = action;
-  row.disabled = !enabled;
   if (!enabled && reason) row.title = reason;
-  row.append(element('span', 'mi-active', item.active ? '✓' : ''), element('span', 'mi-label', label));
   if (item.kind === 'view-mode') dressViewMode(row, item);
   else dressAction(row, item);
   return row;
@@ -41,13 +38,7 @@ function dressViewMode(row: HTMLButtonElement, item: ViewModeItem): void {
 }
 
 function dressAction(row: HTMLButtonElement, { shortcut }: ActionItem): void {
-  if (shortcut) row.append(element('span', 'mi-shortcut', shortcut));
+  if (shortcut) row.append(part('mi-shortcut', shortcut));
 }
 
-function button(className: string): HTMLButtonElement {
-  return Object.assign(document.createElement('button'), { type: 'button', className });
-}
-
-function element(tag: 'div' | 'span', className: string, text = ''): HTMLElement {
-  return Object.assign(document.createElement(tag), { className, textContent: text });
-}
+const part = (className: string, text: string) => element('span', { className }, text);

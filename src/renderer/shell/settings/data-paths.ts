@@ -2,6 +2,7 @@
 
 import type { AppPathRow, OpenPathReply } from '../../../bridge/families/app.ts';
 import { messageOf } from '../../../core/project/json.ts';
+import { element } from '../../dom/element.ts';
 import type { PageBase } from '../base.ts';
 import { formatBytes } from '../format.ts';
 
@@ -47,30 +48,21 @@ function refusalOf({ error, reason }: Extract<OpenPathReply, { ok: false }>): st
 }
 
 function dataPathRow(row: AppPathRow, onOpen: () => void): HTMLElement {
-  const box = document.createElement('div');
-  box.className = 'settings-jump';
-  box.dataset.pathId = row.id;
-  const line = (className: string, ...content: readonly (Node | string)[]) => {
-    const element = box.appendChild(document.createElement('p'));
-    element.className = className;
-    element.append(...content);
-    return element;
-  };
-
+  const line = (className: string, ...content: readonly (Node | string)[]) =>
+    element('p', { className }, ...content);
   const size = formatBytes(row.sizeBytes);
-  const sizeText = Object.assign(document.createElement('span'), {
-    textContent: `  ${row.sizeTruncated ? '≥ ' : ''}${size}`,
-  });
-  line('sj-title', row.label, ...(size ? [sizeText] : []));
-  line('sj-note sj-path', row.path ?? row.reason ?? '不适用');
-  line('sj-note', row.note);
-  line('sj-note', `· ${row.deletable}`);
-
-  const button = document.createElement('button');
-  button.type = 'button';
-  button.textContent = row.exists ? '打开' : '尚未创建';
-  button.disabled = !row.openable;
-  button.addEventListener('click', onOpen);
-  line('sj-actions', button);
+  const sizeText = element('span', {}, `  ${row.sizeTruncated ? '≥ ' : ''}${size}`);
+  const label = row.exists ? '打开' : '尚未创建';
+  const button = element('button', { type: 'button', disabled: !row.openable, onclick: onOpen }, label);
+  const box = element(
+    'div',
+    { className: 'settings-jump' },
+    line('sj-title', row.label, ...(size ? [sizeText] : [])),
+    line('sj-note sj-path', row.path ?? row.reason ?? '不适用'),
+    line('sj-note', row.note),
+    line('sj-note', `· ${row.deletable}`),
+    line('sj-actions', button),
+  );
+  box.dataset.pathId = row.id;
   return box;
 }
