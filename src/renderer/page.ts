@@ -33,6 +33,7 @@ import { wirePositions } from './shell/positions.ts';
 import { wirePreferences } from './shell/preferences.ts';
 import { wireSettings } from './shell/settings.ts';
 import { createStateStore } from './shell/state.ts';
+import { createStatusLine } from './shell/status-line.ts';
 import { testHooks } from './shell/test-hooks.ts';
 import { wireTextMode } from './shell/text-mode/text-mode.ts';
 import { wireUnreadable } from './shell/unreadable.ts';
@@ -46,18 +47,16 @@ document.body.dataset.platform = koviReader.platform;
 document.documentElement.style.setProperty('--mm-w', `${MINIMAP_WIDTH_PX}px`);
 setPlatformCaseInsensitive(koviReader.platform);
 
-const showStatus = (text: string) => {
-  elements['text-status'].textContent = text;
-};
+const statusLine = createStatusLine(elements['text-status']);
 const base: PageBase = {
   ...createStateStore(),
+  ...statusLine,
   koviReader,
   elements,
   dialogs: { showAlert, showConfirm, showPrompt },
   storage: localStorage,
   seams: { view: { save: null }, import: { pick: null, import: null } },
-  commands: createCommands(showStatus),
-  showStatus,
+  commands: createCommands(statusLine.showStatus),
 };
 greyOutNotYet(elements);
 wireFieldMenu();

@@ -12,6 +12,7 @@ import type { PageElements } from './elements.ts';
 import type { ViewSaveAnswer } from './options/memory.ts';
 import type { PageStorage } from './page-storage.ts';
 import type { StateStore } from './state.ts';
+import type { StatusLine } from './status-line.ts';
 
 /** The page's own dialogs: never the browser's. */
 export interface PageDialogs {
@@ -29,13 +30,11 @@ export interface Seams {
   };
 }
 
-export interface PageBase extends StateStore {
+export interface PageBase extends StateStore, StatusLine {
   readonly koviReader: KoviReader;
   readonly elements: PageElements;
   readonly dialogs: PageDialogs;
   readonly storage: PageStorage;
   readonly seams: Seams;
   readonly commands: Commands;
-  /** A sentence at the lower edge of the window. */
-  showStatus(text: string): void;
 }

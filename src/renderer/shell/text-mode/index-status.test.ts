@@ -30,7 +30,9 @@ function indexedPage() {
     },
     onExactCount: (count) => void counts.push(count),
     jsonRows: () => null,
-    showStatus: (text) => void told.push(text),
+    describeFile: (text) => void told.push(text),
+    showStatus: () => {},
+    keepStatus: () => {},
   });
   return {
     style,

@@ -9,6 +9,7 @@ import { fmtNum } from '../../../core/text/numbers.ts';
 import type { PageBase } from '../base.ts';
 import { fmtBytes } from '../format.ts';
 import type { TextFile } from '../open-file.ts';
+import type { StatusLine } from '../status-line.ts';
 
 export const INDEX_BAR_DELAY_MS = 150;
 
@@ -22,21 +23,21 @@ interface Timings {
   readonly memoryBytes: number;
 }
 
-export type IndexStatusContext = Pick<PageBase, 'state'> & {
-  readonly koviReader: {
-    readonly on: PageBase['koviReader']['on'];
-    readonly bigfile: Pick<PageBase['koviReader']['bigfile'], 'lineCount'>;
+export type IndexStatusContext = Pick<PageBase, 'state'> &
+  StatusLine & {
+    readonly koviReader: {
+      readonly on: PageBase['koviReader']['on'];
+      readonly bigfile: Pick<PageBase['koviReader']['bigfile'], 'lineCount'>;
+    };
+    readonly elements: { readonly 'text-index': { readonly style: { width: string; opacity: string } } };
+    /** Gives the count to everything that shows lines. */
+    readonly onExactCount: (count: number, file: TextFile) => void;
+    /** The formatted rows on the screen; null while the file's own lines are shown. */
+    readonly jsonRows: () => number | null;
   };
-  readonly elements: { readonly 'text-index': { readonly style: { width: string; opacity: string } } };
-  /** Gives the count to everything that shows lines. */
-  readonly onExactCount: (count: number, file: TextFile) => void;
-  /** The formatted rows on the screen; null while the file's own lines are shown. */
-  readonly jsonRows: () => number | null;
-  readonly showStatus: (text: string) => void;
-};
 
 export function createIndexStatus(page: IndexStatusContext): IndexStatus {
-  const { state, koviReader, showStatus } = page;
+  const { state, koviReader, describeFile } = page;
   const bar = page.elements['text-index'].style;
   let exactLineCountKnown = false;
   let isBarShown = false;
@@ -54,15 +55,12 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
   }
 
   function finishIndexStatus(lines: number, timings?: Timings): void {
-    const jsonRows = page.jsonRows();
-    if (jsonRows !== null) {
-      showStatus(`JSON 模式 · ${fmtNum(jsonRows)} 行`);
-      return;
-    }
     const effort = timings
       ? ` · 索引 ${Math.round(timings.ms)}ms / ${Math.round(timings.memoryBytes / 1024)}KB`
       : '';
-    showStatus(`${fmtBytes(bytes)} · ${fmtNum(lines)} 行${effort}`);
+    describeFile(`${fmtBytes(bytes)} · ${fmtNum(lines)} 行${effort}`);
+    const jsonRows = page.jsonRows();
+    if (jsonRows !== null) page.showStatus(`JSON 模式 · ${fmtNum(jsonRows)} 行`);
   }
 
   function finish(file: TextFile, lines: number, timings?: Timings): void {
@@ -82,7 +80,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     if (!isBarShown) return;
     const percent = totalBytes > 0 ? (indexedBytes / totalBytes) * 100 : 0;
     bar.width = `${percent.toFixed(1)}%`;
-    showStatus(`${fmtBytes(totalBytes)} · 索引 ${Math.round(percent)}%`);
+    describeFile(`${fmtBytes(totalBytes)} · 索引 ${Math.round(percent)}%`);
   });
   koviReader.on('bigfile:index-done', ({ path, lines, ms, memoryBytes }) => {
     const file = openAt(path);
@@ -92,7 +90,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     if (!openAt(path)) return;
     clearTimeout(currentIndexBarTimer);
     showBar(false);
-    showStatus(`索引失败：${message}`);
+    page.keepStatus(`索引失败：${message}`);
   });
 
   return {
@@ -103,11 +101,11 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
       clearTimeout(currentIndexBarTimer);
       showBar(false);
       bar.width = '0';
-      showStatus(fmtBytes(bytes));
+      describeFile(fmtBytes(bytes));
       currentIndexBarTimer = setTimeout(() => {
         if (closed.aborted) return;
         showBar(true);
-        showStatus(`${fmtBytes(bytes)} · 索引中…`);
+        describeFile(`${fmtBytes(bytes)} · 索引中…`);
       }, INDEX_BAR_DELAY_MS);
       koviReader.bigfile
         .lineCount(path)

@@ -19,7 +19,7 @@ type Found = Pick<JsonLintResult, 'errors' | 'notes'>;
 const CHECK = '检查 JSON';
 
 export function wireJsonCheck(page: TextPage & { readonly suggestion: Suggestion }): JsonCheck {
-  const { state, textView, modes, showStatus } = page;
+  const { state, textView, modes } = page;
   const button = elementById('json-issues', HTMLButtonElement);
   let jsonLintToken = 0;
   let isRunning = false;
@@ -46,11 +46,12 @@ export function wireJsonCheck(page: TextPage & { readonly suggestion: Suggestion
       if (!isLatest() || result.cancelled) return;
       // The check has switched its marks on.
       page.options.follow();
-      showStatus(outcomeOf(result));
       const [error] = result.errors;
+      const show = error ? page.keepStatus : page.showStatus;
+      show(outcomeOf(result));
       if (error) textView.gotoLine(modes.jsonViewLineOf(error.line), 'center');
     } catch (fault) {
-      if (isLatest()) showStatus(`校验未完成：${messageOf(fault)}`);
+      if (isLatest()) page.keepStatus(`校验未完成：${messageOf(fault)}`);
     } finally {
       if (isLatest()) {
         isRunning = false;

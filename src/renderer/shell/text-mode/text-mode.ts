@@ -47,7 +47,7 @@ export interface TextMode extends TextViews {
 const TEXT_SIZES: Readonly<Record<string, number>> = { small: 12, medium: 13, large: 15 };
 
 export function wireTextMode(shell: FilePage): TextMode {
-  const { state, elements, koviReader, showStatus } = shell;
+  const { state, elements, koviReader } = shell;
   const views = createViews(shell);
   const { textView, textFog, minimap } = views;
   const page: TextPage = { ...shell, ...views };
@@ -63,10 +63,7 @@ export function wireTextMode(shell: FilePage): TextMode {
   textView.host.tabIndex = 0;
 
   const indexStatus = createIndexStatus({
-    state,
-    koviReader,
-    elements,
-    showStatus,
+    ...shell,
     jsonRows: () => (textView.viewMode === 'json' ? textView.list.totalLines : null),
     onExactCount(count, file) {
       textView.setExactLineCount(count);
@@ -116,7 +113,7 @@ export function wireTextMode(shell: FilePage): TextMode {
   });
   textFog.onFogRadiusChange((value) => {
     page.options.follow();
-    showStatus(`揭示范围：${valueLabel('fogRadius', value)}`);
+    shell.showStatus(`揭示范围：${valueLabel('fogRadius', value)}`);
   });
   addEventListener('beforeunload', () => textFog.flushFog());
 
@@ -172,7 +169,8 @@ export function wireTextMode(shell: FilePage): TextMode {
         page.change({ encoding: null, jsonShape: null, viewMode: 'plain' });
         minimap.reset();
         document.body.classList.remove('mm-suppressed');
-        showStatus('');
+        shell.describeFile('');
+        shell.keepStatus('');
         elements['text-pos'].textContent = '';
       },
     };

@@ -15,6 +15,7 @@ import {
 } from '../../../core/view/modes.ts';
 import { type LensIntent, type ViewSegment, viewLensSegments } from '../../../core/view/segments.ts';
 import { isMarkdownFile } from '../../../parsers/markdown/source.ts';
+import { element } from '../../dom/element.ts';
 import type { Cancelled, ViewModeResult } from '../../text-view/modes.ts';
 import { optKey } from '../options/memory.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
@@ -52,11 +53,8 @@ export function wireViewModes(page: TextPage): ViewModes {
 
   function drawSegment(segment: ViewSegment): HTMLButtonElement {
     const { id, label, kind, active, intent } = segment;
-    const button = document.createElement('button');
-    button.type = 'button';
-    button.className = 'seg-btn';
+    const button = element('button', { type: 'button', className: 'seg-btn' }, label);
     button.dataset.mode = id;
-    button.textContent = label;
     button.classList.toggle('on', active);
     if (kind === 'static') {
       button.disabled = true;
@@ -90,7 +88,7 @@ export function wireViewModes(page: TextPage): ViewModes {
   async function enter(mode: SwitchableMode): Promise<ViewModeResult | null> {
     const token = ++viewSwitchToken;
     const { file } = state;
-    if (mode !== 'plain') page.showStatus(`正在解析 ${modeLabel(mode)}…`);
+    if (mode !== 'plain') page.keepStatus(`正在解析 ${modeLabel(mode)}…`);
     const result = await modes.setViewMode(mode).catch(failed);
     if (token !== viewSwitchToken || file !== state.file || result.cancelled) return null;
     if (result.error === undefined) {
@@ -99,7 +97,8 @@ export function wireViewModes(page: TextPage): ViewModes {
       if (file?.kind === 'text') writeEntry(storage, MODE_MEMORY_KEY, optKey(file), mode);
     }
     syncModeSeg();
-    page.showStatus(outcomeOf(mode, result));
+    const show = result.error === undefined ? page.showStatus : page.keepStatus;
+    show(outcomeOf(mode, result));
     return result;
   }
 

@@ -1,0 +1,37 @@
+/** The words at the lower left edge of the window: what was done last, and otherwise the open file's size and lines. */
+
+export interface StatusLine {
+  /** A sentence that goes after some seconds. */
+  showStatus(text: string): void;
+  /** One that stays until the next: a failure, or work that goes on. */
+  keepStatus(text: string): void;
+  /** What stands there while nothing is said. */
+  describeFile(text: string): void;
+}
+
+const SHOWN_MS = 6000;
+
+export function createStatusLine(line: { textContent: string | null }): StatusLine {
+  let ofFile = '';
+  let isSaying = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** Without words, the file's come back. */
+  function say(text: string): void {
+    clearTimeout(timer);
+    isSaying = text !== '';
+    line.textContent = text || ofFile;
+  }
+
+  return {
+    showStatus(text) {
+      say(text);
+      timer = setTimeout(say, SHOWN_MS, '');
+    },
+    keepStatus: say,
+    describeFile(text) {
+      ofFile = text;
+      if (!isSaying) line.textContent = text;
+    },
+  };
+}
