@@ -126,7 +126,7 @@ export function placeOnBar(bar: BarPosition, request: BarRequest): ReadingPlace 
 
 /**
  * The top of a line of wrapped text near an offset: with `Math.floor` of the line that the offset cuts, with `Math.ceil`
- * of the first one below it. Rows consist of lines, and perhaps a gap below the last.
+ * of the first one below it, with `Math.round` of the nearer one. Rows consist of lines, and perhaps a gap below the last.
  */
 export function lineTop(
   offset: number,

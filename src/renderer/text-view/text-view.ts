@@ -296,7 +296,7 @@ export class TextView implements MinimapText {
 
   /** Moves the text by pixels, which is what a key that scrolls means. */
   scrollBy(pixels: number): void {
-    this.list.scrollBy(pixels);
+    this.list.scrollByLines(pixels);
   }
 
   pagination(): PageStatus {

@@ -57,6 +57,8 @@ export class PlaceKeeper {
   private barTop = 0;
   private arrival: Arrival | null = null;
   private scrolling = false;
+  /** Since the last scrolling, keys and jumps have set the page. */
+  private isTurned = true;
   private readonly list: ListGeometry;
   private readonly thumb: ThumbWatch;
 
@@ -75,6 +77,7 @@ export class PlaceKeeper {
     if (moved === 0) return;
     this.barTop = scrollTop;
     this.scrolling = true;
+    this.isTurned = false;
     if (!this.elastic) {
       this.place = this.placeOfScroll();
     } else if (this.thumb.held || Math.abs(moved) > JUMP_SCREENS * host.clientHeight) {
@@ -100,11 +103,16 @@ export class PlaceKeeper {
     else this.moveTo({ row, inside: 0 }, align === 'center' ? this.inTheMiddle(row) : null);
   }
 
-  moveBy(pixels: number): void {
+  moveBy(pixels: number, arrival: Arrival | null = null): void {
     this.follow();
     const { row, inside } = this.place;
     if (!this.elastic) this.setPosition(this.list.host.scrollTop + pixels);
-    else this.moveTo({ row, inside: inside + pixels });
+    else this.moveTo({ row, inside: inside + pixels }, arrival);
+  }
+
+  /** About so many pixels: a line of wrapped text then begins at the top. */
+  moveByLines(pixels: number): void {
+    this.moveBy(pixels, this.toLineTop(Math.round));
   }
 
   /** For rows that wrap. False at the end of the text. */
@@ -114,9 +122,10 @@ export class PlaceKeeper {
     const offset = offsetOf(this.place, this.drawn);
     const next = offset === null ? null : nextPageOffset(offset, this.drawn, lineHeight, host.clientHeight);
     if (next !== null) this.moveTo(placeAt(next, this.drawn));
-    else if (offset !== null && endOf(this.drawn) >= scrollableLines) return false;
-    // The rows there are still on their way.
-    else this.moveBy(host.clientHeight);
+    else if (offset === null) this.moveBy(host.clientHeight);
+    else if (endOf(this.drawn) >= scrollableLines) return false;
+    // The rows below these are still on their way: nobody has seen them.
+    else this.moveTo({ row: endOf(this.drawn), inside: 0 });
     return true;
   }
 
@@ -125,9 +134,7 @@ export class PlaceKeeper {
     this.follow();
     const { row, inside } = this.place;
     if (row === 0 && inside < 1) return false;
-    this.moveTo({ row, inside: inside - this.list.host.clientHeight }, (drawn, offset) =>
-      offset < 0 && drawn.start > 0 ? offset : lineTop(offset, drawn, this.list.lineHeight, Math.ceil),
-    );
+    this.moveTo({ row, inside: inside - this.list.host.clientHeight }, this.toLineTop(Math.ceil));
     return true;
   }
 
@@ -135,6 +142,7 @@ export class PlaceKeeper {
     this.place = place;
     this.arrival = arrival;
     this.scrolling = false;
+    this.isTurned = true;
     // Far from the rows in the page nothing is measured yet: the bar goes to the row's own position first.
     if (offsetOf(place, this.drawn) === null) this.setBar(this.scrollTopOf(place.row));
   }
@@ -177,6 +185,7 @@ export class PlaceKeeper {
   startAt(place: ReadingPlace): void {
     this.place = place;
     this.arrival = null;
+    this.isTurned = true;
     this.drawn = NOTHING_DRAWN;
   }
 
@@ -193,30 +202,48 @@ export class PlaceKeeper {
 
   /** Hangs the drawn rows where the place asks for them. False when they don't fill the viewport. */
   hang(): boolean {
+    const { isComplete, offset } = this.hangRows();
+    this.leaveOutCutLines(this.list.flow && this.isTurned ? offset : null);
+    return isComplete;
+  }
+
+  /** `offset` is the viewport's among the rows; null while they are not those of the place. */
+  private hangRows(): { readonly isComplete: boolean; readonly offset: number | null } {
     const { list, drawn } = this;
     const viewport = list.host.clientHeight;
     const height = bottomOf(drawn);
     if (!this.elastic) {
       this.setHeight(this.scrollHeight);
       hangWindow(list, drawn.start * list.lineHeight, height, viewport);
-      return true;
+      return { isComplete: true, offset: null };
     }
     const wanted = offsetOf(this.place, drawn);
     if (wanted === null) {
       // Rows of where the bar passed a moment ago: shown at their own position until the next ones come.
       hangWindow(list, this.scrollTopOf(drawn.start), height, viewport);
-      return true;
+      return { isComplete: true, offset: null };
     }
     const arrived = this.arrival?.(drawn, wanted) ?? wanted;
     const offset = keepInText(arrived, drawn, viewport, list.scrollableLines);
     this.place = placeAt(offset, drawn);
-    const complete = fillsViewport(offset, drawn, viewport, list.scrollableLines);
-    if (complete) {
+    const isComplete = fillsViewport(offset, drawn, viewport, list.scrollableLines);
+    if (isComplete) {
       this.arrival = null;
       if (!this.scrolling || this.isShortOfRoom(offset)) this.settle(offset);
     }
     hangWindow(list, this.barTop - offset, height, viewport);
-    return complete;
+    return { isComplete, offset };
+  }
+
+  /** On a page that was turned whole lines stand: those that its edges cut show when somebody scrolls. */
+  private leaveOutCutLines(offset: number | null): void {
+    const { drawn } = this;
+    const { host, win, lineHeight } = this.list;
+    host.classList.toggle('whole-lines', offset !== null);
+    const top = offset === null ? 0 : lineTop(offset, drawn, lineHeight, Math.ceil);
+    const bottom = offset === null ? 0 : lineTop(offset + host.clientHeight, drawn, lineHeight, Math.floor);
+    // A line taller than the viewport is never whole.
+    win.style.clipPath = top < bottom ? `inset(${top}px -1em ${bottomOf(drawn) - bottom}px)` : '';
   }
 
   pixelsAbove(row: number): number {
@@ -299,6 +326,11 @@ export class PlaceKeeper {
     const top = Math.round(this.barTop);
     const row = currentLineAt(top, lineHeight, scrollableLines, host.clientHeight);
     return { row, inside: top - row * lineHeight };
+  }
+
+  private toLineTop(toLine: (lines: number) => number): Arrival {
+    return (drawn, offset) =>
+      offset < 0 && drawn.start > 0 ? offset : lineTop(offset, drawn, this.list.lineHeight, toLine);
   }
 
   /** The row's middle in the viewport's; a row of one line as many whole lines below the top as fit half of it. */

@@ -168,6 +168,12 @@ export class VirtualList<Item = string> implements ListGeometry {
     void this.render();
   }
 
+  /** As a key does: rows that wrap then begin with a whole line at the top. */
+  scrollByLines(pixels: number): void {
+    this.reader.moveByLines(pixels);
+    void this.render();
+  }
+
   /** False at the end, where it does nothing. */
   nextPage(): boolean {
     return this.turnPage(1);
