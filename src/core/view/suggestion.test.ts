@@ -22,6 +22,8 @@ it.each([
   ['  at com.app.Main.run(Main.java', ['stack']],
   ['Caused by: x', ['stack']],
   ['“走吧！”他说……」', ['cjk-sentence']],
+  ['他问：“谁说‘明天’？”', ['cjk-sentence']],
+  ['“她喊：‘走吧！’”', ['cjk-sentence']],
   ['\u3000\u3000x', ['indent']],
   ['\u3000\u3000\u3000x', []],
   ['one two three four five six seven eight."', ['latin-sentence']],

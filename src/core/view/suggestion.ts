@@ -74,7 +74,7 @@ const LOG_SIGNALS: readonly Signal[] = [
 ];
 
 const PROSE_SIGNALS: readonly Signal[] = [
-  { name: 'cjk-sentence', weight: 3, matches: (line) => /[。！？…][」』"）)]?$/.test(line.trimEnd()) },
+  { name: 'cjk-sentence', weight: 3, matches: (line) => /[。！？…][」』”’"）)]{0,2}$/.test(line.trimEnd()) },
   {
     name: 'cjk-dense',
     weight: 2,

@@ -23,6 +23,10 @@ const LEVEL_STYLE = [
 /** A level stands at a line's beginning: a line of a million characters isn't searched for one. */
 const LEVEL_WITHIN = 2000;
 
+const CHINESE = /[\u3400-\u9fff]/;
+/** In the measure of a book, the line before it would be torn apart to fill up. */
+const LONG_WORD = /[!-~\u00c0-\u024f]{16}/;
+
 export function renderLine(view: TextSurface, lineText: string, row: ScreenRow): HTMLElement {
   const { parts, state } = view;
   const { structure } = parts;
@@ -81,8 +85,11 @@ function drawLine(
   const drawPlain = (parent: Node, piece: string, from: number) =>
     appendMarked(parent, piece, from, matches, current);
   const draw = (parent: HTMLElement, run: LineRun) => {
+    const shown = text.slice(run.from, run.to);
+    const isBook = options.measure === 'comfortable';
+    if (isBook && (!CHINESE.test(shown) || LONG_WORD.test(shown))) parent.classList.add('ragged');
     if (fog) fog.draw(parent, run, fileLine as FileLine, drawPlain);
-    else drawPlain(parent, text.slice(run.from, run.to), run.from);
+    else drawPlain(parent, shown, run.from);
   };
   drawRuns(view, body, text, row, draw);
 }
