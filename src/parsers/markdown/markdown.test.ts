@@ -82,6 +82,12 @@ describe('the parser', () => {
     ]);
   });
 
+  it('hides the comments of a heading, which keeps the id that links know', () => {
+    const html = md.render('# 目录 <!-- omit in toc -->\n\n`<!-- kept -->`');
+    expect(html).toMatch(/id="md-目录----omit-in-toc---"[^>]*>目录<\/h1>/);
+    expect(html).toContain('&lt;!-- kept --&gt;');
+  });
+
   it('draws boxes only at the start of list items', () => {
     const boxes = md
       .render('- [X] done\n- [ ] **open**\n- [x]\n- a [x] b\n\n[x] text')

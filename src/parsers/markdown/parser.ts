@@ -99,7 +99,10 @@ function mapToSource(state: StateCore): void {
       const title = (tokens[index + 1]?.children ?? []).map((child) => child.content).join('');
       const id = headingId(title, seen);
       token.attrSet('id', id);
-      headings.push({ id, title, line: token.map?.[0] ?? 0 });
+      headings.push({ id, title: withoutComments(title).trim(), line: token.map?.[0] ?? 0 });
+      for (const child of tokens[index + 1]?.children ?? []) {
+        if (child.type === 'text') child.content = withoutComments(child.content);
+      }
     }
     const opensItem =
       tokens[index - 1]?.type === 'paragraph_open' && tokens[index - 2]?.type === 'list_item_open';
@@ -107,6 +110,9 @@ function mapToSource(state: StateCore): void {
   }
   (state.env as MarkdownEnv).headings = headings;
 }
+
+/** Marks for other programs, as "omit in toc": the heading's id is made with them, so that links find it. */
+const withoutComments = (text: string): string => text.replace(/\s*<!--.*?-->/g, '');
 
 const countTokens = (tokens: readonly Token[]): number =>
   tokens.reduce((count, { children }) => count + 1 + countTokens(children ?? []), 0);

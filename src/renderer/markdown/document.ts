@@ -67,6 +67,9 @@ export function createMarkdownRenderer(): (source: string) => RenderedMarkdown {
     const fragment = sanitiser.sanitize(html, ALLOWED) ?? new DocumentFragment();
     for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) keepAlignment(element);
     for (const link of fragment.querySelectorAll('a')) restrictLink(link);
+    for (const words of fragment.querySelectorAll('em')) {
+      if (/\p{Script=Han}/u.test(words.textContent)) words.classList.add('md-dotted');
+    }
     return { fragment, headings: env.headings ?? [] };
   };
 }
