@@ -28,6 +28,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     flags: browserFlags(options),
     profileDir: options.profileDir,
     firstArgument: showing(blankPage(options)),
+    // On Linux a window has the toolkit's colour first, which the browser's own switch for the dark doesn't reach.
+    environment: { ...(options.dark && { GTK_THEME: 'Adwaita:dark' }), ...process.env },
     onLost({ code, lastWords }) {
       console.error(
         `显示窗口的浏览器意外退出（${code}），阅读器只能关闭，请重新启动。${lastWords && `\n${lastWords}`}`,
@@ -132,7 +134,8 @@ function quitOnSignals(quit: () => void, exit: (code: number) => void): void {
   }
 }
 
+/** Until the title is read, the window's frame shows the path of the address: a question mark ends that early. */
 function blankPage({ title, paper }: DesktopOptions): string {
   const html = `<!doctype html><meta charset="utf-8"><title>${title}</title><body style="background:${paper}">`;
-  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+  return `data:text/html;?,${encodeURIComponent(html)}`;
 }

@@ -136,7 +136,7 @@ function page(html: Buffer, paper: string, start: PageStart): OriginResponse {
   const data = codec.encode(start).replaceAll('<', '\\u003c');
   const whole = html
     .toString()
-    .replace('<html', () => `<html style="--paper: ${paper}"`)
+    .replace('<html', () => `<html style="--paper: ${paper}; background: ${paper}"`)
     .replace('<head>', () => `<head><script type="application/json" id="${START_ELEMENT}">${data}</script>`);
   return { body: Buffer.from(whole), contentType: CONTENT_TYPES['.html']! };
 }

@@ -26,13 +26,14 @@ export interface BrowserStart {
   readonly profileDir: string;
   /** Names the address that the first window shows. */
   readonly firstArgument: string;
+  readonly environment: NodeJS.ProcessEnv;
   readonly onLost: (loss: Loss) => void;
 }
 
 /** Settles once the process runs. */
 export async function startBrowser(options: BrowserStart): Promise<BrowserProcess> {
   const { program, flags, profileDir, onLost } = options;
-  const child = start(program, [...flags, options.firstArgument]);
+  const child = start(program, [...flags, options.firstArgument], options.environment);
   let ending = false;
   const lastWords = keepLastWords(child);
   const gone = new Promise<void>((resolve) => {
@@ -81,8 +82,8 @@ export async function startBrowser(options: BrowserStart): Promise<BrowserProces
 }
 
 /** In a process group of its own, so that Ctrl+C in a terminal reaches only us. */
-function start(program: string, args: readonly string[]): ChildProcess {
-  return spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true });
+function start(program: string, args: readonly string[], env = process.env): ChildProcess {
+  return spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true, env });
 }
 
 /** The last lines that the browser has printed. */
