@@ -7,7 +7,7 @@ export default defineConfig({
       // Most take milliseconds; those with large files wait for a busy disk.
       {
         plugins: [watForTests],
-        test: { name: 'unit', include: ['src/**/*.test.ts'], testTimeout: 30_000 },
+        test: { name: 'unit', include: ['src/**/*.test.ts'], testTimeout: 30_000, isolate: false },
       },
       { test: { name: 'app', include: ['test/**/*.test.ts'], testTimeout: 60_000, hookTimeout: 60_000 } },
     ],

@@ -2,8 +2,8 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { build } from 'esbuild';
-import { chromium, type Page } from 'playwright-core';
-import { findBrowser } from '../src/platform/find-browser.ts';
+import type { Page } from 'playwright-core';
+import { startBrowser } from './browser.ts';
 import { ROOT } from './launch.ts';
 
 export interface Markup {
@@ -16,7 +16,7 @@ export interface Markup {
 export async function startMarkup(entry: string, globalName: string): Promise<Markup> {
   const built = await build({ entryPoints: [entry], bundle: true, format: 'iife', globalName, write: false });
   const html = readFileSync(path.join(ROOT, 'src/renderer/index.html'), 'utf8');
-  const browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--no-sandbox'] });
+  const browser = await startBrowser();
   let page: Page | undefined;
   return {
     async open() {

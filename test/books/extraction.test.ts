@@ -1,15 +1,15 @@
 /** What readers see of a book against the browser's own text of its documents. Every stored note depends on it. */
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { parseByKind } from '../../src/parsers/book.ts';
 import { readPackage } from '../../src/parsers/epub/package.ts';
-import { findBrowser } from '../../src/platform/find-browser.ts';
+import { startBrowser } from '../browser.ts';
 import { SAMPLES } from './samples.ts';
 
 let browser: Browser;
 let page: Page;
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--no-sandbox'] });
+  browser = await startBrowser();
   page = await browser.newPage();
 });
 afterAll(() => browser?.close());

@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder, startApp } from '../harness.ts';
+import { removeFolder, shareApp } from '../harness.ts';
 
+const app = shareApp();
 let folder: string;
 let novel: string;
 beforeAll(() => {
@@ -17,11 +18,10 @@ beforeAll(() => {
 });
 afterAll(() => removeFolder(folder));
 
-async function startWith(...args: readonly string[]) {
-  const app = await startApp({ args });
-  const page = await app.nextPage();
-  await (args.length > 0 ? page.getByText('第 1 行 / 400 行') : page.getByText('暂无最近工作区')).waitFor();
-  return { app, page };
+async function open(file?: string): Promise<Page> {
+  const page = await app.open(file);
+  await page.getByText(file === undefined ? '最近工作区' : ' / 400 行').waitFor();
+  return page;
 }
 
 const scrollTop = (page: Page) => page.evaluate(() => document.querySelector('#text-view')!.scrollTop);
@@ -29,7 +29,7 @@ const scrollTop = (page: Page) => page.evaluate(() => document.querySelector('#t
 it('reads the file again on Ctrl+R and F5, and never the page, also from inside a field', async () => {
   const growing = path.join(folder, '日记.txt');
   writeFileSync(growing, '句。\n'.repeat(400));
-  const { page } = await startWith(growing);
+  const page = await open(growing);
   await page.evaluate(() => document.body.classList.add('same-page'));
   writeFileSync(growing, '句。\n'.repeat(401));
   await page.keyboard.press('Control+r');
@@ -42,7 +42,7 @@ it('reads the file again on Ctrl+R and F5, and never the page, also from inside 
 });
 
 it('leaves the keys of an input method alone', async () => {
-  const { page } = await startWith(novel);
+  const page = await open(novel);
   await page.keyboard.press('Control+b');
   const filter = page.locator('#ft-filter');
   await filter.focus();
@@ -58,7 +58,7 @@ it('leaves the keys of an input method alone', async () => {
 });
 
 it('lets a press do one thing: the part with the focus comes first', async () => {
-  const { page } = await startWith(novel);
+  const page = await open(novel);
   await page.keyboard.press('Control+b');
   await page.locator('#file-tree-list').focus();
   await page.keyboard.press('ArrowDown');
@@ -90,7 +90,7 @@ it('lets a press do one thing: the part with the focus comes first', async () =>
 });
 
 it('has menus for keyboard and pointer, which say why something is not possible', async () => {
-  const { page } = await startWith();
+  const page = await open();
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
   await page.keyboard.press('Alt');
   expect(await focused()).toBe('打开文件…Ctrl+O');
@@ -114,7 +114,7 @@ it('has menus for keyboard and pointer, which say why something is not possible'
 });
 
 it('opens what is dropped on it: a file, and a folder as the workspace', async () => {
-  const { page } = await startWith();
+  const page = await open();
   const driver = await page.context().newCDPSession(page);
   const drop = async (file: string) => {
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
@@ -130,8 +130,28 @@ it('opens what is dropped on it: a file, and a folder as the workspace', async (
   expect(await page.title()).toBe('长夜.txt — Kovi Reader');
 });
 
+it('has a menu of its own in text fields', async () => {
+  const page = await app.open();
+  await page.evaluate(() => {
+    const field = document.createElement('input');
+    field.id = 'field';
+    field.style.cssText = 'position: fixed; top: 50%; left: 50%; z-index: 9';
+    field.value = '雪落';
+    document.body.prepend(field);
+    field.select();
+  });
+  for (const command of ['剪切', '粘贴', '粘贴']) {
+    await page.click('#field', { button: 'right' });
+    await page.click(`.field-menu >> text=${command}`);
+  }
+  await expect.poll(() => page.inputValue('#field')).toBe('雪落雪落');
+  await page.click('#field', { button: 'right' });
+  await page.keyboard.press('Escape');
+  expect(await page.locator('.field-menu').count()).toBe(0);
+});
+
 it('changes theme and text size in every window', async () => {
-  const { app, page } = await startWith(novel);
+  const page = await open(novel);
   await page.keyboard.press('Control+Shift+N');
   const other = await app.nextPage();
   await other.getByText('最近工作区').waitFor();

@@ -12,8 +12,9 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { removeFolder, startApp } from '../harness.ts';
+import { removeFolder, shareApp, startApp } from '../harness.ts';
 
+const running = shareApp();
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi 文件 '));
@@ -39,10 +40,8 @@ it('reads on in one window while another scans a file of gigabytes', async () =>
   const { file, blocks } = sparseLog(1);
   const small = path.join(folder, 'small.log');
   writeFileSync(small, numbered('line'));
-  const app = await startApp();
-  const reader = await app.nextPage();
-  await reader.evaluate(() => window.koviReader.window.open({ kind: 'empty' }));
-  const scanner = await app.nextPage();
+  const reader = await running.open();
+  const scanner = await running.open();
 
   const open = await scanner.evaluate((file) => window.koviReader.reopen(file), file);
   expect(open).toMatchObject({ channel: 'indexed', bytes: 1024 ** 3, exact: false });
@@ -99,8 +98,7 @@ it('leaves nothing of a copy that the end of the application has cut short', asy
 it('hands a picture over as a file, whatever its size', async () => {
   const picture = path.join(folder, '图 1.png');
   writeFileSync(picture, Buffer.alloc(40_000_000, 7));
-  const app = await startApp();
-  const page = await app.nextPage();
+  const page = await running.open();
   const seen = await page.evaluate(async (picture) => {
     const { reopen, binaryBytes, imageNeighbors } = window.koviReader;
     const open = await reopen(picture);

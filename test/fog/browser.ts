@@ -3,8 +3,8 @@
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { context } from 'esbuild';
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { findBrowser } from '../../src/platform/find-browser.ts';
+import type { Browser, Page } from 'playwright-core';
+import { startBrowser } from '../browser.ts';
 import type { FogPage } from './page.ts';
 
 declare const fogPage: FogPage;
@@ -26,7 +26,7 @@ export async function startFogSite(): Promise<FogSite> {
   let browser: Browser | undefined;
   return {
     async open(deviceScaleFactor) {
-      browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined });
+      browser ??= await startBrowser();
       const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, deviceScaleFactor });
       await page.goto(`http://127.0.0.1:${port}/`);
       await page.waitForSelector('canvas.image-fog');

@@ -1,8 +1,8 @@
 // Serves the JSON page with its worker to an installed browser.
 import path from 'node:path';
 import { build } from 'esbuild';
-import { chromium, type Page } from 'playwright-core';
-import { findBrowser } from '../../src/platform/find-browser.ts';
+import type { Page } from 'playwright-core';
+import { startBrowser } from '../browser.ts';
 
 const SITE = 'http://json.localhost/';
 
@@ -18,7 +18,7 @@ export async function startJsonSite(root: string): Promise<{ page: Page; close: 
     outdir: '/',
     write: false,
   });
-  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
+  const browser = await startBrowser();
   const page = await browser.newPage();
   await page.route(`${SITE}**`, (route) => {
     const name = new URL(route.request().url()).pathname;

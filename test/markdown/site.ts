@@ -4,10 +4,10 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { build } from 'esbuild';
-import { chromium, type Page, type Request } from 'playwright-core';
+import type { Page, Request } from 'playwright-core';
 import { answerLocalPicture } from '../../src/main/local-pictures.ts';
 import { LOCAL_PICTURE_PATH } from '../../src/parsers/markdown/pictures.ts';
-import { findBrowser } from '../../src/platform/find-browser.ts';
+import { startBrowser } from '../browser.ts';
 
 const ORIGIN = 'https://kovi-reader.localhost';
 
@@ -32,7 +32,7 @@ export async function startMarkdownSite(): Promise<MarkdownSite> {
   });
   const bundled = (name: string) => outputFiles.find((file) => file.path.endsWith(name))!.text;
   const folder = mkdtempSync(path.join(tmpdir(), '文档 '));
-  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
+  const browser = await startBrowser();
   const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
   const foreignRequests: Request[] = [];
 

@@ -1,7 +1,7 @@
 import { context } from 'esbuild';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
-import { findBrowser } from '../../src/platform/find-browser.ts';
+import { startBrowser } from '../browser.ts';
 import type { Harness } from './page.ts';
 
 declare const harness: Harness;
@@ -18,7 +18,7 @@ beforeAll(async () => {
   const { port } = await bundle.serve({ servedir: folder, host: '127.0.0.1' });
   address = `http://127.0.0.1:${port}/`;
   stopServing = () => bundle.dispose();
-  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
+  browser = await startBrowser();
 });
 afterAll(async () => {
   await browser?.close();

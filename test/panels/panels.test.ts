@@ -1,12 +1,13 @@
 /** The panels beside a text, in the real application: by pointer, by keyboard, in two windows and after a restart. */
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder, startApp } from '../harness.ts';
+import { removeFolder, shareApp, startApp } from '../harness.ts';
 import { closeWindow, type ShellWindow, settled } from '../shell/window.ts';
 
+const running = shareApp();
 let folder: string;
 let novel: string;
 let log: string;
@@ -70,13 +71,12 @@ it('keeps the style of each file, the open tab and the width over a restart', as
 });
 
 it('gives the panel what the text can spare, and gives it back; other windows follow', async () => {
-  const app = await startApp({ args: [novel] });
-  const page = await app.nextPage();
+  const page = await running.open(novel);
   await page.setViewportSize({ width: 1600, height: 800 });
   await page.locator('#opt-btn').click();
   await page.locator('#opt-presets').getByText('阅读').click();
   await page.keyboard.press('Control+Shift+N');
-  const other = await app.nextPage();
+  const other = await running.nextPage();
   await other.setViewportSize({ width: 1600, height: 800 });
   await open(other, log);
   await other.locator('#opt-btn').click();
@@ -100,7 +100,10 @@ it('gives the panel what the text can spare, and gives it back; other windows fo
 });
 
 it('leaves the line that is read where it is, and the keys with the text', async () => {
-  const page = await (await startApp({ args: [novel] })).nextPage();
+  // One that no test has given a style or a panel.
+  const fresh = path.join(folder, '渡口.txt');
+  copyFileSync(novel, fresh);
+  const page = await running.open(fresh);
   await page.setViewportSize({ width: 1200, height: 700 });
   await page.getByText('/ 400 行').waitFor();
   await page.evaluate(() => (window as unknown as ShellWindow).__switchPreset('read'));

@@ -11,9 +11,10 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder, startApp } from '../harness.ts';
+import { removeFolder, shareApp, startApp } from '../harness.ts';
 import { closeWindow, comesTo, type ShellWindow, settled } from './window.ts';
 
+const shared = shareApp();
 let folder: string;
 beforeAll(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-open-'));
@@ -57,8 +58,7 @@ it('comes back to a place near the end of a file that looked much shorter at fir
 
 it('tells of a change by another program, and reads again at the same place when asked to', async () => {
   const file = write('notes.txt', numbered(500));
-  const app = await startApp({ args: [file] });
-  const page = await app.nextPage();
+  const page = await shared.open(file);
   await settled(page);
   await goTo(page, 200);
   await comesTo(page, 'line 201');
@@ -75,8 +75,7 @@ it('tells of a change by another program, and reads again at the same place when
 it('shows a file whole again after it was filtered, and in the look it was left in', async () => {
   const file = write('filtered.log', numbered(1000));
   const other = write('other.log', numbered(20));
-  const app = await startApp({ args: [file] });
-  const page = await app.nextPage();
+  const page = await shared.open(file);
   await settled(page);
   await page.evaluate(() => (window as unknown as ShellWindow).__switchPreset('read'));
   await page.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('00'));
@@ -93,8 +92,7 @@ it('shows a file whole again after it was filtered, and in the look it was left 
 
 it('closes the file and keeps the window, and says what it cannot open', async () => {
   const file = write('closing.txt', numbered(50));
-  const app = await startApp({ args: [file] });
-  const page = await app.nextPage();
+  const page = await shared.open(file);
   await settled(page);
   expect(await open(page, path.join(folder, 'gone.txt'))).toBeNull();
   await page.getByText('无法打开这个文件：文件已不在原位置').waitFor();

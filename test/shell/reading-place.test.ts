@@ -4,9 +4,10 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { findBrowser } from '../../src/platform/find-browser.ts';
-import { removeFolder, startApp } from '../harness.ts';
+import { removeFolder, shareApp, startApp } from '../harness.ts';
 import { closeWindow, comesTo, type ShellWindow, settled } from './window.ts';
 
+const running = shareApp();
 let folder: string;
 let novel: string;
 let notes: string;
@@ -41,56 +42,52 @@ async function readOn(page: Page, pixels: number): Promise<string> {
 }
 
 describe('a window that was closed in the middle of a file', () => {
-  it.each<{
-    name: string;
-    file?: () => string;
-    before?: (page: Page) => Promise<void>;
-    browser?: () => string;
-  }>([
-    { name: 'as it stands' },
-    { name: 'on a screen at 125 %', browser: () => scaledBrowser },
-    {
-      name: 'in the reading preset',
-      before: (page) => page.evaluate(() => void (window as unknown as ShellWindow).__switchPreset('read')),
-    },
-    {
-      name: 'rendered as a document',
-      file: () => notes,
-      before: async (page) => {
-        await page.locator('#view-mode-seg [data-mode="markdown"]').click();
-        await page.locator('#markdown-view h2').first().waitFor();
-      },
-    },
-  ])('opens at the same line: $name', async ({ file = () => novel, before, browser }) => {
+  it.each<[name: string, environment: () => Record<string, string>, scale: number]>([
+    ['as it stands', () => ({}), 1],
+    ['on a screen at 125 %', () => ({ KOVI_BROWSER: scaledBrowser }), 1.25],
+  ])('shows the same line at the next start, %s', async (_, environment, scale) => {
     const userDataDir = mkdtempSync(path.join(folder, 'user-'));
-    const env = browser && { KOVI_BROWSER: browser() };
-    const first = await startApp({ args: [file()], userDataDir, env });
+    const env = environment();
+    const first = await startApp({ args: [novel], userDataDir, env });
     const page = await first.nextPage();
     await settled(page);
-    expect(await page.evaluate(() => devicePixelRatio)).toBe(browser ? 1.25 : 1);
-    await before?.(page);
+    expect(await page.evaluate(() => devicePixelRatio)).toBe(scale);
     const line = await readOn(page, 30_000);
     await closeWindow(page);
     expect(await first.ended).toBe(0);
 
-    const second = await startApp({ userDataDir, env });
-    const again = await second.nextPage();
-    // A document is rendered after its text has shown.
+    const again = await (await startApp({ userDataDir, env })).nextPage();
     await comesTo(again, line);
-    expect(await again.title()).toBe(`${path.basename(file())} — Kovi Reader`);
+    expect(await again.title()).toBe('长夜.txt — Kovi Reader');
   });
 
-  it('opens at the line of the file that it showed under a filter', async () => {
-    const userDataDir = mkdtempSync(path.join(folder, 'user-'));
-    const first = await startApp({ args: [novel], userDataDir });
-    const page = await first.nextPage();
+  it.each<[name: string, file: () => string, prepare: (page: Page) => Promise<unknown>]>([
+    [
+      'under a filter',
+      () => novel,
+      (page) => page.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('雪')),
+    ],
+    [
+      'in the reading preset',
+      () => novel,
+      (page) => page.evaluate(() => void (window as unknown as ShellWindow).__switchPreset('read')),
+    ],
+    [
+      'rendered as a document',
+      () => notes,
+      async (page) => {
+        await page.locator('#view-mode-seg [data-mode="markdown"]').click();
+        await page.locator('#markdown-view h2').first().waitFor();
+      },
+    ],
+  ])('shows the line of the file that was read %s, when it is opened again', async (_, file, prepare) => {
+    const page = await running.open(file());
     await settled(page);
-    await page.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('雪'));
+    await prepare(page);
     const line = await readOn(page, 20_000);
-    await closeWindow(page);
-    await first.ended;
-    const second = await startApp({ userDataDir });
-    await comesTo(await second.nextPage(), line);
+    await Promise.all([page.waitForEvent('close'), closeWindow(page)]);
+    // A document is rendered after its text has shown.
+    await comesTo(await running.open(file()), line);
   });
 });
 

@@ -3,9 +3,10 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder, startApp } from '../harness.ts';
-import { closeWindow, type ShellWindow, settled } from './window.ts';
+import { removeFolder, shareApp } from '../harness.ts';
+import { type ShellWindow, settled } from './window.ts';
 
+const app = shareApp();
 let folder: string;
 beforeAll(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-modes-'));
@@ -19,9 +20,7 @@ const statusOf = (page: Page) => eventually(() => page.locator('#text-status').t
 it('tells who asks for broken JSON its fault, shows it once mended, and comes back to that view', async () => {
   const file = path.join(folder, 'list.json');
   writeFileSync(file, '{"list": [1, 2,]}');
-  const userDataDir = mkdtempSync(path.join(folder, 'user-'));
-  const first = await startApp({ args: [file], userDataDir });
-  const page = await first.nextPage();
+  const page = await app.open(file);
   await settled(page);
   await page.keyboard.press('Control+j');
   await statusOf(page).toBe(
@@ -33,9 +32,8 @@ it('tells who asks for broken JSON its fault, shows it once mended, and comes ba
   await eventually(() => settled(page)).toBe('1 1{"list": [1, 2]}');
   await page.keyboard.press('Control+j');
   await statusOf(page).toMatch(/^JSON 模式 · 6 行/);
-  await closeWindow(page);
-  await first.ended;
-  const again = await (await startApp({ userDataDir })).nextPage();
+  await page.close();
+  const again = await app.open(file);
   await statusOf(again).toMatch(/^JSON 模式 · 6 行/);
 });
 
@@ -43,8 +41,7 @@ it('checks JSON as a whole: the button counts, the status line tells the first f
   const rows = Array.from({ length: 900 }, (_, i) => `{"id": ${i}}`);
   const file = path.join(folder, 'rows.jsonl');
   writeFileSync(file, [...rows, '{"id": }', '{"a": 1, "a": 2}', '{"id"}'].join('\n'));
-  const app = await startApp({ args: [file] });
-  const page = await app.nextPage();
+  const page = await app.open(file);
   const button = page.locator('#json-issues');
   await settled(page);
   await checkJson(page);
@@ -59,7 +56,7 @@ it('checks JSON as a whole: the button counts, the status line tells the first f
 it('shows the panel beside the lines, never beside the rendered document', async () => {
   const file = path.join(folder, 'notes.md');
   writeFileSync(file, '# 标题\n\n正文\n');
-  const page = await (await startApp({ args: [file] })).nextPage();
+  const page = await app.open(file);
   const panel = page.locator('#side-panel');
   const document_ = page.locator('#markdown-view');
   await settled(page);

@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { findBrowser } from '../../src/platform/find-browser.ts';
+import type { Page } from 'playwright-core';
+import { startBrowser } from '../browser.ts';
 import type { Harness } from './page.ts';
 
 declare global {
@@ -32,12 +32,7 @@ export async function startWindow(): Promise<TestWindow> {
   const body = '<div id="text-view"></div><script src="out/page.js"></script>';
   writeFileSync(path.join(built, 'index.html'), `${document}${body}`);
 
-  const browser: Browser = await chromium.launch({
-    executablePath: findBrowser() ?? undefined,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-    // Dragging the bar is part of what is tested.
-    ignoreDefaultArgs: ['--hide-scrollbars'],
-  });
+  const browser = await startBrowser();
   return {
     async open(query, scale = 1) {
       const page = await browser.newPage({

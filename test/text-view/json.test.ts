@@ -1,69 +1,16 @@
-// The modes of the text view in the real browser: formatted JSON of every shape and size, its check, and Markdown.
-import path from 'node:path';
-import { build, type OutputFile } from 'esbuild';
-import { type Browser, chromium, type Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
-import { findBrowser } from '../../src/platform/find-browser.ts';
-import type { JsonFileName } from './json-files.ts';
-import type { JsonHarness } from './json-page.ts';
+// Formatted JSON of every shape and size in the text view, and its check.
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { type JsonSite, startJsonSite, switchTo, topRow } from './json-site.ts';
 
-declare const jsonHarness: JsonHarness;
-
-const SITE = 'http://text-view.localhost/';
-const DOCUMENT = `<!doctype html><meta charset="utf-8">
-  <link rel="stylesheet" href="page.css"><link rel="stylesheet" href="markdown.css">
-  <div id="text-view" tabindex="0"></div><script type="module" src="json-page.js"></script>`;
-
-let browser: Browser;
-let built: readonly OutputFile[];
+let site: JsonSite;
 beforeAll(async () => {
-  const folder = import.meta.dirname;
-  const source = path.resolve(folder, '../../src/renderer');
-  const result = await build({
-    entryPoints: {
-      'json-page': `${folder}/json-page.ts`,
-      'json.worker': `${source}/json/json.worker.ts`,
-      page: `${folder}/page.css`,
-      markdown: `${source}/markdown/markdown.css`,
-    },
-    bundle: true,
-    format: 'esm',
-    outdir: '/',
-    write: false,
-  });
-  built = result.outputFiles;
-  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
+  site = await startJsonSite();
 });
-afterAll(() => browser?.close());
-
-async function open(file: JsonFileName): Promise<Page> {
-  const page = await browser.newPage({ viewport: { width: 1100, height: 700 } });
-  onTestFinished(() => page.close());
-  await page.route(`${SITE}**`, (route) => {
-    const { pathname } = new URL(route.request().url());
-    const body = built.find((output) => output.path === pathname)?.text;
-    const contentType = pathname.endsWith('.css') ? 'text/css' : 'text/javascript';
-    return route.fulfill(body ? { contentType, body } : { contentType: 'text/html', body: DOCUMENT });
-  });
-  await page.goto(`${SITE}?file=${file}`);
-  await page.waitForFunction(() => 'jsonHarness' in window);
-  await page.evaluate(() => jsonHarness.rest());
-  return page;
-}
-
-/** What stands at the top of the screen: line number and text. */
-const topRow = (page: Page) =>
-  page.evaluate(async () => {
-    await jsonHarness.rest();
-    return jsonHarness.rows()[0]!;
-  });
-
-const switchTo = (page: Page, mode: string) =>
-  page.evaluate((mode) => jsonHarness.modes.setViewMode(mode), mode);
+afterAll(() => site?.close());
 
 describe('a document', () => {
   it('is shown formatted at the line that was read, and leads back to it', async () => {
-    const page = await open('pretty');
+    const page = await site.open('pretty');
     await page.evaluate(() => jsonHarness.view.gotoLine(507));
     const read = await topRow(page);
     expect(await switchTo(page, 'json')).toMatchObject({ changed: true, mode: 'json', truncated: false });
@@ -84,7 +31,7 @@ describe('a document', () => {
   });
 
   it('folds, and keeps the numbers of its lines', async () => {
-    const page = await open('pretty');
+    const page = await site.open('pretty');
     await switchTo(page, 'json');
     await page.click('[data-line="4"] .json-fold-toggle');
     expect(await page.evaluate(() => jsonHarness.rows().slice(0, 2))).toEqual([
@@ -114,7 +61,7 @@ describe('a document', () => {
   });
 
   it('in one line of 20 MB is formatted while the page answers input', async () => {
-    const page = await open('oneLine');
+    const page = await site.open('oneLine');
     const { deafMs, result } = await page.evaluate(() =>
       jsonHarness.deafWhile(() => jsonHarness.modes.setViewMode('json')),
     );
@@ -132,7 +79,7 @@ describe('a document', () => {
   });
 
   it('is told its true fault', async () => {
-    const page = await open('broken');
+    const page = await site.open('broken');
     const fault = '第 28 行第 9 列：对象最后一项后面多了逗号';
     expect(await switchTo(page, 'json')).toMatchObject({
       changed: false,
@@ -145,7 +92,7 @@ describe('a document', () => {
   });
 
   it('in one line has its notes on the rows they are about', async () => {
-    const page = await open('noted');
+    const page = await site.open('noted');
     expect(await page.evaluate(() => jsonHarness.modes.runJsonLint())).toMatchObject({
       ok: true,
       notes: [{ code: 'unsafe-integer' }, { code: 'duplicate-key' }],
@@ -157,7 +104,7 @@ describe('a document', () => {
 
 describe('a million rows of JSON', () => {
   it('show the line that was read, and the one that is jumped to', async () => {
-    const page = await open('records');
+    const page = await site.open('records');
     await page.evaluate(() => jsonHarness.view.gotoLine(600_000));
     expect(await switchTo(page, 'json')).toMatchObject({ changed: true, estimated: false });
     const shown = () => page.evaluate(() => jsonHarness.rows().map((row) => row.text));
@@ -184,7 +131,7 @@ describe('a million rows of JSON', () => {
   });
 
   it('stay where they are while the wheel brings unread ones', async () => {
-    const page = await open('records');
+    const page = await site.open('records');
     await switchTo(page, 'json');
     // Into the second of the blocks in memory: a few strokes up, the one before them is needed.
     await page.evaluate(async () => {
@@ -225,7 +172,7 @@ describe('a million rows of JSON', () => {
   });
 
   it('are checked until enough is found', async () => {
-    const page = await open('faulty');
+    const page = await site.open('faulty');
     const found = await page.evaluate(async () => {
       const found = await jsonHarness.modes.runJsonLint();
       return found.cancelled ? null : { ...found, errors: found.errors.length };
@@ -235,7 +182,7 @@ describe('a million rows of JSON', () => {
 });
 
 it('ends with the last row, however much longer the rows became', async () => {
-  const page = await open('growing');
+  const page = await site.open('growing');
   await switchTo(page, 'json');
   await page.evaluate(() => jsonHarness.view.gotoLine(jsonHarness.view.list.totalLines - 1));
   await topRow(page);
@@ -247,94 +194,11 @@ it('ends with the last row, however much longer the rows became', async () => {
 });
 
 it('shows a log with the JSON inside its lines', async () => {
-  const page = await open('log');
+  const page = await site.open('log');
   expect(await switchTo(page, 'json')).toMatchObject({ changed: true });
   expect(await page.evaluate(() => jsonHarness.rows().slice(0, 3))).toEqual([
     { number: '1', text: '2026-12-30 05:12:00 INFO' },
     { number: '2', text: '{' },
     { number: '3', text: '  "time": "05:0",' },
   ]);
-});
-
-describe('a switch', () => {
-  it('to Markdown and back keeps the line; a refused one changes nothing', async () => {
-    const page = await open('readme');
-    await page.evaluate(() => jsonHarness.view.gotoLine(43));
-    expect(await switchTo(page, 'markdown')).toMatchObject({
-      changed: true,
-      mode: 'markdown',
-      viewLines: 240,
-    });
-    expect(await switchTo(page, 'json')).toMatchObject({
-      mode: 'markdown',
-      error: '这个文件里没有找到 JSON',
-    });
-    expect(await page.locator('#markdown-view').isVisible()).toBe(true);
-    await switchTo(page, 'plain');
-    expect((await topRow(page)).number).toBe('44');
-  });
-
-  it('to and fro leads to the same spot of a paragraph', async () => {
-    const page = await open('readme');
-    await switchTo(page, 'markdown');
-    const scrolled = (top?: number) =>
-      page.evaluate((top) => {
-        const { host } = jsonHarness.modes.markdown;
-        if (top !== undefined) host.scrollTop = top;
-        return host.scrollTop;
-      }, top);
-    const place = await scrolled(1234);
-    for (let round = 0; round < 3; round++) {
-      await switchTo(page, 'plain');
-      await switchTo(page, 'markdown');
-    }
-    expect(await scrolled()).toBe(place);
-  });
-
-  it('gives way to a newer one, and to another file', async () => {
-    const page = await open('pretty');
-    const results = await page.evaluate(async () => {
-      const { modes, open, view } = jsonHarness;
-      const first = modes.setViewMode('json');
-      const second = modes.setViewMode('table');
-      const third = modes.setViewMode('json');
-      open('readme');
-      return [await first, await second, await third, view.viewMode];
-    });
-    expect(results).toMatchObject([
-      { cancelled: true },
-      { changed: false, mode: 'plain' },
-      { cancelled: true },
-      'plain',
-    ]);
-  });
-
-  it('says why it is refused', async () => {
-    const page = await open('pretty');
-    const refused = await page.evaluate(async () => {
-      const { modes, api, view, open, rest } = jsonHarness;
-      const errorOf = async (mode: string) => {
-        const result = await modes.setViewMode(mode);
-        return 'error' in result ? result.error : 'shown';
-      };
-      const errors = [await errorOf('markdown')];
-      api.failNext = true;
-      errors.push(await errorOf('json'));
-      open('deep');
-      errors.push(await errorOf('json'));
-      open('pretty');
-      await rest();
-      await view.applyFilter('status');
-      errors.push(await errorOf('json'));
-      errors.push((await modes.runJsonLint().catch((fault: Error) => fault.message)) as string);
-      return errors;
-    });
-    expect(refused).toEqual([
-      '仅 Markdown 文件可使用此视图',
-      '读取失败',
-      '嵌套超过 32 层，无法完整展开，已保持原文显示',
-      '请先取消原文过滤，再查看完整 JSON',
-      '请先取消过滤，再校验完整 JSON',
-    ]);
-  });
 });

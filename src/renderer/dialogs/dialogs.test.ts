@@ -1,8 +1,8 @@
 import path from 'node:path';
 import { build } from 'esbuild';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { findBrowser } from '../../platform/find-browser.ts';
+import { startBrowser } from '../../../test/browser.ts';
 import type * as Dialogs from './dialogs.ts';
 
 declare const dialogs: typeof Dialogs;
@@ -20,7 +20,7 @@ beforeAll(async () => {
     write: false,
   });
   source = built.outputFiles[0]!.text;
-  browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--no-sandbox'] });
+  browser = await startBrowser();
 }, 60_000);
 afterAll(() => browser?.close());
 beforeEach(async () => {
