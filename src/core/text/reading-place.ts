@@ -39,6 +39,12 @@ const ROOM_SCREENS = 2;
 
 export const TOP: ReadingPlace = { row: 0, inside: 0 };
 
+/** The last row's end at the lower edge of the viewport, whatever the height of that row. */
+export const endPlace = (totalRows: number, viewport: number): ReadingPlace => ({
+  row: totalRows,
+  inside: -viewport,
+});
+
 export const endOf = (drawn: DrawnRows): number => drawn.start + drawn.edges.length - 1;
 
 export const bottomOf = (drawn: DrawnRows): number => drawn.edges.at(-1) ?? 0;
@@ -117,7 +123,7 @@ export function barAt(offset: number, drawn: DrawnRows, request: BarRequest): Ba
 export function placeOnBar(bar: BarPosition, request: BarRequest): ReadingPlace {
   const range = bar.height - request.viewportHeight;
   if (bar.scrollTop < 1 || range <= 0) return TOP;
-  if (bar.scrollTop >= range - 1) return { row: request.totalRows, inside: -request.viewportHeight };
+  if (bar.scrollTop >= range - 1) return endPlace(request.totalRows, request.viewportHeight);
   const map = mapOf(request);
   const position = (bar.scrollTop * map.scrollRange) / range;
   const row = map.toLine(position);

@@ -27,7 +27,7 @@ export function createPane(host: HTMLElement): Pane {
   win.className = 'list-window';
   Object.assign(win.style, { position: 'sticky', display: 'flow-root', background: 'inherit' });
   spacer.append(document.createElement('div'), win);
-  // The list itself keeps the reader's place; the engine would do it a second time.
+  // Scroll anchoring is off: the list keeps the reader's place itself, and the engine would correct it twice.
   Object.assign(host.style, { overflow: 'auto', overflowAnchor: 'none' });
   host.replaceChildren(spacer);
   return { spacer, win };
@@ -47,7 +47,7 @@ export function hangWindow({ spacer, win }: Pane, top: number, height: number, v
 
 /** What is drawn, and where in the window: rows, and those parts of rows that carry `data-from`. */
 export interface DrawnWindow extends DrawnRows {
-  /** Tops by name, in order. Empty where all rows have one height, which row numbers tell enough about. */
+  /** Their tops in px by name, in order. Empty where all rows have the same height: row numbers are enough then. */
   readonly landmarks: ReadonlyMap<string, number>;
 }
 

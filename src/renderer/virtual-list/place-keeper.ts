@@ -11,6 +11,7 @@ import {
   barAt,
   bottomOf,
   endOf,
+  endPlace,
   fillsViewport,
   keepInText,
   lineTop,
@@ -47,11 +48,13 @@ export type Align = 'top' | 'center';
 /** Where the viewport's top goes once the rows around the place are measured. */
 type Arrival = (drawn: DrawnWindow, offset: number) => number;
 
-/** More viewports than that in one frame are no stroke of the wheel: somebody has set the position. */
+/** A step of more viewports in one frame doesn't come from the wheel: the scroll position was set. */
 const JUMP_SCREENS = 8;
 
 export class PlaceKeeper {
   place: ReadingPlace = TOP;
+  /** Raised whenever the reader scrolls or is taken elsewhere. Rows that change around him raise nothing. */
+  moves = 0;
   private drawn: DrawnWindow = NOTHING_DRAWN;
   /** The scroll position at which `place` holds. */
   private barTop = 0;
@@ -75,6 +78,10 @@ export class PlaceKeeper {
     const scrollTop = host.scrollTop;
     const moved = scrollTop - this.barTop;
     if (moved === 0) return;
+    // The engine rounds to pixels of the screen, and pushes the bar where its range has become shorter: nobody moves then.
+    const isRounded = Math.abs(moved) * devicePixelRatio < 0.9;
+    const isPushed = this.barTop > host.scrollHeight - host.clientHeight + 1;
+    if (!isRounded && !isPushed) this.moves++;
     this.barTop = scrollTop;
     this.scrolling = true;
     this.isTurned = false;
@@ -99,14 +106,19 @@ export class PlaceKeeper {
   // Moving
 
   goTo(row: number, align: Align): void {
-    if (!this.elastic) this.setPosition(this.scrollTopOf(row, align));
+    if (!this.elastic) this.moveBar(this.scrollTopOf(row, align));
     else this.moveTo({ row, inside: 0 }, align === 'center' ? this.inTheMiddle(row) : null);
+  }
+
+  goToEnd(): void {
+    if (!this.elastic) this.moveBar(this.scrollHeight);
+    else this.moveTo(this.end);
   }
 
   moveBy(pixels: number, arrival: Arrival | null = null): void {
     this.follow();
     const { row, inside } = this.place;
-    if (!this.elastic) this.setPosition(this.list.host.scrollTop + pixels);
+    if (!this.elastic) this.moveBar(this.list.host.scrollTop + pixels);
     else this.moveTo({ row, inside: inside + pixels }, arrival);
   }
 
@@ -139,12 +151,18 @@ export class PlaceKeeper {
   }
 
   private moveTo(place: ReadingPlace, arrival: Arrival | null = null): void {
+    this.moves++;
     this.place = place;
     this.arrival = arrival;
     this.scrolling = false;
     this.isTurned = true;
-    // Far from the rows in the page nothing is measured yet: the bar goes to the row's own position first.
+    // The row is not in the page, so its height is unknown: the bar goes to where rows of one line would put it.
     if (offsetOf(place, this.drawn) === null) this.setBar(this.scrollTopOf(place.row));
+  }
+
+  private moveBar(scrollTop: number): void {
+    this.moves++;
+    this.setPosition(scrollTop);
   }
 
   private setPosition(scrollTop: number): void {
@@ -164,6 +182,8 @@ export class PlaceKeeper {
         ? placeOnBar({ height: this.scrollHeight, scrollTop: this.barTop }, this.request)
         : this.placeOfScroll();
     } else if (this.elastic) {
+      // An estimate had promised more rows than there are.
+      if (this.place.row >= this.list.scrollableLines) this.place = this.end;
       this.setBar(this.scrollTopOf(this.place.row));
     } else {
       this.setPosition(Math.round(this.scrollTopOf(this.place.row) + this.place.inside));
@@ -175,7 +195,7 @@ export class PlaceKeeper {
     this.setBar(0);
   }
 
-  /** The row at the top has another number. The bar follows only where it stands for one; else it waits for a rest. */
+  /** The row at the top has another number. The bar moves at once where it counts rows, else when scrolling rests. */
   renumber(row: number): void {
     this.startAt({ row, inside: this.place.inside });
     if (!this.elastic) this.relayout(true);
@@ -219,7 +239,7 @@ export class PlaceKeeper {
     }
     const wanted = offsetOf(this.place, drawn);
     if (wanted === null) {
-      // Rows of where the bar passed a moment ago: shown at their own position until the next ones come.
+      // These rows were asked for before the bar moved on: they hang at their own position until the next ones come.
       hangWindow(list, this.scrollTopOf(drawn.start), height, viewport);
       return { isComplete: true, offset: null };
     }
@@ -269,7 +289,7 @@ export class PlaceKeeper {
     if (Math.abs(bar.scrollTop - this.barTop) >= 1) this.setBar(bar.scrollTop);
   }
 
-  /** A long stroke may use up the bar before the text: only then does the bar move while somebody scrolls. */
+  /** Whether the bar is near its end before the text is: only then is it moved while somebody scrolls. */
   private isShortOfRoom(offset: number): boolean {
     const viewport = this.list.host.clientHeight;
     const bar = barAt(offset, this.drawn, this.request);
@@ -280,7 +300,7 @@ export class PlaceKeeper {
     );
   }
 
-  /** The engine rounds positions to whole pixels of the screen and keeps them in range: what counts is what it says. */
+  /** The engine rounds the position to pixels of the screen and keeps it in range, so it is read back. */
   private setBar(scrollTop: number): void {
     const { host } = this.list;
     host.scrollTop = scrollTop;
@@ -294,10 +314,14 @@ export class PlaceKeeper {
 
   // Arithmetic
 
-  /** Rows differ in height, or a pixel of the bar stands for several: while scrolling, bar and text go apart. */
+  /** Whether bar and text can go apart: rows differ in height, or one pixel of the bar stands for several. */
   private get elastic(): boolean {
     const { flow, scrollableLines, lineHeight } = this.list;
     return flow || scrollableLines * lineHeight > elementHeightLimit(devicePixelRatio);
+  }
+
+  private get end(): ReadingPlace {
+    return endPlace(this.list.scrollableLines, this.list.host.clientHeight);
   }
 
   private get scrollHeight(): number {

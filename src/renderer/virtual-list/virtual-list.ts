@@ -132,6 +132,15 @@ export class VirtualList<Item = string> implements ListGeometry {
     return this.reader.pixelsAbove(row - this.lineOffset);
   }
 
+  /** Changes whenever the reader moves. Whoever moves only the text under him sets the old number again. */
+  get moves(): number {
+    this.reader.follow();
+    return this.reader.moves;
+  }
+  set moves(count: number) {
+    this.reader.moves = count;
+  }
+
   get progress(): number {
     return progressOfLine(this.currentLine - this.lineOffset, this.scrollableLines);
   }
@@ -151,6 +160,12 @@ export class VirtualList<Item = string> implements ListGeometry {
     const last = Math.max(0, this.scrollableLines - 1);
     const row = Math.floor(Math.max(0, Math.min(last, line - this.lineOffset))) || 0;
     this.reader.goTo(row, align);
+    void this.render();
+  }
+
+  /** Shows the end of the last row, which may be taller than the viewport. */
+  gotoEnd(): void {
+    this.reader.goToEnd();
     void this.render();
   }
 
@@ -190,7 +205,9 @@ export class VirtualList<Item = string> implements ListGeometry {
       if (moved) void this.render();
       return moved;
     }
-    const page = this.currentPage + step;
+    // Between two page starts, the step back leads to the one above: no line is skipped.
+    const isBetween = this.currentLine - this.lineOffset > lineOfPage(this.currentPage, this.linesPerPage);
+    const page = this.currentPage + (step === -1 && isBetween ? 0 : step);
     if (page < 0 || lineOfPage(page, this.linesPerPage) >= this.scrollableLines) return false;
     this.gotoPage(page);
     return true;
@@ -268,7 +285,7 @@ export class VirtualList<Item = string> implements ListGeometry {
     this.host.scrollLeft = 0;
   }
 
-  /** The rows in the page, in standard line heights. One taller than a screen counts as a screen: it is no measure. */
+  /** How many lines high the rows in the page are. A row taller than a screen counts as a screen. */
   measureWrap(): WrapSample {
     const rows = this.win.childElementCount;
     if (rows === 0 || !(this.lineHeight > 0)) return { sampledLines: 0, renderedRows: 0 };
@@ -297,7 +314,7 @@ export class VirtualList<Item = string> implements ListGeometry {
    */
   render(force = false): Promise<void> {
     this.reader.follow();
-    // Zoomed, or moved to another screen: the tallest element has another height.
+    // The page was zoomed or moved to another screen, which changes how tall an element can be.
     if (this.pixelRatio !== devicePixelRatio) {
       this.pixelRatio = devicePixelRatio;
       this.reader.relayout(true);
@@ -377,7 +394,7 @@ export class VirtualList<Item = string> implements ListGeometry {
     });
   }
 
-  /** An older answer is still good where it shows all that the viewport needs. */
+  /** Whether an answer that newer requests have overtaken still holds all rows of the viewport. */
   private reaches({ start, end }: VirtualWindowRange): boolean {
     const { row } = this.reader.place;
     return start <= row && Math.min(this.scrollableLines, row + this.linesPerPage + 1) <= end;
@@ -387,7 +404,7 @@ export class VirtualList<Item = string> implements ListGeometry {
   private lockHorizontalRange(): void {
     if (this.flow) return;
     const { scrollWidth } = this.win;
-    // Rows that fit ask for no range: the viewport may become narrower, and they may still fit.
+    // Rows that fit set no minimum: a narrower viewport would get a scroll bar that it doesn't need.
     if (scrollWidth <= Math.max(this.widest, this.host.clientWidth)) return;
     this.widest = scrollWidth;
     this.win.style.minWidth = `${scrollWidth}px`;
