@@ -61,6 +61,26 @@ describe('opening', () => {
     expect(texts).toEqual(['short 1', 'short 2', 'short 3', 'short 4', 'short 5']);
   });
 
+  it('stays at the paragraph that is gone to before the first paint', async () => {
+    const lines = await page.evaluate(async () => {
+      const { view, open, write, frame, seen } = harness;
+      write(
+        Array.from({ length: 400 }, (_, i) => `${i}段。${'雪下了一夜，灯火未眠。'.repeat(80 + (i % 20))}`),
+      );
+      view.host.style.removeProperty('--gutter-digits');
+      open('written', 'read');
+      view.gotoFileLine(170);
+      for (let frames = 0; frames < 8; frames++) await frame();
+      const restored = seen()[0]!.line;
+      // The column of line numbers becomes wider in the same turn.
+      view.host.style.setProperty('--gutter-digits', '7');
+      view.gotoLine(30);
+      for (let frames = 0; frames < 8; frames++) await frame();
+      return [restored, seen()[0]!.line];
+    });
+    expect(lines).toEqual([170, 30]);
+  });
+
   it('drops the lines of the file before that come late', async () => {
     const texts = await page.evaluate(async () => {
       const { view, open, delays, file } = harness;
@@ -150,6 +170,86 @@ it('corrects an estimate that is too high, and moves only a reader who looks bey
     last: 59_999,
     corrected: 60_000,
   });
+});
+
+describe('End, pressed while the lines are counted', () => {
+  /** What shows once they are: the lines missing below, and whether the text still scrolls. */
+  const afterCount = (name: string, preset: string, estimated: number, movesOn = false) =>
+    page.evaluate(
+      async ([name, preset, estimated, movesOn]) => {
+        const { view, open, seen, frame } = harness;
+        const settle = async () => {
+          for (let frames = 0; frames < 8; frames++) await frame();
+        };
+        open(name, preset, {}, estimated);
+        view.gotoEnd();
+        await settle();
+        if (movesOn) view.scrollBy(-2000);
+        await settle();
+        const { lines } = harness.file();
+        view.setExactLineCount(lines);
+        await settle();
+        const { line } = seen().at(-1)!;
+        view.scrollBy(-2000);
+        await settle();
+        return { missing: lines - 1 - line, scrolls: seen().at(-1)!.line < line };
+      },
+      [name, preset, estimated, movesOn] as const,
+    );
+
+  it.each([
+    ['log', 'plain', 60_300],
+    ['log', 'plain', 50_000],
+    ['million', 'plain', 3_000_300],
+    ['million', 'plain', 2_900_000],
+    ['novel', 'read', 1500],
+    ['novel', 'read', 900],
+  ])('leads to the last line: %s, %s, taken for %i lines', async (name, preset, estimated) => {
+    expect(await afterCount(name, preset, estimated)).toEqual({ missing: 0, scrolls: true });
+  });
+
+  it('leaves a reader alone who has moved on', async () => {
+    expect((await afterCount('log', 'plain', 50_000, true)).missing).toBeGreaterThan(10_000);
+  });
+});
+
+it('End shows the last words of a paragraph taller than the screen', async () => {
+  const text = await page.evaluate(async () => {
+    const { view, open, write, frame } = harness;
+    write([`${'雪下了一夜，灯火未眠。'.repeat(400)}完。`]);
+    open('written', 'read');
+    view.gotoEnd();
+    await frame();
+    const { bottom, left } = view.host.getBoundingClientRect();
+    const words = document.createRange();
+    const last = document.querySelector('.line-body')!.lastChild!;
+    words.setStart(last, last.textContent!.length - 2);
+    words.setEnd(last, last.textContent!.length);
+    const box = words.getBoundingClientRect();
+    return {
+      words: words.toString(),
+      isSeen: box.bottom <= bottom && box.top > bottom - 80 && box.left > left,
+    };
+  });
+  expect(text).toEqual({ words: '完。', isSeen: true });
+});
+
+it('unwrapped text ends with its last line and leads back page by page without a gap, its paragraphs indented', async () => {
+  const shown = await page.evaluate(async () => {
+    const { view, open, seen, frame } = harness;
+    open('log', 'plain', { para: 'indent', paging: 'on' });
+    view.gotoEnd();
+    await frame();
+    const [end, top] = [seen().at(-1)!.line, seen()[0]!.line];
+    view.prevPage();
+    await frame();
+    return {
+      end,
+      gap: Math.max(0, top - seen().at(-1)!.line - 1),
+      cut: view.list.currentLine % view.list.linesPerPage,
+    };
+  });
+  expect(shown).toEqual({ end: 59_999, gap: 0, cut: 0 });
 });
 
 it('has no bar across under short rows in a window that becomes narrower', async () => {

@@ -42,7 +42,8 @@ window.addEventListener('keydown', (event) => {
   if (pages) void (pages > 0 ? view.nextPage() : view.prevPage());
   else if (lines) view.scrollBy(lines * view.lineHeight);
   else if (event.key === 'Home') view.gotoLine(0);
-  else if (event.key === 'End') view.gotoLine(view.list.totalLines - 1);
+  else if (event.key === 'End') view.gotoEnd();
+  else if (event.key === 'a' && event.ctrlKey) view.selectAll();
   else return;
   event.preventDefault();
 });

@@ -19,7 +19,7 @@ export interface LineSpace {
   readonly texts?: ReadonlyMap<ViewRow, string>;
 }
 
-/** Shows other rows from now on, at one of them. The caller has checked that nothing newer came first. */
+/** Shows the rows of another mode, with `row` at the top. The caller has checked that no newer switch came first. */
 export function enterLineSpace(view: TextSurface, space: LineSpace): void {
   view.state.viewMode = space.viewMode;
   view.parts.structure = space.structure;
@@ -28,7 +28,7 @@ export function enterLineSpace(view: TextSurface, space: LineSpace): void {
   changeRows(view, space.total, space.row, space.texts);
 }
 
-/** The same source of rows, which now gives others: folded, filtered or sorted. */
+/** The mode stays, but a fold, a filter or a sort has changed its rows: they are read anew, with `row` at the top. */
 export function changeRows(
   view: TextSurface,
   total: number,
@@ -38,6 +38,7 @@ export function changeRows(
   clearLines(view);
   for (const [known, text] of texts) view.lines.texts.set(known, text);
   view.state.current = null;
+  view.state.sought = null;
   syncGutterWidth(view, total);
   view.list.showRows(total, row);
   view.emit();
@@ -55,7 +56,7 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
   const reply = await api.filter(path, normalizeQuery(query));
   if (isStale()) return reply;
   if (reply.error !== undefined) throw new Error(reply.error);
-  // The rows mean other lines from here on, although their number and the place among them come a moment later.
+  // From here on rows are the filtered lines. How many, and where the reader is among them, comes a moment later.
   clearLines(view);
   state.filterActive = reply.active;
   if (reply.active) {
@@ -65,7 +66,7 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
   } else {
     const count = await api.lineCount(path);
     if (isStale()) return reply;
-    // A count that failed is none; the file's lines were known before the filter.
+    // When counting fails, the number from before the filter stays.
     if (count.error === undefined) state.sourceLines = count.count;
     changeRows(view, state.sourceLines, line as number);
   }

@@ -7,6 +7,7 @@ import type { LinesReply } from '../../bridge/families/lines.ts';
 import { gutterDigits } from '../../core/text/gutter.ts';
 import type { Lines, TextSurface } from './seams.ts';
 import type { FileLine, ScreenRow, ViewRow } from './state.ts';
+import type { LineStore } from './stores.ts';
 
 /** The most lines of one request. */
 const MAX_LINES_PER_READ = 2000;
@@ -16,23 +17,8 @@ const CACHE_LINES = 4000;
 /** Lines of a megabyte each would fill the memory long before there are so many. */
 const CACHE_CHARS = 64 * 1024 * 1024;
 
-/** Ends a fill whose reads keep bringing next to nothing. */
+/** The most reads of one fill, should each reply bring only a line or two. */
 const MAX_FILL_READS = 1001;
-
-export interface LineStore {
-  /** Texts as on disk, in the order in which they first came. */
-  readonly texts: Map<ViewRow, string>;
-  /** File lines of the rows read; rows of the first screen have no entry. */
-  readonly origins: Map<ViewRow, FileLine>;
-  limit: number;
-  normalLimit: number;
-  /** Raised when rows stop meaning the lines they did: answers to older questions are void. */
-  space: number;
-  /** A row of the first screen that holds only the start of its line. */
-  cutRow: ViewRow | null;
-  /** What the list asked for last: never dropped, it may be on the screen. */
-  asked: { readonly start: number; readonly end: number };
-}
 
 /** Set by a test on the page's global object, in place of the constants of the same meaning. */
 interface Knobs {
@@ -129,7 +115,7 @@ async function readMissing(view: TextSurface, start: ViewRow, count: number): Pr
   return found;
 }
 
-/** As many as follow each other without a gap. */
+/** The lines from `start` on, up to the first that is not in the cache. */
 function linesFrom(view: TextSurface, start: ViewRow, count: number): string[] {
   const found: string[] = [];
   for (let row = start; row < start + count; row++) {
@@ -150,7 +136,7 @@ function store(view: TextSurface, from: ViewRow, reply: LinesReply): void {
   });
 }
 
-/** An estimate may promise lines that don't exist. The reader is moved only when looking at such. */
+/** A read has met the file's end before the estimated one. Only a reader who is beyond it is moved. */
 function correctTotal(view: TextSurface, realTotal: number): void {
   const { state, list } = view;
   if (state.exactLines || realTotal <= 0 || realTotal >= list.totalLines) return;
@@ -158,7 +144,7 @@ function correctTotal(view: TextSurface, realTotal: number): void {
   setTotal(view, realTotal);
 }
 
-/** The column of line numbers first: the first paint with a total already has its width. */
+/** Sets the width of the line numbers first, so that the paint that follows is laid out only once. */
 export function setTotal(view: TextSurface, total: number, keepPosition = true): void {
   syncGutterWidth(view, total);
   view.list.setTotalLines(total, { keepPosition });
@@ -189,7 +175,7 @@ function trimCache({ lines }: TextSurface, wanted = lines.asked): void {
   }
 }
 
-/** Reads whole selections; returns how many lines are new. The room stays until `releaseCache`. */
+/** Reads all rows of a selection and returns how many are new. The cache stays so large until `releaseCache`. */
 export async function fillCache(view: TextSurface, rows: readonly ViewRow[] = []): Promise<number> {
   const { lines, state, api } = view;
   const wanted = rows.filter((row) => !lines.texts.has(row) || row === lines.cutRow);
@@ -219,7 +205,7 @@ export function releaseCache(view: TextSurface): void {
   trimCache(view);
 }
 
-/** Reads a first line that the open record holds only the start of, however long it is. */
+/** The open record may hold only the start of a very long line: reads the rest of it. */
 export async function completeFirstLine(view: TextSurface): Promise<void> {
   const { cutRow } = view.lines;
   if (cutRow === null || view.parts.structure) return;
@@ -229,7 +215,7 @@ export async function completeFirstLine(view: TextSurface): Promise<void> {
   await view.list.render(true);
 }
 
-/** A followed file grows by ending its last line first: what the cache holds of it is only a part. */
+/** For the last line of a file that has grown: it may have been completed, so the next paint reads it again. */
 export function forgetLine({ lines, state }: TextSurface, row: ViewRow): void {
   if (!lines.texts.delete(row)) return;
   lines.origins.delete(row);
@@ -245,7 +231,7 @@ export function lineTextOf(view: TextSurface, row: ViewRow): string | null {
   return text === null ? null : withPending(view, row, text);
 }
 
-/** The text on disk: edits are applied to it anew. */
+/** The text on disk, without unsaved edits: undoing one starts from it. */
 export function originalTextOf({ lines }: TextSurface, row: ViewRow): string | null {
   return row === lines.cutRow ? null : (lines.texts.get(row) ?? null);
 }

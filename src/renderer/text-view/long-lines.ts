@@ -4,12 +4,13 @@
  */
 
 import type { LineRun, TextSurface } from './seams.ts';
+import type { LongLineStore } from './stores.ts';
 import { drawParts, isLongWrapped, wholeCharacter } from './wrapped-lines.ts';
 
 /** Shorter lines are drawn whole. */
 const LONG_LINE_CHARS = 1500;
 
-/** For every so many characters, their place is kept. */
+/** Of one character in so many, the distance from the beginning of its line is kept. */
 const STEP = 512;
 
 const TAB_COLUMNS = 8;
@@ -19,15 +20,6 @@ const MAX_MEASURED = 200;
 
 const isHighSurrogate = (code: number): boolean => code >= 0xd800 && code < 0xdc00;
 const isLowSurrogate = (code: number): boolean => code >= 0xdc00 && code < 0xe000;
-
-export interface LongLineStore {
-  font: string;
-  /** Of each UTF-16 unit in that font, in px; NaN until it is met. */
-  readonly widths: Float32Array;
-  readonly measured: Map<string, Float64Array>;
-  /** The horizontal scroll position for which the rows in the page are cut; null when none is. */
-  cutAt: number | null;
-}
 
 export function createLongLineStore(): LongLineStore {
   return { font: '', widths: new Float32Array(0x10000), measured: new Map(), cutAt: null };
@@ -81,7 +73,7 @@ export function hasLeftRuns({ host, longLines }: TextSurface): boolean {
   return cutAt !== null && Math.abs(host.scrollLeft - cutAt) > host.clientWidth / 2;
 }
 
-/** Before a paint: it finds out itself whether it cuts anything. */
+/** To be called before every paint, which notes anew whether it has drawn a line only in part. */
 export function forgetCut({ longLines }: TextSurface): void {
   longLines.cutAt = null;
 }

@@ -49,7 +49,7 @@ export function writeDataAttributes({ host, state }: TextSurface): void {
   host.dataset.viewMode = state.viewMode;
 }
 
-/** For the list, without a paint of its own: the next total applies it. */
+/** Hands row height and wrapping to the list, which paints with them when it gets its next total. */
 export function applyMetrics(view: TextSurface): void {
   const { lineHeight, flow } = metricsOf(view.state.options, view.state.fontSize);
   view.state.lineHeight = lineHeight;

@@ -26,7 +26,7 @@ import { REASON, Refusal } from './json/refusal.ts';
 import { shapeOfStart } from './json/shape.ts';
 import { createTurns, type Turn } from './json/turns.ts';
 import { enterLineSpace } from './line-space.ts';
-import { originalLineOf, originalTextOf } from './lines.ts';
+import { originalTextOf } from './lines.ts';
 import { writeDataAttributes } from './look.ts';
 import type { FileLine, ScreenRow, ViewRow } from './state.ts';
 import type { TextView } from './text-view.ts';
@@ -61,7 +61,7 @@ export interface TextModes {
     readonly sampleLines?: readonly string[];
     readonly name?: string;
   }): JsonShapeDetection;
-  /** Marks what it finds. Fails with a sentence to show. */
+  /** Checks the JSON of the file and marks its faults on the rows. Fails with a sentence to show. */
   runJsonLint(options?: { readonly strict?: boolean }): Promise<JsonLintResult | Cancelled>;
   jsonErrorAt(line: FileLine): JsonIssue | null;
   jsonNotesAt(line: FileLine): readonly JsonIssue[];
@@ -83,7 +83,7 @@ export function createTextModes(view: TextView): TextModes {
   const switches = createTurns(state);
   const lints = createTurns(state);
   let jsonLines: JsonLines | null = null;
-  /** The file's lines that JSON took the place of, for the way back: a single one may take seconds to read. */
+  /** The lines that were cached when JSON replaced them, for the way back: one may take seconds to read. */
   let kept: { readonly texts: ReadonlyMap<ViewRow, string>; readonly total: number } | null = null;
   /** The last switch: the place it was made for, and where that led. */
   let last: { readonly from: Place; readonly to: Place } | null = null;
@@ -111,18 +111,16 @@ export function createTextModes(view: TextView): TextModes {
   const shownJson = () => (parts.structure === jsonLines ? jsonLines : null);
 
   function placeNow(): Place {
-    if (markdown.active) return { row: markdown.currentLine, offset: 0 };
-    const row = list.currentLine;
-    return shownJson()?.placeAt(row) ?? { row: originalLineOf(surface, row) ?? 0, offset: 0 };
+    return shownJson()?.placeAt(list.currentLine) ?? { row: view.fileLine ?? 0, offset: 0 };
   }
 
-  /** Who has not moved since the last switch goes back to where it was made. */
+  /** Where the next mode begins: for a reader who has not moved since the last switch, the place he made it from. */
   function placeToShow(): Place {
     const here = placeNow();
     return last?.to.row === here.row && last.to.offset === here.offset ? last.from : here;
   }
 
-  /** In the list, also while a rendered document stands before it. */
+  /** Fills the list with the file's own lines. A rendered document needs that too: it only stands before the list. */
   function showFileLines(viewMode: SwitchableMode, { row }: Place): void {
     if (parts.structure) {
       const total = state.sourceLines;
@@ -136,12 +134,13 @@ export function createTextModes(view: TextView): TextModes {
         collapsed: new Set(),
         foldRanges: null,
       });
-      return;
+    } else {
+      state.viewMode = viewMode;
+      state.sought = null;
+      writeDataAttributes(surface);
     }
-    state.viewMode = viewMode;
-    writeDataAttributes(surface);
-    // Who comes back to a row reads on in the middle of it.
-    if (row !== list.currentLine) list.gotoLine(row);
+    // A jump to the row that is there already would lead from its middle to its beginning.
+    if (row !== list.currentLine) view.gotoFileLine(row as number);
     surface.emit();
   }
 

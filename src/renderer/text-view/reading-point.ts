@@ -5,17 +5,9 @@
  */
 
 import type { TextSurface } from './seams.ts';
+import type { ReadingPoint } from './stores.ts';
 import { boxOf, type TextPoint } from './text-points.ts';
 import { layoutOf, pixelsTo } from './wrapped-lines.ts';
-
-export interface ReadingPoint extends TextPoint {
-  /** Pixels from the viewport's top down to the character. */
-  readonly below: number;
-  /** What it was read in, and where the list stood: tells a new layout from a reader who has moved. */
-  readonly layout: string;
-  readonly position: string;
-  readonly numbering: number;
-}
 
 /** Heights of text that was never laid out are estimates: each step comes nearer. */
 const MAX_STEPS = 6;
@@ -25,26 +17,30 @@ export function keepReadingPoint(view: TextSurface): boolean {
   const { list, host, reading } = view;
   if (host.clientWidth === 0 || reading.returning) return false;
   const layout = `${layoutOf(view)},${view.state.lineHeight},${list.flow}`;
-  const position = positionOf(view);
+  const { moves, numbering } = list;
   const { point } = reading;
-  const hasMoved = point?.layout === layout && point.position !== position;
-  if (!point || hasMoved || point.numbering !== list.numbering) {
+  if (point?.moves !== moves || point.numbering !== numbering) {
     const top = pointAtTop(view);
-    reading.point = top && { ...top, layout, position, numbering: list.numbering };
+    reading.point = top && { ...top, layout, moves, numbering };
     return false;
   }
   if (point.layout === layout) return false;
-  if (list.flow) {
-    reading.returning = true;
-    // Parts of a long paragraph were cut for the old lines.
-    if (view.wrapped.drawnAt.size > 0) void list.render(true);
-    bringIn(view, point);
-    const box = boxOf(list.win, point);
-    if (box) list.scrollBy(box.top - host.getBoundingClientRect().top - point.below);
-    reading.returning = false;
-  }
-  reading.point = { ...point, layout, position: positionOf(view) };
+  reading.point = { ...point, layout };
+  if (list.flow) moveBackTo(view, point);
   return list.flow;
+}
+
+function moveBackTo(view: TextSurface, point: ReadingPoint): void {
+  const { list, host, reading } = view;
+  reading.returning = true;
+  // Very long paragraphs are drawn in parts, which end where a line of the old layout ended.
+  if (view.wrapped.drawnAt.size > 0) void list.render(true);
+  bringIn(view, point);
+  const box = boxOf(list.win, point);
+  if (box) list.scrollBy(box.top - host.getBoundingClientRect().top - point.below);
+  // The text has moved, not the reader.
+  list.moves = point.moves;
+  reading.returning = false;
 }
 
 /** Scrolls wrapped text until a character is in the page, which may lie screens away in its own line. */
@@ -56,11 +52,6 @@ export function bringIn(view: TextSurface, point: TextPoint): void {
     const row = list.win.querySelector(`:scope > [data-line-no="${point.row}"]`);
     if (row) list.scrollBy(pixelsTo(view, row, point.offset));
   }
-}
-
-function positionOf({ list }: TextSurface): string {
-  const row = list.currentLine;
-  return `${row}:${Math.round(list.pixelsAbove(row))}`;
 }
 
 /** The first character of the line at the top, which may be cut by the viewport's edge; null until its row is drawn. */

@@ -5,11 +5,8 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { VirtualList } from '../virtual-list/virtual-list.ts';
-import type { LineStore } from './lines.ts';
-import type { LongLineStore } from './long-lines.ts';
-import type { ReadingPoint } from './reading-point.ts';
 import type { ExpandedLine, FileLine, ScreenRow, TextState } from './state.ts';
-import type { WrappedStore } from './wrapped-lines.ts';
+import type { LineStore, LongLineStore, ReadingStore, WrappedStore } from './stores.ts';
 
 /** Of the bridge, what the text view itself asks for. */
 export type LineApi = Pick<
@@ -32,8 +29,7 @@ export interface TextSurface {
   readonly lines: LineStore;
   readonly longLines: LongLineStore;
   readonly wrapped: WrappedStore;
-  /** `returning` while the text is being moved back to the point. */
-  readonly reading: { point: ReadingPoint | null; returning: boolean };
+  readonly reading: ReadingStore;
   readonly parts: TextParts;
   /** Tells the page what is shown now. */
   readonly emit: () => void;
@@ -128,7 +124,7 @@ export interface TablePart {
   scrolled(): void;
   /** The look has changed and the rows are not painted yet: the header may take another height. */
   lookChanged(): void;
-  /** A sort has begun or ended: under one the header lines are no rows. */
+  /** A sort has begun or ended. While the table is sorted, its header lines are not among the rows. */
   reordered(): void;
 }
 

@@ -18,6 +18,8 @@ export interface TextSelection {
   remember(): void;
   /** After they were. */
   restore(): void;
+  /** The whole text, of which the engine would take what is in the page. */
+  selectAll(): void;
   dispose(): void;
 }
 
@@ -35,25 +37,27 @@ const endsOf = (selection: Selection): DomEnds => [
 export function bindSelection(view: TextSurface, refuse: (message: string) => void): TextSelection {
   const { host, list } = view;
   let selected: Ends | null = null;
-  /** What `restore` has put into the page: often only a part, and no choice of the reader's. */
+  /** The page's selection as `restore` has set it: only what is visible of `selected`, which it must not replace. */
   let restored: DomEnds | null = null;
-  /** Tells whether rows have been replaced since: otherwise the page's selection is the better one. */
+  /** The first row when the page's selection was last right. Another one means that rows were replaced since. */
   let firstRow: Element | null = null;
   let { numbering } = list;
+  /** Another view may stand before the text, or a dialog: what is selected and copied then is not ours. */
+  const isOnScreen = () => host.checkVisibility({ visibilityProperty: true }) && !host.closest('[inert]');
 
   function remember(): void {
     const selection = document.getSelection();
     if (numbering !== list.numbering) {
-      // What is still in the page carries numbers that mean other lines by now.
+      // The rows still in the page carry their old numbers, which mean other lines by now.
       numbering = list.numbering;
       selected = restored = null;
       if (selection?.containsNode(list.win, true)) selection.removeAllRanges();
       return;
     }
-    // Between two paints the page's selection is what the engine has left of it.
+    // Rows were replaced and nothing is restored yet: the engine has cut the page's selection short.
     if (firstRow !== list.win.firstElementChild) return;
     const ends = selection && endsOf(selection);
-    if (!selection || !ends?.[0] || !ends[2]) return;
+    if (!selection || !ends?.[0] || !ends[2] || !isOnScreen()) return;
     const [keptAnchor, keptFocus] = [0, 2].map(
       (end) => restored?.[end] === ends[end] && restored?.[end + 1] === ends[end + 1],
     );
@@ -64,16 +68,12 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
     }
     const last = list.totalLines - 1;
     const focus = textPointOf(list.win, { node: ends[2], offset: ends[3] }, last);
-    // Extended with Shift, a selection keeps the beginning that may long have left the page.
+    // A click with Shift moves only the focus; the row of the anchor may have left the page long ago.
     const anchor = keptAnchor && selected?.[0];
     selected = [anchor || textPointOf(list.win, { node: ends[0], offset: ends[1] }, last), focus];
   }
 
-  /** The engine would take what is in the page for all there is. */
-  function onKeyDown(event: KeyboardEvent): void {
-    const isSelectAll = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 'a';
-    if (!isSelectAll || isFromField(event) || event.defaultPrevented || !host.checkVisibility()) return;
-    event.preventDefault();
+  function selectAll(): void {
     const last = list.totalLines - 1;
     selected = [
       { row: 0, offset: 0 },
@@ -87,7 +87,7 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
     const selection = document.getSelection();
     if (firstRow === list.win.firstElementChild) return;
     firstRow = list.win.firstElementChild;
-    if (!selected || !selection) return;
+    if (!selected || !selection || !isOnScreen()) return;
     const [anchor, focus] = selected.map((point) => domPointOf(list.win, point));
     selection.setBaseAndExtent(anchor!.node, anchor!.offset, focus!.node, focus!.offset);
     restored = endsOf(selection);
@@ -95,7 +95,7 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
 
   function onCopy(event: ClipboardEvent): void {
     remember();
-    if (event.defaultPrevented || isFromField(event) || !selected) return;
+    if (event.defaultPrevented || isFromField(event) || !selected || !isOnScreen()) return;
     if (view.state.options.schema === 'on') return;
     const [from, to] = inOrder(selected);
     if (from.row === to.row && from.offset === to.offset) return;
@@ -119,10 +119,10 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
   const { signal } = listening;
   document.addEventListener('selectionchange', remember, { signal });
   document.addEventListener('copy', onCopy, { signal });
-  document.addEventListener('keydown', onKeyDown, { signal });
   return {
     remember,
     restore,
+    selectAll,
     dispose: () => listening.abort(),
   };
 }

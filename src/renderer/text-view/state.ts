@@ -28,6 +28,12 @@ export interface CurrentHit {
   readonly ordinal: number;
 }
 
+/** A line that somebody went to, or the end of the text. It holds while the list's `moves` is the same number. */
+export interface SoughtPlace {
+  readonly line: FileLine | 'end';
+  readonly moves: number;
+}
+
 export interface TextState {
   /** Of the file last opened; stays when the window shows something else. */
   path: string | null;
@@ -44,6 +50,8 @@ export interface TextState {
   lineHeight: number;
 
   viewMode: SwitchableMode;
+  /** Null when nobody went to a certain line, or the rows are others since. */
+  sought: SoughtPlace | null;
   /** A filter, or a table's sort or column filter: view rows are no file lines. */
   filterActive: boolean;
   /** A table's sort or column filter: its header lines are no rows. */
@@ -75,6 +83,7 @@ export function createTextState(options: OptionSet, lineHeight: number): TextSta
     themeId: 'sepia',
     lineHeight,
     viewMode: 'plain',
+    sought: null,
     filterActive: false,
     reordered: false,
     highlight: null,

@@ -38,7 +38,7 @@ export function textPointOf(win: HTMLElement, { node, offset }: DomPoint, lastRo
 export function domPointOf(win: HTMLElement, { row, offset }: TextPoint): DomPoint {
   const exact = win.querySelector(`:scope > [data-line-no="${row}"]`);
   if (exact) return pointInRow(exact, offset);
-  // A blank row holds no point: while a selection is dragged, the engine would move it to the text beside.
+  // Never a blank row: it has no text to hold the point, and a drag would make the engine move it to a neighbour.
   const written = [...win.querySelectorAll<HTMLElement>(':scope > .line:not(.blank)')];
   const [first, last] = [written[0], written.at(-1)];
   if (!first || !last) return { node: win, offset: 0 };

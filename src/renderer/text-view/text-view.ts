@@ -10,6 +10,7 @@
  * - `long-lines.ts`, `wrapped-lines.ts`: the part of a very long line that is drawn
  * - `look.ts`, `text-view.css`: theme, font and options
  * - `reading-point.ts`: the same text at the top when they change
+ * - `sought-line.ts`: the way to a line that the rows don't reach yet
  * - `selection.ts`: selecting and copying across rows that come and go
  * - `status.ts`: the one event
  *
@@ -55,6 +56,7 @@ import { keepReadingPoint } from './reading-point.ts';
 import { renderLine } from './rows.ts';
 import type { LineApi, Lines, MinimapText, TextParts, TextSurface } from './seams.ts';
 import { bindSelection, type TextSelection } from './selection.ts';
+import { goToEnd, goToFileLine, reachSought, soughtLine } from './sought-line.ts';
 import { createTextState, type FileLine, type ScreenRow, type TextState, type ViewRow } from './state.ts';
 import { paginationOf, statusOf, type TextViewStatus } from './status.ts';
 import { createWrappedStore, hasLeftParts } from './wrapped-lines.ts';
@@ -68,7 +70,7 @@ export interface OptionChangeResult extends OptionImpact {
 export class TextView implements MinimapText {
   readonly host: HTMLElement;
   readonly list: VirtualList<string>;
-  /** Other features put themselves here, once, after construction. */
+  /** Each feature puts its part here, once, after construction. */
   readonly parts: TextParts = { structure: null, json: null, fog: null, table: null, markdown: null };
   readonly surface: TextSurface;
 
@@ -167,6 +169,7 @@ export class TextView implements MinimapText {
     state.compiled = null;
     state.current = null;
     state.viewMode = 'plain';
+    state.sought = null;
     parts.structure = null;
     parts.json?.reset();
     parts.fog?.reset();
@@ -177,8 +180,9 @@ export class TextView implements MinimapText {
     applyTheme(surface);
     parts.fog?.optionsChanged();
     seedLines(surface, meta.firstLines, meta.firstLineCut);
-    // A long line leaves room for few others: they show while the rest of the screen is read.
+    // Beside a very long line the record holds few others: they show while the rest of the screen is read.
     const hasFewLines = meta.firstLines.length < 2 * list.linesPerPage;
+    syncGutterWidth(surface, meta.estimatedLines);
     if (hasFewLines) list.setTotalLines(meta.firstLines.length, { keepPosition: false });
     setTotal(surface, meta.estimatedLines, false);
     void completeFirstLine(surface);
@@ -198,6 +202,7 @@ export class TextView implements MinimapText {
     }
     if (known !== null && count > known) forgetLine(surface, known - 1);
     if (count !== list.totalLines) setTotal(surface, count);
+    if (known === null) reachSought(surface);
     this.emit();
     void completeFirstLine(surface);
   }
@@ -286,6 +291,23 @@ export class TextView implements MinimapText {
     else this.list.gotoLine(row, align);
   }
 
+  /** Goes to a line of the file, also to one of which the rows show only the estimated place yet. */
+  gotoFileLine(line: FileLine): void {
+    goToFileLine(this.surface, line);
+  }
+
+  /** Shows the text's last line at the lower edge, and the true one as soon as the lines are counted. */
+  gotoEnd(): void {
+    goToEnd(this.surface);
+  }
+
+  /** The line of the file at which the reader is; null while that isn't known. */
+  get fileLine(): FileLine | null {
+    const { markdown } = this.parts;
+    if (markdown?.active) return markdown.currentLine;
+    return soughtLine(this.surface) ?? this.originalLineOf(this.list.currentLine);
+  }
+
   nextPage(): boolean {
     return this.list.nextPage();
   }
@@ -312,6 +334,11 @@ export class TextView implements MinimapText {
     const { markdown } = this.parts;
     if (markdown?.active) markdown.restoreProgress(ratio);
     else this.list.restoreProgress(ratio);
+  }
+
+  /** The whole file, not only the rows in the page; a copy takes the lines themselves. */
+  selectAll(): void {
+    this.selection.selectAll();
   }
 
   // Searching and filtering
@@ -418,7 +445,7 @@ export class TextView implements MinimapText {
   }
 
   private onListChange(change: VirtualListChange): void {
-    // The same rows, but another part of a long one: that paint brings the event.
+    // The viewport has left the drawn part of a long line: the paint of the next part brings this event again.
     if (hasLeftRuns(this.surface) || hasLeftParts(this.surface)) void this.list.render(true);
     else if (!keepReadingPoint(this.surface)) {
       this.selection.restore();

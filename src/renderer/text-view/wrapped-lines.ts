@@ -1,37 +1,21 @@
 /**
  * A wrapped line of tens of thousands of characters, drawn in parts: only the display lines around the viewport are laid
  * out, the rest of the row is empty room of the estimated height. A part begins where the layout ends a line of the part
- * before, so the text breaks as it would in one piece. Only who comes from below, or jumps into the middle, gets a part
- * that begins anywhere, and one short line before it.
+ * before, so the text breaks as it would in one piece. Only a reader who comes from below, or jumps into the middle, gets
+ * a part that begins in mid-line; the line before it is then cut short.
  */
 
 import type { LineRun, TextSurface } from './seams.ts';
+import type { WrappedPart, WrappedStore } from './stores.ts';
 
 /** Shorter lines are drawn whole. */
 const LONG_WRAPPED_CHARS = 12_000;
 
-/** What is laid out at a time; takes a few milliseconds. */
+/** The length of a part, which takes a few milliseconds to lay out. */
 const PART_CHARS = 4000;
 
 /** Characters of a display line, until one is measured. */
 const GUESSED_LINE_CHARS = 36;
-
-export interface WrappedStore {
-  /** As `layoutOf`: another one makes all parts void. */
-  layout: string;
-  lineChars: number;
-  readonly lines: Map<string, Part[]>;
-  /** For each long row in the page, how much of it was above the viewport when it was drawn. */
-  readonly drawnAt: Map<number, number>;
-}
-
-interface Part {
-  readonly from: number;
-  /** Display lines up to the next part; null until they are laid out. */
-  count: number | null;
-  /** Its first line continues the layout of the part before. */
-  readonly joined: boolean;
-}
 
 export function createWrappedStore(): WrappedStore {
   return { layout: '', lineChars: GUESSED_LINE_CHARS, lines: new Map(), drawnAt: new Map() };
@@ -99,7 +83,7 @@ export function layoutOf({ host, state }: TextSurface): string {
   return [host.clientWidth, fontSize, fontFamily, gutter, measure, para, digits].join();
 }
 
-function partsOf(view: TextSurface, text: string): Part[] {
+function partsOf(view: TextSurface, text: string): WrappedPart[] {
   const { wrapped } = view;
   const layout = layoutOf(view);
   if (wrapped.layout !== layout) {
@@ -115,10 +99,15 @@ function partsOf(view: TextSurface, text: string): Part[] {
   return parts;
 }
 
-const endOf = (parts: readonly Part[], index: number, text: string): number =>
+const endOf = (parts: readonly WrappedPart[], index: number, text: string): number =>
   parts[index + 1]?.from ?? text.length;
 
-function linesBefore({ wrapped }: TextSurface, parts: readonly Part[], index: number, text: string): number {
+function linesBefore(
+  { wrapped }: TextSurface,
+  parts: readonly WrappedPart[],
+  index: number,
+  text: string,
+): number {
   let lines = 0;
   for (let at = 0; at < index; at++) {
     const { from, count } = parts[at]!;
@@ -128,12 +117,12 @@ function linesBefore({ wrapped }: TextSurface, parts: readonly Part[], index: nu
 }
 
 /** The part that holds a display line. Far inside a stretch that was never laid out, one is begun there. */
-function partAt(view: TextSurface, parts: Part[], text: string, line: number): number {
+function partAt(view: TextSurface, parts: WrappedPart[], text: string, line: number): number {
   let index = parts.length - 1;
   while (index > 0 && linesBefore(view, parts, index, text) > line) index--;
   const { from, count } = parts[index]!;
   const into = Math.floor((line - linesBefore(view, parts, index, text)) * view.wrapped.lineChars);
-  // Before a part that is known, a whole one: its last line may be short, and there should be few of those.
+  // Where a known part follows, this one gets its full length: each such part ends with a line cut short.
   const start = Math.min(from + into, endOf(parts, index, text) - PART_CHARS);
   if (count !== null || start < from + PART_CHARS) return index;
   parts.splice(index + 1, 0, { from: wholeCharacter(text, start), count: null, joined: false });
@@ -141,7 +130,7 @@ function partAt(view: TextSurface, parts: Part[], text: string, line: number): n
 }
 
 /** Counts the display lines of a part, and ends it before the last one when the text goes on. */
-function layOut(view: TextSurface, parts: Part[], index: number, text: string): number {
+function layOut(view: TextSurface, parts: WrappedPart[], index: number, text: string): number {
   const part = parts[index]!;
   if (part.count !== null) return part.count;
   const end = endOf(parts, index, text);

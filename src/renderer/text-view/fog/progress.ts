@@ -63,11 +63,11 @@ export function createFogProgress(store: FogStore): FogProgress {
     const asked = record;
     const { path } = asked;
     if (path === null) return false;
-    // The file may have been open a moment ago.
+    // The same file may have been closed a moment ago, and its last progress is still being saved.
     await lastSave;
     const blob: unknown = await store.loadFog(path).catch(() => null);
     if (asked !== record || asked.path === null || asked.saved !== null) return false;
-    // What was read before the answer came counts as well.
+    // Text that was cleared before the stored progress came stays clear.
     const early = serializeFog(asked.state);
     const stored: FogBlob = Array.isArray(blob) ? blob : [];
     asked.state = deserializeFog([...stored, ...early]);

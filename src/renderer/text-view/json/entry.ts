@@ -96,7 +96,7 @@ async function prepareWhole(
   const state = createJsonState();
   state.detect = detect;
   acceptExpansion(state, { projection: { ...projection, originalLineNumbers: fileLines, notes } });
-  // The first to ask works the folds out, and that is not left to the paint.
+  // The first question about folds computes them all: asked here, so that the first paint doesn't wait for it.
   foldInfoAt(state, 0);
   return {
     state,

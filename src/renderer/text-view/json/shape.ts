@@ -40,7 +40,7 @@ export function shapeOfStart(
   };
 }
 
-/** Its only fault, if any, is that it ends here. */
+/** Whether the text is right JSON as far as it goes: it may only have been cut off. */
 function mayBeOneValue(start: string): boolean {
   if (!/^\s*[{[]/.test(start)) return false;
   try {

@@ -90,7 +90,7 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
       if (plan.missing.length === 0) return sliceOf(plan, start, count);
       const blocks = new Map<number, JsonProjection>();
       for (const index of plan.missing) blocks.set(index, await readBlock(index));
-      // The list has asked for the rows under their new numbers.
+      // The rows have new numbers, and the list has asked for them again.
       if (takeIn(blocks, plan, target)) return null;
     }
   }
@@ -114,7 +114,7 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     known.clear();
     state.textVersion++;
     syncGutterWidth(view, self.total);
-    // Who went to the end, or to a certain line, went there by an estimate.
+    // A jump to the end or to a certain line went to an estimated row: now that the row is known, it is corrected.
     if (isEnd) list.showRows(self.total, self.total - 1);
     else list.renumberRows(self.total, row);
     if (target !== null) list.gotoLine(rowOfLine(target), 'center');

@@ -1,0 +1,65 @@
+/**
+ * What modules of the text view keep from one paint to the next: records without functions, so that the `TextSurface` that
+ * every module gets can hold them and depends on none.
+ */
+
+import type { FileLine, ViewRow } from './state.ts';
+import type { TextPoint } from './text-points.ts';
+
+export interface LineStore {
+  /** Texts as on disk, in the order in which they first came. */
+  readonly texts: Map<ViewRow, string>;
+  /** File lines of the rows read; rows of the first screen have no entry. */
+  readonly origins: Map<ViewRow, FileLine>;
+  limit: number;
+  normalLimit: number;
+  /** Raised when rows stop meaning the lines they did: answers to older questions are void. */
+  space: number;
+  /** A row of the first screen that holds only the start of its line. */
+  cutRow: ViewRow | null;
+  /** What the list asked for last: never dropped, it may be on the screen. */
+  asked: { readonly start: number; readonly end: number };
+}
+
+export interface LongLineStore {
+  font: string;
+  /** Of each UTF-16 unit in that font, in px; NaN until it is met. */
+  readonly widths: Float32Array;
+  readonly measured: Map<string, Float64Array>;
+  /** The horizontal scroll position for which the rows in the page are cut; null when none is. */
+  cutAt: number | null;
+}
+
+export interface WrappedStore {
+  /** As `layoutOf`: another one makes all parts void. */
+  layout: string;
+  lineChars: number;
+  readonly lines: Map<string, WrappedPart[]>;
+  /** For each long row in the page, how much of it was above the viewport when it was drawn. */
+  readonly drawnAt: Map<number, number>;
+}
+
+/** Of a long wrapped line, what is laid out at a time. */
+export interface WrappedPart {
+  readonly from: number;
+  /** Display lines up to the next part; null until they are laid out. */
+  count: number | null;
+  /** Its first line continues the layout of the part before. */
+  readonly joined: boolean;
+}
+
+export interface ReadingStore {
+  point: ReadingPoint | null;
+  /** The text is being moved back to the point: paints meanwhile are part of that. */
+  returning: boolean;
+}
+
+/** The character at the top of the viewport, and when it stood there. */
+export interface ReadingPoint extends TextPoint {
+  /** Pixels from the viewport's top down to the character. */
+  readonly below: number;
+  readonly layout: string;
+  /** As the list had them: others mean that the reader has moved, or that rows have other numbers. */
+  readonly moves: number;
+  readonly numbering: number;
+}
