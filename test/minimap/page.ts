@@ -24,8 +24,9 @@ const minimap = new MinimapView(element('minimap'), {
   textVersion: () => view.textVersion,
   viewLineOf: (line) => view.viewLineOf(line),
   onSeek(line) {
-    seeks.push(line);
-    view.gotoLine(line);
+    seeks.push(line ?? view.list.totalLines - 1);
+    if (line === null) view.gotoEnd();
+    else view.gotoLine(line);
   },
   onPreview: (line) => showLinePreview(element('mm-bubble'), minimap, line),
 });

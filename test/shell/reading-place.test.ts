@@ -91,6 +91,38 @@ describe('a window that was closed in the middle of a file', () => {
   });
 });
 
+it.each(['markdown', 'json'])('comes back to the line of a short file that is long as %s', async (mode) => {
+  const record = (i: number) => JSON.stringify({ id: i, tags: ['雪', '灯'], at: { x: i, y: [1, 2] } });
+  const lines = Array.from({ length: 30 }, (_, i) =>
+    mode === 'json' ? record(i) : `第${i}段。${'雪下了一夜，灯火未眠。'.repeat(40)}\n`,
+  );
+  const file = path.join(folder, mode === 'json' ? '记录.jsonl' : '短笔记.md');
+  writeFileSync(file, lines.join('\n'));
+  const userDataDir = mkdtempSync(path.join(folder, 'user-'));
+  const place = (page: Page) =>
+    page.evaluate(() => {
+      const { viewMode, fileLine } = (window as unknown as ShellWindow).__textView;
+      return { viewMode, fileLine };
+    });
+
+  const first = await startApp({ args: [file], userDataDir });
+  const page = await first.nextPage();
+  await settled(page);
+  await page.locator(`#view-mode-seg [data-mode="${mode}"]`).click();
+  await expect.poll(() => place(page)).toMatchObject({ viewMode: mode });
+  await readOn(page, 3000);
+  const left = await place(page);
+  expect(left.fileLine).toBeGreaterThan(5);
+  await page.evaluate(() => (window as unknown as ShellWindow).__fileChange.refresh());
+  await expect.poll(() => place(page)).toEqual(left);
+  await closeWindow(page);
+  await first.ended;
+
+  const second = await startApp({ userDataDir });
+  const again = await second.nextPage();
+  await expect.poll(() => place(again), { timeout: 15_000 }).toEqual(left);
+});
+
 it('loses at most a moment of reading when the process is killed', async () => {
   const userDataDir = mkdtempSync(path.join(folder, 'user-'));
   const first = await startApp({ args: [novel], userDataDir });

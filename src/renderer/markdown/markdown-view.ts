@@ -139,6 +139,10 @@ export class MarkdownView {
     this.returnTo(place);
   }
 
+  selectAll(): void {
+    document.getSelection()?.selectAllChildren(this.article);
+  }
+
   private get lastLine(): number {
     return Math.max(0, this.lineCount - 1);
   }

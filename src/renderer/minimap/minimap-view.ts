@@ -38,8 +38,8 @@ export interface MinimapCallbacks {
   textVersion(): number;
   /** Where a line of the file stands now; −1 when nowhere. Keeps the order of lines. */
   viewLineOf(line: FileLine): ScreenRow;
-  /** Moves the text view to a line, as its first one. */
-  onSeek(line: ScreenRow): void;
+  /** Moves the text view to a line, as its first one; null for the end of the text. */
+  onSeek(line: ScreenRow | null): void;
   /** Names the line under the pointer; null when there is none. */
   onPreview(line: ScreenRow | null): void;
 }
@@ -340,7 +340,7 @@ export class MinimapView {
     this.placeThumb();
     // Where lines wrap, the last screen starts at a later line. The end of the track is the end of the text.
     const isAtEnd = geometry.scrollable && line === totalLines - visibleLines;
-    callbacks.onSeek(isAtEnd ? totalLines - 1 : line);
+    callbacks.onSeek(isAtEnd ? null : line);
     callbacks.onPreview(line);
   }
 

@@ -115,13 +115,10 @@ describe('reading positions', () => {
     expect(saves).toHaveLength(2);
   });
 
-  it('are not written where a view has none, nor where the view has moved by itself', async () => {
-    const { open, scrollTo, view, positions, saves } = reader();
+  it('are not written where a view has none', async () => {
+    const { open, scrollTo, saves } = reader();
     await open('/a');
     scrollTo(null);
-    view.line = 700;
-    positions.settle();
-    scrollTo(700);
     await vi.runAllTimersAsync();
     expect(saves).toEqual([]);
   });

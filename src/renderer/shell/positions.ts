@@ -19,8 +19,6 @@ export interface Positions {
   stopTracking(): void;
   /** Takes the file up where it was left, else at the fallback, and follows the reader from there. */
   restore(file: Shown, fallback: ReadingPosition | null): Promise<void>;
-  /** The view has moved by itself: the place it shows now is no news. */
-  settle(): void;
 }
 
 export interface PositionContext extends Pick<PageBase, 'state'> {
@@ -50,9 +48,6 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
   const movedListeners: (() => void)[] = [];
 
   const collectPosition = () => state.file?.place() ?? null;
-  const settle = () => {
-    baseline = JSON.stringify(collectPosition());
-  };
 
   function notifyPositionChanged(): void {
     for (const listener of movedListeners) listener();
@@ -95,7 +90,6 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
     notifyPositionChanged,
     onMoved: (listener) => void movedListeners.push(listener),
     flushPositionWrite,
-    settle,
     stopTracking() {
       flushPositionWrite();
       clearTimeout(reportTimer);
@@ -110,7 +104,7 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
       if (file.closed.aborted) return;
       await file.resume(stored ?? fallback);
       if (file.closed.aborted) return;
-      settle();
+      baseline = JSON.stringify(collectPosition());
       isTracking = true;
     },
   };

@@ -8,7 +8,7 @@ import { messageOf } from '../../../core/project/json.ts';
 import { elementById } from '../../dom/element.ts';
 import type { JsonLintResult } from '../../text-view/modes.ts';
 import type { Suggestion } from './suggestion.ts';
-import type { TextPage } from './text-mode.ts';
+import type { TextPage } from './text-page.ts';
 
 export interface JsonCheck {
   runJsonLint(): Promise<void>;

@@ -4,7 +4,7 @@ import { modeLabel, nextPresetIn } from '../../../core/view/modes.ts';
 import { isMarkdownFile } from '../../../parsers/markdown/source.ts';
 import { ctrl, ctrlAt, type KeyRow, key, withoutShift, withShift } from '../keys/press.ts';
 import type { Suggestion } from './suggestion.ts';
-import type { TextPage } from './text-mode.ts';
+import type { TextPage } from './text-page.ts';
 import type { ViewModes } from './view-modes.ts';
 
 export interface TextKeys {
@@ -51,11 +51,16 @@ export function createTextKeys(
     act: () => void viewModes.switchViewMode(shows('markdown')() ? 'plain' : 'markdown'),
   };
 
-  /** A rendered document scrolls, selects and copies as the browser does. */
-  const document: readonly KeyRow[] = [markdown, { meant: ctrl('f', 'F', 'h', 'H'), act: run('read.find') }];
+  /** A rendered document scrolls and copies as the browser does. */
+  const document: readonly KeyRow[] = [
+    markdown,
+    { meant: ctrl('a', 'A'), act: () => modes.markdown.selectAll() },
+    { meant: ctrl('f', 'F', 'h', 'H'), act: run('read.find') },
+  ];
 
   const lines: readonly KeyRow[] = [
     markdown,
+    { meant: ctrl('a', 'A'), act: () => textView.selectAll() },
     { meant: withoutShift(ctrl('d', 'D')), act: run('file.diff') },
     { meant: ctrlAt('KeyE', 'altKey'), act: togglePreset },
     { meant: ctrl('e'), act: run('file.edit') },
@@ -73,7 +78,7 @@ export function createTextKeys(
     { meant: key('ArrowDown'), act: scroll(0, LINE_STEP) },
     { meant: key('ArrowUp'), act: scroll(0, -LINE_STEP) },
     { meant: key('Home'), act: () => textView.gotoLine(0) },
-    { meant: key('End'), act: () => textView.gotoLine(textView.list.totalLines - 1) },
+    { meant: key('End'), act: () => textView.gotoEnd() },
     { meant: ctrl('f', 'h'), act: run('read.find') },
     {
       meant: ctrlAt('BracketLeft', 'shiftKey'),

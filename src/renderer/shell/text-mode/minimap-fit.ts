@@ -4,18 +4,23 @@ import { fitsWithoutBreakingMeasure } from '../../../core/minimap/budget.ts';
 import { columnWidthRange } from '../../../core/paper/layout.ts';
 import { metricsOf } from '../../../core/view/options.ts';
 import { linesOnScreen } from '../../minimap/screen-lines.ts';
-import type { TextPage } from './text-mode.ts';
+import type { TextViewStatus } from '../../text-view/status.ts';
+import type { TextPage } from './text-page.ts';
 
 export interface MinimapFit {
   /** Without a reason there is nothing to explain: the person has not asked for it. */
   minimapState(): { readonly show: boolean; readonly reason: string };
-  /** After every change of the lines, the options or the room. */
+  /** After every change of the options or the room. */
   syncMinimap(): void;
+  /** With every status of the text view, which comes with each frame of scrolling. */
+  followText(status: TextViewStatus): void;
 }
 
 const HIDDEN_BY_FILTER = '过滤态下概览图不可用：纹理按全文绘制，与过滤后的行号对不上';
 
 export function wireMinimapFit({ textView, minimap, elements, onChange }: TextPage): MinimapFit {
+  let last: TextViewStatus | null = null;
+
   function minimapState(): { show: boolean; reason: string } {
     if (textView.options.minimap !== 'on') return { show: false, reason: '' };
     if (textView.filterActive) return { show: false, reason: HIDDEN_BY_FILTER };
@@ -44,8 +49,17 @@ export function wireMinimapFit({ textView, minimap, elements, onChange }: TextPa
     elements.minimap.title = exactClaim ? '' : label;
   }
 
+  /** Another mode, a fold, a filter, an exact count: whatever changes the rows changes how many there are. */
+  function followText(status: TextViewStatus): void {
+    const { totalLines, filtered, currentLine, options } = status;
+    const hasOtherRows = totalLines !== last?.totalLines || filtered !== last.filtered;
+    last = status;
+    if (hasOtherRows) syncMinimap();
+    else if (options.minimap === 'on' && !filtered) minimap.sync(currentLine, linesOnScreen(textView.list));
+  }
+
   onChange(['options'], syncMinimap);
   // The window, the file tree beside the text: whatever changes its room.
   new ResizeObserver(syncMinimap).observe(elements.stage);
-  return { minimapState, syncMinimap };
+  return { minimapState, syncMinimap, followText };
 }

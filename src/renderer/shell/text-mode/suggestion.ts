@@ -5,7 +5,7 @@ import { domainOf, specOf } from '../../../core/text/domains.ts';
 import { suggestPreset } from '../../../core/view/suggestion.ts';
 import { optKey } from '../options/memory.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
-import type { TextPage } from './text-mode.ts';
+import type { TextPage } from './text-page.ts';
 
 export const SUGGEST_DISMISS_KEY = 'kovi-reader:suggest-dismissed';
 

@@ -12,9 +12,8 @@ import { describePages } from '../../../core/text/pagination.ts';
 import { metricsOf, valueLabel } from '../../../core/view/options.ts';
 import { showLinePreview } from '../../minimap/line-preview.ts';
 import { MinimapView } from '../../minimap/minimap-view.ts';
-import { linesOnScreen } from '../../minimap/screen-lines.ts';
-import { createTextFog, type TextFog } from '../../text-view/fog/text-fog.ts';
-import { createTextModes, type TextModes } from '../../text-view/modes.ts';
+import { createTextFog } from '../../text-view/fog/text-fog.ts';
+import { createTextModes } from '../../text-view/modes.ts';
 import type { TextViewStatus } from '../../text-view/status.ts';
 import { TextView } from '../../text-view/text-view.ts';
 import type { FilePage } from '../file-page.ts';
@@ -23,18 +22,9 @@ import { createIndexStatus } from './index-status.ts';
 import { type JsonCheck, wireJsonCheck } from './json-check.ts';
 import { createTextKeys } from './keys.ts';
 import { type MinimapFit, wireMinimapFit } from './minimap-fit.ts';
-import { createTextPlace } from './place.ts';
 import { type Suggestion, wireSuggestion } from './suggestion.ts';
+import type { TextPage, TextViews } from './text-page.ts';
 import { type ViewModes, wireViewModes } from './view-modes.ts';
-
-export interface TextViews {
-  readonly textView: TextView;
-  readonly minimap: MinimapView;
-  readonly textFog: TextFog;
-  readonly modes: TextModes;
-}
-
-export type TextPage = FilePage & TextViews;
 
 export interface TextMode extends TextViews {
   readonly minimapFit: MinimapFit;
@@ -51,7 +41,6 @@ export function wireTextMode(shell: FilePage): TextMode {
   const views = createViews(shell);
   const { textView, textFog, minimap } = views;
   const page: TextPage = { ...shell, ...views };
-  const place = createTextPlace(textView);
   const minimapFit = wireMinimapFit(page);
   const viewModes = wireViewModes(page);
   const suggestion = wireSuggestion(page);
@@ -67,7 +56,6 @@ export function wireTextMode(shell: FilePage): TextMode {
     jsonRows: () => (textView.viewMode === 'json' ? textView.list.totalLines : null),
     onExactCount(count, file) {
       textView.setExactLineCount(count);
-      if (place.finish()) page.positions.settle();
       // Whether a text is one JSON document can be told only now.
       if (textView.viewMode === 'plain') viewModes.detect(file.meta);
       minimapFit.syncMinimap();
@@ -104,13 +92,12 @@ export function wireTextMode(shell: FilePage): TextMode {
     if (!isShown) return;
     if (textView.viewMode !== state.viewMode) page.change({ viewMode: textView.viewMode });
     page.positions.notifyPositionChanged();
-    if (status.options.minimap === 'on' && !status.filtered) {
-      minimap.sync(status.currentLine, linesOnScreen(textView.list));
-    }
+    minimapFit.followText(status);
     // This comes with every frame of scrolling: writing what stands there already would cost a layout.
     const label = placeLabel(status);
     if (elements['text-pos'].textContent !== label) elements['text-pos'].textContent = label;
   });
+  textView.onNotice(showStatus);
   textFog.onFogRadiusChange((value) => {
     page.options.follow();
     shell.showStatus(`揭示范围：${valueLabel('fogRadius', value)}`);
@@ -132,11 +119,11 @@ export function wireTextMode(shell: FilePage): TextMode {
       domain: domainOf(meta.name),
       closed,
       place() {
-        const line = place.line();
-        return line === null ? null : { kind: 'text', line };
+        const { fileLine } = textView;
+        return fileLine === null ? null : { kind: 'text', line: fileLine };
       },
       async resume(stored) {
-        if (stored?.kind === 'text') place.goTo(stored.line);
+        if (stored?.kind === 'text') textView.gotoFileLine(stored.line);
         void textFog.restoreFog();
         // A mode takes over the place that is on the screen.
         await viewModes.restoreViewMode(meta);
@@ -205,9 +192,17 @@ function createViews({ elements, koviReader }: FilePage): TextViews {
     fetchLines: (start, count) => textView.fetchLinesFor(start, count),
     textVersion: () => textView.textVersion,
     viewLineOf: (line) => textView.viewLineOf(line),
-    onSeek: (line) => textView.gotoLine(line),
+    onSeek: (line) => (line === null ? textView.gotoEnd() : textView.gotoLine(line)),
     onPreview: (line) => showLinePreview(elements['mm-bubble'], minimap, line),
   });
+  // The strip is no part of what scrolls, but lies beside it.
+  elements.minimap.addEventListener(
+    'wheel',
+    ({ deltaX, deltaY, ctrlKey }) => {
+      if (!ctrlKey) textView.host.scrollBy(deltaX, deltaY);
+    },
+    { passive: true },
+  );
   const textFog = createTextFog(textView, koviReader.project);
   textView.parts.fog = textFog;
   return { textView, minimap, textFog, modes: createTextModes(textView) };

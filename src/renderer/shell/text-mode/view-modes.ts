@@ -19,7 +19,7 @@ import { element } from '../../dom/element.ts';
 import type { Cancelled, ViewModeResult } from '../../text-view/modes.ts';
 import { optKey } from '../options/memory.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
-import type { TextPage } from './text-mode.ts';
+import type { TextPage } from './text-page.ts';
 
 export const MODE_MEMORY_KEY = 'kovi-reader:viewmode';
 
