@@ -8,6 +8,7 @@ import { type PanelTabId, panelTabAvailable, panelTabsFor } from '../../core/vie
 import { elementById } from '../dom/element.ts';
 import { joinTabStops, setTabStop } from '../dom/tab-stop.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import { focusReading } from '../shell/keys/focus.ts';
 import type { OpenFile } from '../shell/open-file.ts';
 import { optKey } from '../shell/options/memory.ts';
 import { readRecord, writeEntry } from '../shell/page-storage.ts';
@@ -50,7 +51,7 @@ export function wireSidePanel(page: FilePage): SidePanel {
     const { tab = state.side.tab, focus = true, remember = true } = options;
     const shown = isOffered(tab) ? tab : panelTabsFor(context()).find(({ available }) => available)!.id;
     waiting = null;
-    if (!open && panel.contains(document.activeElement)) elements['text-view'].focus();
+    if (!open && panel.contains(document.activeElement)) focusReading(elements.stage);
     page.change({ side: { open, tab: shown } });
     if (remember && file && file.path !== null) {
       writeEntry(storage, SIDE_OPEN_KEY, optKey({ path: file.path }), open ? shown : undefined);

@@ -12,6 +12,7 @@ import { drawItem } from './file-tree/draw.ts';
 import { bindTreeKeys } from './file-tree/keys.ts';
 import { scanForFilter } from './file-tree/scan.ts';
 import { createTree, type Tree, treeItems } from './file-tree/tree.ts';
+import { focusReading } from './keys/focus.ts';
 
 export interface FileTree {
   /** Null for no root. Also makes it the window's project. */
@@ -112,7 +113,7 @@ export function wireFileTree(page: FilePage): FileTree {
   // The panel
 
   function setFileTree(open: boolean): void {
-    if (!open && panel.contains(document.activeElement)) elements['text-view'].focus();
+    if (!open && panel.contains(document.activeElement)) focusReading(elements.stage);
     panel.hidden = !open;
     page.change({ treeOpen: open });
     showAffordances();

@@ -7,6 +7,7 @@
 import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
+import { focusReading } from './keys/focus.ts';
 import { ctrl, type KeyRow, key, withoutShift, withShift } from './keys/press.ts';
 import type { Settings } from './settings.ts';
 
@@ -19,7 +20,7 @@ type KeysPage = FilePage & {
 const inControls = (target: EventTarget | null) =>
   target instanceof Element && target.closest('.ui') !== null;
 
-/** They press the control that has the keyboard, or move in its panel. */
+/** They press, move or scroll what has the keyboard. */
 const controlKeys = key(
   ...[' ', 'Enter', 'PageUp', 'PageDown', 'Home', 'End'],
   ...['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
@@ -56,6 +57,11 @@ export function wireKeys(page: KeysPage): void {
       act: page.fileChanges.hideFileChangedBar,
     },
     { meant: key('Escape'), possible: settings.isOpen, act: settings.closeSettings },
+    {
+      meant: ctrl('a', 'A'),
+      possible: settings.isOpen,
+      act: () => document.getSelection()?.selectAllChildren(elements['settings-content']),
+    },
   ];
 
   /** For every file, unless it has a use of its own for the key. */
@@ -88,7 +94,11 @@ export function wireKeys(page: KeysPage): void {
     if (press.defaultPrevented || press.isComposing || press.key === 'Process') return;
     if (controlKeys(press) && inControls(press.target)) return;
     const row = rowsFor(press.target).find(({ meant, possible }) => meant(press) && (possible?.() ?? true));
-    if (!row) return;
+    if (!row) {
+      // A click beside the text has taken the keyboard from it.
+      if (controlKeys(press) && document.activeElement === document.body) focusReading(elements.stage);
+      return;
+    }
     press.preventDefault();
     row.act(press);
   });

@@ -5,6 +5,7 @@
 
 import { type Menu, visibleMenus } from '../../core/view/menus.ts';
 import type { PageBase } from './base.ts';
+import { focusReading } from './keys/focus.ts';
 import { drawMenu } from './menu-bar/draw.ts';
 import type { ViewModes } from './text-mode/view-modes.ts';
 
@@ -68,7 +69,10 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
 
   function leave(): void {
     closeMenus();
-    if (bar.contains(document.activeElement)) (cameFrom ?? elements['text-view']).focus();
+    if (bar.contains(document.activeElement)) {
+      if (cameFrom) cameFrom.focus();
+      else focusReading(elements.stage);
+    }
     cameFrom = null;
   }
 

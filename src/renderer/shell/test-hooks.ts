@@ -31,13 +31,23 @@ type HooksPage = FilePage & {
 
 export function testHooks(page: HooksPage) {
   const { state, elements, text, options, opening, seams, sidePanel, panelWidths } = page;
-  const { textView, minimap } = text;
+  const { textView, minimap, modes, textFog } = text;
+  const { exportFog, importFog, resetFog, revealAt, onFogRadiusChange } = textFog;
+  // Outside, modes and fog are known as parts of the text view.
+  const itsParts = {
+    ...modes,
+    ...{ exportFog, importFog, resetFog, revealAt, onFogRadiusChange },
+    get fogUnlockedChars() {
+      return textFog.status.unlockedChars;
+    },
+  };
+  Object.defineProperties(textView, Object.getOwnPropertyDescriptors(itsParts));
   const isShown = (element: HTMLElement) => !element.hidden;
   /** The record of the open text, as an opener answers it. */
   const metaOf = (file: typeof state.file) => (file?.kind === 'text' ? file.meta : null);
 
   return {
-    __textView: textView,
+    __textView: textView as typeof textView & typeof itsParts,
     __openBook: (
       kind: string,
       payload: object,
@@ -82,6 +92,7 @@ export function testHooks(page: HooksPage) {
       get bodyClasses() {
         return [...document.body.classList];
       },
+      diffPair: null,
       get welcomeVisible() {
         return isShown(elements.welcome);
       },

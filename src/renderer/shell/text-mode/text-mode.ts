@@ -97,7 +97,7 @@ export function wireTextMode(shell: FilePage): TextMode {
     const label = placeLabel(status);
     if (elements['text-pos'].textContent !== label) elements['text-pos'].textContent = label;
   });
-  textView.onNotice(showStatus);
+  textView.onNotice(shell.showStatus);
   textFog.onFogRadiusChange((value) => {
     page.options.follow();
     shell.showStatus(`揭示范围：${valueLabel('fogRadius', value)}`);

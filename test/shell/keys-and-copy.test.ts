@@ -1,0 +1,86 @@
+// Keys and copies mean what is on the screen, wherever the last click was.
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type App, launchApp, removeFolder } from '../launch.ts';
+import { type ShellWindow, settled } from './window.ts';
+
+let folder: string;
+let app: App;
+let page: Page;
+beforeAll(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-keys-'));
+  const notes = path.join(folder, '笔记.md');
+  writeFileSync(notes, '第一段，**雪**下了一夜。\n\n'.repeat(200));
+  writeFileSync(path.join(folder, 'long.log'), 'line\n'.repeat(100_001));
+  app = await launchApp({ args: [notes] });
+  page = await app.nextPage();
+  await settled(page);
+}, 30_000);
+afterAll(async () => {
+  await app.stop();
+  await removeFolder(folder);
+});
+
+/** What Ctrl+C would put on the clipboard: our own text, or else what the browser has selected. */
+async function copied(): Promise<string> {
+  await page.evaluate(() => {
+    const note = (event: ClipboardEvent) => {
+      const own = event.defaultPrevented ? event.clipboardData!.getData('text/plain') : null;
+      document.body.dataset.copied = own ?? String(getSelection());
+    };
+    addEventListener('copy', note, { once: true });
+  });
+  await page.keyboard.press('Control+c');
+  return page.evaluate(() => document.body.dataset.copied!);
+}
+
+it('a rendered document is copied as it reads, and answers keys after a click beside it', async () => {
+  await page.locator('#view-mode-seg [data-mode="markdown"]').click();
+  await page.locator('#markdown-view p').first().waitFor();
+  await page.keyboard.press('Control+a');
+  const text = await copied();
+  expect(text.match(/第一段，雪下了一夜。/g)).toHaveLength(200);
+  expect(text).not.toMatch(/\*|UTF-8/);
+
+  await page.locator('#text-status').click();
+  await page.keyboard.press('PageDown');
+  await expect
+    .poll(() => page.locator('#markdown-view').evaluate((view) => view.scrollTop))
+    .toBeGreaterThan(300);
+});
+
+it('Space presses the button that has the keyboard, and turns the page after a click on one', async () => {
+  const rendered = page.locator('#markdown-view');
+  await page.keyboard.press('Control+m');
+  await rendered.waitFor({ state: 'hidden' });
+  await page.locator('#view-mode-seg [data-mode="markdown"]').focus();
+  await page.keyboard.press('Space');
+  await rendered.waitFor();
+  await page.keyboard.press('Control+m');
+  await rendered.waitFor({ state: 'hidden' });
+
+  await page.locator('#text-view').click();
+  await page.keyboard.press('Home');
+  await page.mouse.move(600, 5);
+  await page.locator('#btn-refresh').click();
+  expect(await settled(page)).toMatch(/^1 /);
+  await page.keyboard.press('Space');
+  expect(await settled(page)).not.toMatch(/^1 /);
+});
+
+it('what is too long to copy is refused with a sentence, and a closed file is not copied', async () => {
+  const long = path.join(folder, 'long.log');
+  await page.evaluate((file) => (window as unknown as ShellWindow).__openByPath(file), long);
+  await settled(page);
+  await page.keyboard.press('Control+a');
+  expect(await copied()).toBe('');
+  expect(await page.locator('#text-status').textContent()).toMatch(/^一次最多复制 100,000 行/);
+
+  await page.evaluate(() => (window as unknown as ShellWindow).__lifecycle.closeFile());
+  expect(await copied()).toBe('');
+  await page.keyboard.press('Control+a');
+  expect(await copied()).not.toContain('line');
+});
