@@ -18,6 +18,8 @@ describe('values on the wire', () => {
     ['bytes', { bytes: new Uint8Array([0, 255, 10]), rest: new Uint8Array([1, 2]).buffer }],
     ['samples that are a part of a larger buffer', { samples: shared }],
     ['records that look like marks', [{ $: ['absent'] }, { $: { $: null }, a: [undefined] }]],
+    ['thousands of hits', Array.from({ length: 3000 }, (_, i) => ({ line: 9 * i, byte: 2 ** 50 - 7 * i }))],
+    ['rows that are not all alike', [...Array.from({ length: 99 }, (_, line) => ({ line })), { line: 0.5 }]],
     ['a key that names the prototype', JSON.parse('{"__proto__": {"a": 1}, "list": [1]}')],
   ];
   it.each(cases)('keeps %s', (_, value) => expect(travel(value)).toStrictEqual(value));

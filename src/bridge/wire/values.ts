@@ -5,6 +5,8 @@
  * hold (a function, a date, a map, a promise that nobody awaited) is refused by name.
  */
 
+import { areRows, type PackedRows, packRows, unpackRows } from './rows.ts';
+
 export interface ValueCodec {
   encode(value: unknown): string;
   decode(text: string): unknown;
@@ -26,6 +28,7 @@ type Marked =
   | readonly ['number', text: string]
   | readonly ['bytes', type: string, text: string]
   | readonly ['passenger', number]
+  | readonly ['rows', ...PackedRows]
   /** A record of the sender's own that has the key `$`. */
   | readonly ['record', object];
 
@@ -56,7 +59,9 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
   }
 
   function markObject(value: object): unknown {
-    if (Array.isArray(value)) return Array.from(value, mark);
+    if (Array.isArray(value)) {
+      return areRows(value) ? marked('rows', ...packRows(value)) : Array.from(value, mark);
+    }
     const passenger = board?.(value);
     if (passenger !== undefined) return marked('passenger', passenger);
     if (value instanceof ArrayBuffer)
@@ -86,6 +91,8 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
         return byteArray(mark[1], textToBytes(mark[2]).buffer);
       case 'passenger':
         return meet?.(mark[1]);
+      case 'rows':
+        return unpackRows([mark[1], mark[2]]);
       case 'record':
         return mapParts(mark[1], unmark);
     }
@@ -119,7 +126,7 @@ function isPlain(value: unknown): boolean {
   if (typeof value !== 'object') return false;
   if (Array.isArray(value)) {
     for (const part of value) if (!isPlain(part)) return false;
-    return true;
+    return !areRows(value);
   }
   if (!isRecord(value) || Object.hasOwn(value, MARK)) return false;
   for (const key in value) {
