@@ -43,11 +43,19 @@ export function registerLineChannels(ctx: LineContext, { registry }: FileService
     }),
   );
 
-  handle('bigfile:search', (page, { path, query, ...options }) =>
-    replyOf({ hits: [], truncated: false }, () =>
-      sessionFor(path).search(query, { ...options, ...whileAlive(page) }),
-    ),
-  );
+  /** While a person types, each search takes the place of the last one, which may still be far from its first hit. */
+  const latestSearch = new Map<string, object>();
+  handle('bigfile:search', (page, { path, query, ...options }) => {
+    const place = `${page} ${path}`;
+    const search = {};
+    latestSearch.set(place, search);
+    const shouldAbort = () => latestSearch.get(place) !== search || !ctx.isPageAlive(page);
+    return replyOf({ hits: [], truncated: false }, () =>
+      sessionFor(path).search(query, { ...options, shouldAbort }),
+    ).finally(() => {
+      if (latestSearch.get(place) === search) latestSearch.delete(place);
+    });
+  });
   handle('bigfile:extract', (page, { path, query, ...options }) =>
     replyOf({ lines: [], total: 0, truncated: false }, () =>
       sessionFor(path).extract(query, { ...options, ...whileAlive(page) }),

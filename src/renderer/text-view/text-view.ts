@@ -347,12 +347,17 @@ export class TextView implements MinimapText {
   async search(query: QueryLike, options: { limit?: number } = {}): Promise<SearchPage> {
     const { state, surface, list } = this;
     const highlight = normalizeQuery(query);
+    const compiled = compileQuery(highlight);
     state.highlight = highlight;
-    state.compiled = compileQuery(highlight);
+    // A half-typed expression may never come to an end: rows are only marked by one that the search has survived.
+    state.compiled = compiled.mode === 'regex' ? null : compiled;
     state.current = null;
     const { path } = state;
     const reply = await surface.api.search(path ?? '', highlight, options);
-    if (state.path === path && state.highlight === highlight) void list.render(true);
+    if (state.path === path && state.highlight === highlight) {
+      if (!reply.error) state.compiled = compiled;
+      void list.render(true);
+    }
     return reply;
   }
 
