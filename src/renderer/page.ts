@@ -13,6 +13,8 @@ import { wireReadingBar } from './panels/reading-bar.ts';
 import { wireSidePanel } from './panels/side-panel.ts';
 import { wireStylePanel } from './panels/style-panel.ts';
 import { wirePanelWidths } from './panels/widths.ts';
+import { wireEncodings } from './search/encoding-badge.ts';
+import { wireSearch } from './search/search.ts';
 import { wireAbout } from './shell/about.ts';
 import type { PageBase } from './shell/base.ts';
 import { boot } from './shell/boot.ts';
@@ -76,6 +78,8 @@ const page: FilePage = { ...base, leaving, conflictBanner, options, positions, o
 
 // The kinds of files.
 const text = wireTextMode(page);
+const search = wireSearch({ ...page, text });
+const encodings = wireEncodings({ ...page, text });
 
 // What stands around the file.
 const sidePanel = wireSidePanel(page);
@@ -97,7 +101,17 @@ wireKeys({ ...page, fileTree, fileChanges, settings });
 if (koviReader.testMode) {
   Object.assign(
     window,
-    testHooks({ ...page, text, fileTree, fileChanges, fileActions, sidePanel, panelWidths }),
+    testHooks({
+      ...page,
+      text,
+      search,
+      encodings,
+      fileTree,
+      fileChanges,
+      fileActions,
+      sidePanel,
+      panelWidths,
+    }),
   );
 }
-void boot({ ...page, preferences, fileTree, welcome });
+void boot({ ...page, preferences, fileTree, welcome, search });

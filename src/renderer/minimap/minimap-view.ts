@@ -86,7 +86,7 @@ export class MinimapView {
   private readonly thumb = document.createElement('div');
   private width = 0;
   private height = 0;
-  private marks: readonly Mark[] = [];
+  private marks: ArrayLike<Mark> = [];
   private marksTruncated = false;
   private grab: Grab | null = null;
 
@@ -135,7 +135,7 @@ export class MinimapView {
   }
 
   /** Marks hits, in the order of the file; `truncated` when more of them follow. */
-  setLandmarks(marks: readonly Mark[] | null, truncated = false): void {
+  setLandmarks(marks: ArrayLike<Mark> | null, truncated = false): void {
     this.marks = marks ?? [];
     this.marksTruncated = truncated && this.marks.length > 0;
     this.render(true);

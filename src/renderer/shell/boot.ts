@@ -1,6 +1,7 @@
 /** The window's first screen: what the main process wants it to show, which a reload of the page finds unchanged. */
 
 import type { WindowIntent } from '../../bridge/families/app.ts';
+import type { Search } from '../search/search.ts';
 import { lastPartOf } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
@@ -12,6 +13,7 @@ type BootPage = FilePage & {
   readonly preferences: Preferences;
   readonly fileTree: FileTree;
   readonly welcome: Welcome;
+  readonly search: Search;
 };
 
 export async function boot(page: BootPage): Promise<void> {
@@ -31,6 +33,8 @@ export async function boot(page: BootPage): Promise<void> {
     if (filePath === null) void page.fileTree.syncWorkspaceRoot();
     // A file that is gone is no reason for a message: the welcome page lists what else there is.
     else await opening.open(reopen(filePath), { failure: null, place: position });
+  } else if (intent?.kind === 'extract') {
+    await page.search.showExtract(intent);
   } else if (intent?.kind === 'diff') {
     void page.dialogs.showAlert(commands.missing('file.diff') ?? '');
   }

@@ -11,7 +11,7 @@ const BUTTONS = [
     'btn-new-window',
   ],
   ...['btn-tree', 'btn-refresh', 'btn-narrate', 'btn-settings', 'btn-conflict'],
-  ...['ft-close', 'welcome-open-file', 'welcome-open-folder', 'opt-btn', 'text-encoding'],
+  ...['ft-close', 'welcome-open-file', 'welcome-open-folder', 'opt-btn', 'text-hits', 'text-encoding'],
   ...[
     'suggest-accept',
     'suggest-dismiss',

@@ -8,7 +8,7 @@ import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
 import { focusReading } from './keys/focus.ts';
-import { ctrl, type KeyRow, key, withoutShift, withShift } from './keys/press.ts';
+import { alt, ctrl, type KeyRow, key, withoutShift, withShift } from './keys/press.ts';
 import type { Settings } from './settings.ts';
 
 type KeysPage = FilePage & {
@@ -29,6 +29,7 @@ const controlKeys = key(
 export function wireKeys(page: KeysPage): void {
   const { state, elements, commands, settings } = page;
   const run = (action: string) => () => commands.run(action);
+  const isText = () => state.file?.kind === 'text' && !state.over;
 
   const anywhere: readonly KeyRow[] = [
     { meant: ctrl('b'), act: () => page.fileTree.setFileTree(!state.treeOpen) },
@@ -37,6 +38,10 @@ export function wireKeys(page: KeysPage): void {
   /** Nothing else counts while a person types or chooses. */
   const inFields: readonly KeyRow[] = [
     { meant: key('Escape'), act: ({ target }) => (target as HTMLElement).blur() },
+    { meant: ctrl('h'), possible: isText, act: run('search.toggle-replace') },
+    { meant: withShift(ctrl('E')), possible: isText, act: run('search.extract') },
+    { meant: alt('r', 'R'), possible: isText, act: run('search.toggle-regex') },
+    { meant: alt('c', 'C'), possible: isText, act: run('search.toggle-case') },
   ];
 
   const global: readonly KeyRow[] = [

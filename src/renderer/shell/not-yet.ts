@@ -13,15 +13,12 @@ export const ACTIONS_NOT_YET: Readonly<Record<string, string>> = {
   'file.diff': '这个版本还不能对比文件',
   'file.edit': '这个版本还不能编辑文件',
   'read.narrate': CANNOT_NARRATE,
-  'read.find': '这个版本还不能在文件中查找',
   'help.voices': CANNOT_NARRATE,
 };
 
 /** By the id of the button or the select. */
 const CONTROLS_NOT_YET = {
   'btn-narrate': CANNOT_NARRATE,
-  'text-encoding': '这个版本还不能切换编码',
-  'fe-open-encoding': '这个版本还不能切换编码',
   'narration-set-speed': CANNOT_NARRATE,
   'narration-set-speaker': CANNOT_NARRATE,
   'np-pos-clear': CANNOT_NARRATE,

@@ -9,6 +9,7 @@ import type { Domain } from '../../core/text/domains.ts';
 import type { ReadingBarState } from '../../core/view/reading-bar.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import type { TocSection } from '../../core/view/side-tabs.ts';
+import type { SearchSurface, SearchTab } from '../search/surface.ts';
 import type { KeyRow } from './keys/press.ts';
 
 export interface Shown extends ForPanels {
@@ -30,6 +31,8 @@ export interface Shown extends ForPanels {
   contentsRow?(): number;
   /** What the person has marked and noted in it. Only books have it. */
   readonly notes?: FileNotes;
+  /** Searches the file in its own way, in the search tab. Without it a text is searched line by line. */
+  readonly search?: (tab: SearchTab) => SearchSurface;
   /** Leaves the screen. What was not saved yet is sent now. */
   close(): void;
 }

@@ -99,6 +99,10 @@ export function wireSettings(page: SettingsPage): Settings {
   elements['btn-settings'].addEventListener('click', () => openSettings('general'));
   elements['ds-import'].addEventListener('click', () => void page.fileActions.importReadingData());
   elements['ds-export'].addEventListener('click', () => void page.fileActions.exportNotes());
+  elements['fe-open-encoding'].addEventListener('click', () => {
+    closeSettings();
+    elements['text-encoding'].click();
+  });
   elements['ds-conflict'].addEventListener('click', () => {
     closeSettings();
     page.conflictBanner.reopenConflictBanner();

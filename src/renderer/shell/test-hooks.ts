@@ -10,6 +10,9 @@ import type { PanelTabId } from '../../core/view/side-tabs.ts';
 import { elementById } from '../dom/element.ts';
 import type { SidePanel } from '../panels/side-panel.ts';
 import { PANEL_W_KEY, type PanelWidthControl } from '../panels/widths.ts';
+import type { Encodings } from '../search/encoding-badge.ts';
+import type { Search } from '../search/search.ts';
+import { searchHooks } from '../search/test-hooks.ts';
 import type { FileActions } from './file-actions.ts';
 import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
@@ -22,6 +25,8 @@ export type TestHooks = ReturnType<typeof testHooks>;
 
 type HooksPage = FilePage & {
   readonly text: TextMode;
+  readonly search: Search;
+  readonly encodings: Encodings;
   readonly fileTree: FileTree;
   readonly fileChanges: FileChanges;
   readonly fileActions: FileActions;
@@ -124,11 +129,7 @@ export function testHooks(page: HooksPage) {
       isOpen: () => state.treeOpen,
       isOverlay: () => elements['file-tree'].classList.contains('ft-overlay'),
     },
-    __encoding: {
-      get info() {
-        return state.encoding;
-      },
-    },
+    ...searchHooks(page),
     __runJsonLint: text.jsonCheck.runJsonLint,
     __panelResize: {
       KEY: PANEL_W_KEY,

@@ -222,6 +222,14 @@ export class VirtualList<Item = string> implements ListGeometry {
     this.relayout(keepPosition);
   }
 
+  /** More rows follow the old ones: those in the page stay as they are. */
+  grow(total: number): void {
+    this.reader.follow();
+    this.totalLines = countOf(total);
+    this.reader.relayout(true);
+    void this.render();
+  }
+
   /** Other rows, in one paint, with a line at the top. */
   showRows(total: number, line: number): void {
     this.numbering++;

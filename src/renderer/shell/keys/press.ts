@@ -11,6 +11,11 @@ export function ctrl(...names: readonly string[]): Meant {
   return (press) => (press.ctrlKey || press.metaKey) && names.includes(press.key);
 }
 
+/** Alt alone: with Ctrl it is the key that types a third character. */
+export function alt(...names: readonly string[]): Meant {
+  return (press) => press.altKey && !press.ctrlKey && !press.metaKey && names.includes(press.key);
+}
+
 export function withShift(meant: Meant): Meant {
   return (press) => press.shiftKey && meant(press);
 }

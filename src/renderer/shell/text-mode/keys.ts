@@ -79,7 +79,9 @@ export function createTextKeys(
     { meant: key('ArrowUp'), act: scroll(0, -LINE_STEP) },
     { meant: key('Home'), act: () => textView.gotoLine(0) },
     { meant: key('End'), act: () => textView.gotoEnd() },
-    { meant: ctrl('f', 'h'), act: run('read.find') },
+    { meant: ctrl('f'), act: run('read.find') },
+    { meant: ctrl('h'), act: run('search.replace') },
+    { meant: withShift(ctrl('E')), act: run('search.extract') },
     {
       meant: ctrlAt('BracketLeft', 'shiftKey'),
       possible: shows('json'),

@@ -62,9 +62,6 @@ export function wireTextMode(shell: FilePage): TextMode {
     },
   });
 
-  page.onChange(['encoding'], () => {
-    elements['text-encoding'].textContent = state.encoding?.label ?? '';
-  });
   page.onChange(['themeId'], () => {
     textView.applyTheme(state.themeId);
     minimap.applyTheme(state.themeId);

@@ -1,0 +1,71 @@
+/**
+ * Replacing: the drawer with the new text, and the copy of the file that a replacement writes. The file itself is never
+ * touched, since a replacement changes the length of its lines and nobody could take it back.
+ */
+
+import { fmtNum } from '../../core/text/numbers.ts';
+import type { FindBox } from './find-box.ts';
+import type { TabElements } from './markup.ts';
+import type { Memory } from './memory.ts';
+import { lostNote, outcomeOf } from './messages.ts';
+import { createPreview } from './preview.ts';
+import type { TextPage, TextSearch } from './text-search.ts';
+import type { Tools } from './tools.ts';
+
+interface ReplaceParts {
+  readonly findBox: FindBox;
+  readonly search: TextSearch;
+  readonly memory: Memory;
+  readonly tools: Tools;
+}
+
+export function wireReplace(
+  page: TextPage,
+  { replace }: TabElements,
+  { findBox, search, memory, tools }: ReplaceParts,
+): void {
+  const { state, koviReader, showStatus } = page;
+
+  /** Null while there is nothing to replace. */
+  function request() {
+    const { file } = state;
+    const query = findBox.query();
+    if (file?.kind !== 'text' || findBox.refreshQueryValidity() !== 'ok') return null;
+    return { path: file.path, query, replacement: replace.input.value };
+  }
+
+  /** `onlyLines`: lines of the file; all of them when absent. */
+  async function runReplaceAll(onlyLines?: readonly number[]): Promise<void> {
+    const asked = request();
+    if (!asked) return;
+    showStatus('替换中…（写入新文件，原文件不变）');
+    const { path, query, replacement } = asked;
+    const outcome = outcomeOf(
+      koviReader.bigfile.saveReplace(path, query, replacement, onlyLines && { onlyLines }),
+      {
+        canceled: '已取消替换',
+        failed: '替换失败',
+        done: (reply) =>
+          `已替换 ${fmtNum(reply.lines)} 行 / ${fmtNum(reply.occurrences)} 处 → ${reply.path}${lostNote(reply)}`,
+      },
+    );
+    await findBox.during(replace.all, outcome.then(showStatus));
+  }
+
+  let preview: ReturnType<typeof createPreview> | null = null;
+  replace.preview.addEventListener('click', () => {
+    const asked = request();
+    if (!asked) return;
+    preview ??= createPreview(koviReader, memory, {
+      replaceAll: () => void runReplaceAll(),
+      extract: () => void tools.saveAllMatchesToFile(),
+    });
+    preview.show(asked);
+  });
+  replace.current.addEventListener('click', () => {
+    const line = search.currentLine();
+    if (line === null) showStatus('先用 Enter 定位到一条命中，再替换本条');
+    else void runReplaceAll([line]);
+  });
+  replace.all.addEventListener('click', () => void runReplaceAll());
+}

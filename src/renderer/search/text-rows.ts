@@ -1,0 +1,103 @@
+/** The rows of a text's hits: the number of the line, and as much of its text as shows the match. */
+
+import { type Excerpt, excerptOf } from '../../core/search/excerpt.ts';
+import { ordinalInLine } from '../../core/search/hits.ts';
+import { element } from '../dom/element.ts';
+import { appendMarked } from '../text-view/marks.ts';
+import type { HitTexts, LineText } from './hit-texts.ts';
+
+const HIT_FETCH_CHUNK = 30;
+/** Rounds that follow one another while the list stands still. */
+const MOST_ROUNDS = 8;
+/** Rows are this near to the viewport when their text is read. */
+const FETCH_BAND_PX = 200;
+const WAITING = '…';
+
+export interface TextRows {
+  draw(index: number): readonly HTMLElement[];
+  /** Reads what the rows near the viewport still lack, and writes it into them. */
+  fill(rows: readonly HTMLElement[]): Promise<void>;
+}
+
+export function createTextRows(list: HTMLElement, lines: () => Uint32Array, texts: HitTexts): TextRows {
+  let isFilling = false;
+  let latest: readonly HTMLElement[] = [];
+
+  function draw(index: number): readonly HTMLElement[] {
+    const line = lines()[index]!;
+    const body = element('span', { className: 'hit-text' });
+    const known = texts.of(line);
+    if (known) drawText(body, known, index);
+    else body.append(WAITING);
+    body.classList.toggle('waiting', !known);
+    return [element('span', { className: 'hit-line' }, String(line + 1)), body];
+  }
+
+  /** A line with several matches has as many rows: each shows its own. */
+  function drawText(body: HTMLElement, { text, matches }: LineText, index: number): void {
+    const ordinal = ordinalInLine(lines(), index);
+    const { from, to } = excerptOf(text, matches[ordinal], columnsOf(list));
+    const first = Math.max(0, ordinal - (to - from));
+    const near = matches.slice(first, ordinal + (to - from));
+    if (from > 0) body.append('…');
+    appendMarked(body, withoutReturn(text, { from, to }), from, near, ordinal - first);
+  }
+
+  /** Rows that wait for their text, as far as they are about to be seen. */
+  function waitingRows(): HTMLElement[] {
+    const waiting = latest.filter((row) => row.isConnected && row.querySelector('.waiting'));
+    if (waiting.length === 0) return [];
+    const { top, bottom } = list.getBoundingClientRect();
+    return waiting.filter((row) => {
+      const box = row.getBoundingClientRect();
+      return box.bottom > top - FETCH_BAND_PX && box.top < bottom + FETCH_BAND_PX;
+    });
+  }
+
+  return {
+    draw,
+    async fill(rows) {
+      latest = rows;
+      if (isFilling) return;
+      isFilling = true;
+      /** What can't be read now keeps its place without a text. */
+      const asked = new Set<number>();
+      for (let round = 0; round < MOST_ROUNDS; round++) {
+        const lineOf = (row: HTMLElement) => lines()[Number(row.dataset.index)]!;
+        const waiting = new Set(waitingRows().map(lineOf));
+        const wanted = [...waiting].filter((line) => !asked.has(line)).slice(0, HIT_FETCH_CHUNK);
+        if (wanted.length === 0) break;
+        for (const line of wanted) asked.add(line);
+        await texts.read(wanted);
+        for (const row of waitingRows()) {
+          if (texts.of(lineOf(row))) row.replaceChildren(...draw(Number(row.dataset.index)));
+        }
+      }
+      isFilling = false;
+    },
+  };
+}
+
+/** A carriage return is part of the line, and not to be seen. */
+function withoutReturn(text: string, { from, to }: Excerpt): string {
+  const end = to === text.length && text.endsWith('\r') ? to - 1 : to;
+  return text.slice(from, end);
+}
+
+/** How many characters a row has room for beside its number. */
+function columnsOf(list: HTMLElement): number {
+  characterPx ||= measureCharacter(list);
+  return Math.max(10, (list.clientWidth - LINE_NUMBER_PX) / characterPx);
+}
+
+/** About what the style sheet gives to the number and the space around the text. */
+const LINE_NUMBER_PX = 76;
+
+/** The list has one font for all its life. */
+let characterPx = 0;
+
+function measureCharacter(list: HTMLElement): number {
+  const context = document.createElement('canvas').getContext('2d')!;
+  context.font = getComputedStyle(list).font;
+  return context.measureText('0').width;
+}
