@@ -50,6 +50,15 @@ export async function withBigLog(
   }
 }
 
+/** A file of so many lines, each told by its number. */
+export function writeRows(file: string, lines: number, row: (line: number) => string): void {
+  const fd = openSync(file, 'w');
+  for (let line = 0; line < lines; line += BLOCK_LINES) {
+    writeSync(fd, `${Array.from({ length: BLOCK_LINES }, (_, index) => row(line + index)).join('\n')}\n`);
+  }
+  closeSync(fd);
+}
+
 function logText(): string {
   let state = 1;
   const below = (bound: number) => {

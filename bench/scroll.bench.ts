@@ -3,7 +3,7 @@
  * many frames scrolling keeps, and how much later than there a page turned with a key is painted.
  */
 
-import { closeSync, mkdtempSync, openSync, rmSync, writeFileSync, writeSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -11,11 +11,11 @@ import { chromium, type Page } from 'playwright-core';
 import { findBrowser } from '../src/platform/find-browser.ts';
 import type { TextView } from '../src/renderer/text-view/text-view.ts';
 import { launchApp } from '../test/launch.ts';
+import { writeRows } from './big-log.ts';
 
 export const name = 'Scrolling a log of 10 million lines';
 
 const LINES = 10_000_000;
-const BLOCK_LINES = 100_000;
 const STATIC_ROWS = 6000;
 const ROUNDS = 3;
 const STROKES = [-8000, 8000, -8000];
@@ -43,7 +43,7 @@ const row = (line: number) =>
 export async function run(): Promise<void> {
   const folder = mkdtempSync(path.join(tmpdir(), 'scroll-'));
   const log = path.join(folder, 'big.log');
-  writeLog(log);
+  writeRows(log, LINES, row);
   const app = await launchApp({ args: [log], main: path.resolve('dist/main.js') });
   const browser = await chromium.launch({
     executablePath: findBrowser() ?? undefined,
@@ -83,14 +83,6 @@ export async function run(): Promise<void> {
     await app.stop();
     rmSync(folder, { recursive: true, force: true });
   }
-}
-
-function writeLog(file: string): void {
-  const fd = openSync(file, 'w');
-  for (let line = 0; line < LINES; line += BLOCK_LINES) {
-    writeSync(fd, `${Array.from({ length: BLOCK_LINES }, (_, index) => row(line + index)).join('\n')}\n`);
-  }
-  closeSync(fd);
 }
 
 const sizeOf = (page: Page) => page.evaluate(() => ({ width: innerWidth, height: innerHeight }));

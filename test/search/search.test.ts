@@ -1,0 +1,166 @@
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import iconv from 'iconv-lite';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type App, launchApp, removeFolder } from '../launch.ts';
+import { type ShellWindow, settled, topLine } from '../shell/window.ts';
+
+declare const window: ShellWindow;
+
+let folder: string;
+let app: App;
+let page: Page;
+
+beforeAll(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-search-'));
+  const bin = path.join(folder, 'bin');
+  mkdirSync(bin);
+  // Whoever is asked for a name for a new file answers with this one.
+  writeFileSync(path.join(bin, 'zenity'), `#!/bin/sh\necho "${target()}"\n`);
+  chmodSync(path.join(bin, 'zenity'), 0o755);
+  app = await launchApp({ env: { PATH: `${bin}:${process.env.PATH}` } });
+  page = await app.nextPage();
+});
+afterAll(async () => {
+  await app.stop();
+  await removeFolder(folder);
+});
+
+const target = () => path.join(folder, 'written.txt');
+
+function write(name: string, content: string | Buffer): string {
+  const file = path.join(folder, name);
+  writeFileSync(file, content);
+  return file;
+}
+
+async function open(file: string): Promise<void> {
+  await page.evaluate((wanted) => window.__openByPath(wanted), file);
+  await settled(page);
+}
+
+async function search(text: string): Promise<void> {
+  await page.keyboard.press('Control+f');
+  await page.locator('#text-search').fill(text);
+}
+
+const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
+const textOf = (selector: string, where = page) => eventually(() => where.locator(selector).textContent());
+const currentMark = () => page.evaluate(() => window.__searchPanel.currentMark());
+
+it('finds every match of a log, shows the last one, and takes all their lines out', async () => {
+  const lines = Array.from({ length: 70_000 }, (_, line) =>
+    line % 7 ? `ERROR ${line} ERROR` : `info ${line}`,
+  );
+  const matching = lines.filter((line) => line.includes('ERROR'));
+  await open(write('app.log', `${lines.join('\n')}\n`));
+  await search('ERROR');
+  await textOf('#side-hits').toBe('120000 条');
+
+  await page.locator('#hit-list').evaluate((list) => list.scrollTo(0, list.scrollHeight));
+  await page.locator('.hit-item[data-index="119999"]').click();
+  await textOf('#text-hits').toBe('第 120000 / 120000 条');
+  expect(await currentMark()).toMatchObject({ curCount: 1, text: 'ERROR', line: 70_000 });
+  // The last row is the second match of its line.
+  expect(await page.locator('.hit-item.on .hit-text').innerHTML()).toMatch(/hit">ERROR<.*hit cur">ERROR</);
+
+  await page.locator('#text-extract').click();
+  const extract = await app.nextPage();
+  await textOf('#ex-count', extract).toBe('显示 50,000 / 共 60,000 行');
+  expect(await extract.locator('#ex-rows .line').first().textContent()).toBe('2ERROR 1 ERROR');
+  await extract.keyboard.press('Control+s');
+  await textOf('#ex-status', extract).toBe(`已保存 60,000 行到 ${target()}`);
+  expect(readFileSync(target(), 'utf8')).toBe(`${matching.join('\n')}\n`);
+  await extract.close();
+});
+
+it('goes through the matches of a filtered text, and leaves the field and its drawer with one Escape', async () => {
+  await open(
+    write(
+      'steps.log',
+      Array.from({ length: 900 }, (_, line) => `${line % 3 ? '' : 'third '}line`).join('\n'),
+    ),
+  );
+  await search('third');
+  await page.locator('#text-filter').click();
+  await textOf('#text-status').toMatch(/^过滤「third」：300 \/ 900 行/);
+  // Typed and asked for at once: the first match of the new word, not the second of the old one.
+  await page.locator('#text-search').fill('ird line');
+  await page.keyboard.press('Enter');
+  for (let step = 0; step < 4; step++) await page.keyboard.press('ArrowDown');
+  await textOf('#side-hits').toBe('第 5 / 300 条');
+  await eventually(currentMark).toMatchObject({ text: 'ird line', line: 13 });
+  await page.locator('#text-filter').click();
+  await textOf('#text-status').toMatch(/已取消过滤$/);
+
+  await page.locator('#text-search').focus();
+  await page.keyboard.press('Control+h');
+  await eventually(() => page.locator('#replace-input').isVisible()).toBe(true);
+  await page.locator('#text-search').focus();
+  await page.keyboard.press('Escape');
+  expect(await page.locator('#replace-input').isVisible()).toBe(false);
+  expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true);
+});
+
+it('previews the only line that a replacement changes, and replaces in a copy', async () => {
+  const text = `${'nothing here\r\n'.repeat(499)}the last line\r\n`;
+  const file = write('one.txt', text);
+  await open(file);
+  await search('(l)(ast)');
+  await page.keyboard.press('Alt+r');
+  await textOf('#side-hits').toMatch(/^1 条/);
+  await page.keyboard.press('Control+h');
+  await page.locator('#replace-input').fill('$2$1');
+  for (let round = 0; round < 5; round++) {
+    await page.locator('#replace-preview').click();
+    await textOf('#pv-summary').toBe('共 1 行、1 处 · 已列出 1 行');
+    expect(await page.locator('.pv-item').textContent()).toBe('500the last linethe astl line');
+    await page.keyboard.press('Escape');
+  }
+  await page.locator('#replace-all').click();
+  await textOf('#text-status').toBe(`已替换 1 行 / 1 处 → ${target()}`);
+  expect(readFileSync(target(), 'utf8')).toBe(text.replace('last', 'astl'));
+  expect(readFileSync(file, 'utf8')).toBe(text);
+  await page.locator('#mode-regex').click();
+});
+
+it('reads a garbled text rightly in every window, at the same line and with the same search', async () => {
+  const lines = Array.from({ length: 3000 }, (_, line) => `第 ${line} 行：連接超時，正在重試 timeout`);
+  const bytes = Buffer.from(iconv.encode(lines.join('\n'), 'big5'));
+  const file = write('big5.txt', bytes);
+  await open(file);
+  await page.evaluate(() => window.__encoding.set('latin1'));
+  await page.evaluate(() => window.koviReader.window.open({ kind: 'empty' }));
+  const other = await app.nextPage();
+  await other.evaluate((wanted) => window.__openByPath(wanted), file);
+  await settled(other);
+  await page.evaluate(() => window.__textView.gotoLine(1000));
+  await search('timeout');
+  await textOf('#side-hits').toBe('3000 条');
+
+  await page.locator('#text-encoding').click();
+  await page.locator('.enc-item', { hasText: /^Big5/ }).click();
+  await eventually(() => topLine(page)).toBe(`1001 1001${lines[1000]}`);
+  await textOf('#text-encoding').toBe('Big5（繁体中文）');
+  await eventually(() => topLine(other)).toBe(`1 1${lines[0]}`);
+  await textOf('#side-hits').toMatch(/^3000 条/);
+  await textOf('.hit-item .hit-text >> nth=0').toContain('連接超時');
+  expect(readFileSync(file).equals(bytes)).toBe(true);
+
+  // What two windows keep is kept in both.
+  for (const [where, text] of [
+    [page, 'one'],
+    [other, 'two'],
+  ] as const) {
+    await where.keyboard.press('Control+f');
+    await where.locator('#text-search').fill(text);
+    await where.locator('#toggle-marks').click();
+    await where.locator('#mark-add').click();
+    await where.keyboard.press('Enter');
+  }
+  const marks = () => page.locator('.mark-apply').allTextContents();
+  await eventually(marks).toEqual(['two', 'one']);
+  await other.close();
+});
