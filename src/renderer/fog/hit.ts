@@ -80,6 +80,18 @@ export function textOffsetOf(container: Element, node: Node, offset: number): nu
   return before.toString().length;
 }
 
+/** The other way round: where a character offset lies in the document; the end for one beyond it. */
+export function textPointAt(container: Element, offset: number): [node: Node, offset: number] {
+  const pieces = document.createTreeWalker(container, NodeFilter.SHOW_TEXT);
+  let rest = offset;
+  for (let piece = pieces.nextNode(); piece; piece = pieces.nextNode()) {
+    const { length } = piece as Text;
+    if (rest <= length) return [piece, rest];
+    rest -= length;
+  }
+  return [container, container.childNodes.length];
+}
+
 function caretAt(x: number, y: number): { readonly node: Node; readonly offset: number } | null {
   if ('caretPositionFromPoint' in document) {
     const caret = document.caretPositionFromPoint(x, y);

@@ -1,6 +1,6 @@
 // Keeps the selection over a repaint of fogged texts. Fog clears under the very drag that selects: a text rebuilt
 // meanwhile would take the selection's ends with it.
-import { textOffsetOf } from './hit.ts';
+import { textOffsetOf, textPointAt } from './hit.ts';
 
 type Place = readonly [node: Node, offset: number];
 
@@ -23,16 +23,5 @@ function remember(texts: readonly Element[], place: Place): () => Place {
   const text = texts.find((candidate) => candidate.contains(place[0]));
   if (!text) return () => place;
   const offset = textOffsetOf(text, ...place);
-  return () => placeAt(text, offset);
-}
-
-function placeAt(text: Element, offset: number): Place {
-  const pieces = document.createTreeWalker(text, NodeFilter.SHOW_TEXT);
-  let rest = offset;
-  for (let piece = pieces.nextNode(); piece; piece = pieces.nextNode()) {
-    const { length } = piece as Text;
-    if (rest <= length) return [piece, rest];
-    rest -= length;
-  }
-  return [text, text.childNodes.length];
+  return () => textPointAt(text, offset);
 }

@@ -13,12 +13,12 @@ import { grainOf } from '../../../core/fog/units.ts';
 import { metricsOf } from '../../../core/view/options.ts';
 import { bindFogGestures, type Point } from '../../fog/gestures.ts';
 import { createFogPath, leavePointOf } from '../../fog/path.ts';
+import { createFogProgress, type FogStore } from '../../fog/progress.ts';
 import { hideFogRing, showFogRing } from '../../fog/ring.ts';
 import { lineTextOf, viewLineOf } from '../lines.ts';
 import type { FogPart } from '../seams.ts';
 import type { FileLine } from '../state.ts';
 import type { TextView } from '../text-view.ts';
-import { createFogProgress, type FogStore } from './progress.ts';
 import { createFoggedRuns } from './runs.ts';
 
 /** Where the eyes of a reader who only scrolls are taken to be, as a share of the viewport's height. */

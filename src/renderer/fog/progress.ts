@@ -4,9 +4,9 @@
  * the store holds for it.
  */
 
-import type { KoviReader } from '../../../bridge/api.ts';
-import { deserializeFog, type FogBlob, serializeFog } from '../../../core/fog/blob.ts';
-import { createFogState, type FogState, resetFog } from '../../../core/fog/progress.ts';
+import type { KoviReader } from '../../bridge/api.ts';
+import { deserializeFog, type FogBlob, serializeFog } from '../../core/fog/blob.ts';
+import { createFogState, type FogState, resetFog } from '../../core/fog/progress.ts';
 
 export type FogStore = Pick<KoviReader['project'], 'loadFog' | 'saveFog'>;
 

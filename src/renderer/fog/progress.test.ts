@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { FogBlob } from '../../../core/fog/blob.ts';
-import { relock, unlock } from '../../../core/fog/progress.ts';
+import type { FogBlob } from '../../core/fog/blob.ts';
+import { relock, unlock } from '../../core/fog/progress.ts';
 import { createFogProgress } from './progress.ts';
 
 beforeEach(() => void vi.useFakeTimers());
