@@ -37,6 +37,11 @@ export interface ParagraphPlace {
   readonly paragraph: number;
 }
 
+/** A character of a book; `offset` counts the UTF-16 units of the paragraph before it. */
+export interface BookPlace extends ParagraphPlace {
+  readonly offset: number;
+}
+
 /** A stretch of one paragraph, in UTF-16 units of its text; `end` stands behind its last character. */
 export interface BookRange extends ParagraphPlace {
   readonly start: number;
@@ -44,3 +49,9 @@ export interface BookRange extends ParagraphPlace {
 }
 
 export const BODY_TITLE = '正文';
+
+/** For what comes from a file. */
+export function isBookPlace(value: unknown): value is BookPlace {
+  const { chapter, paragraph, offset } = (value ?? {}) as Partial<Record<keyof BookPlace, unknown>>;
+  return [chapter, paragraph, offset].every((index) => Number.isSafeInteger(index) && Number(index) >= 0);
+}

@@ -27,6 +27,14 @@ describe('normalizePosition', () => {
       { kind: 'reader', progress: 1.5 },
       { kind: 'reader', progress: 1 },
     ],
+    [
+      { kind: 'reader', progress: 0.5, place: { chapter: 2, paragraph: 0, offset: 31 } },
+      { kind: 'reader', progress: 0.5, place: { chapter: 2, paragraph: 0, offset: 31 } },
+    ],
+    [
+      { kind: 'reader', progress: 0.5, place: { chapter: 2, paragraph: -1, offset: 31 } },
+      { kind: 'reader', progress: 0.5 },
+    ],
     ...[null, true, '', ' ', 'x', 'Infinity', [1], undefined].map((line): [unknown, null] => [
       { kind: 'text', line },
       null,

@@ -3,6 +3,7 @@
  * clamped, because a position is a hint; a missing or malformed one is dropped and never read as the beginning.
  */
 
+import { type BookPlace, isBookPlace } from '../book/document.ts';
 import { fileText, isRecord, parseJson, type StoredMap, storedMap, versionOf } from './json.ts';
 import { isPlausibleRelKey } from './keys.ts';
 
@@ -15,8 +16,8 @@ export type ReadingPosition =
   | { readonly kind: 'text'; readonly line: number }
   /** `page` counts from 1. */
   | { readonly kind: 'pdf'; readonly page: number }
-  /** `progress` runs from 0 to 1. */
-  | { readonly kind: 'reader'; readonly progress: number };
+  /** `progress` runs from 0 to 1. The place is exact in any layout; positions of earlier versions lack it. */
+  | { readonly kind: 'reader'; readonly progress: number; readonly place?: BookPlace };
 
 export interface ParsedPositions {
   readonly positions: StoredMap<ReadingPosition>;
@@ -31,7 +32,12 @@ export function normalizePosition(value: unknown): ReadingPosition | null {
   if (number === null) return null;
   if (kind === 'text') return { kind, line: Math.max(0, Math.floor(number)) };
   if (kind === 'pdf') return { kind, page: Math.max(1, Math.floor(number)) };
-  if (kind === 'reader') return { kind, progress: Math.min(1, Math.max(0, number)) };
+  if (kind === 'reader') {
+    const progress = Math.min(1, Math.max(0, number));
+    if (!isBookPlace(value.place)) return { kind, progress };
+    const { chapter, paragraph, offset } = value.place;
+    return { kind, progress, place: { chapter, paragraph, offset } };
+  }
   return null;
 }
 
