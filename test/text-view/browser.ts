@@ -1,5 +1,5 @@
-// The page of the text view in the real browser, at any device scale.
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+// A page that hosts one view, in the real browser at any device scale.
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -13,24 +13,21 @@ declare global {
   var harness: Harness;
 }
 
-const folder = import.meta.dirname;
-
 export interface TestWindow {
   open(query: string, scale?: number): Promise<Page>;
   close(): Promise<void>;
 }
 
-export async function startWindow(): Promise<TestWindow> {
-  const built = mkdtempSync(path.join(tmpdir(), 'kovi-text-view-'));
+/** `folder` holds the page: its document, `page.ts` and `page.css`. */
+export async function startWindow(folder = import.meta.dirname): Promise<TestWindow> {
+  const built = mkdtempSync(path.join(tmpdir(), 'kovi-view-'));
   await build({
     entryPoints: [path.join(folder, 'page.ts'), path.join(folder, 'page.css')],
     outdir: path.join(built, 'out'),
     bundle: true,
     logLevel: 'warning',
   });
-  const document = '<!doctype html><meta charset="utf-8"><link rel="stylesheet" href="out/page.css">';
-  const body = '<div id="text-view"></div><script src="out/page.js"></script>';
-  writeFileSync(path.join(built, 'index.html'), `${document}${body}`);
+  copyFileSync(path.join(folder, 'index.html'), path.join(built, 'index.html'));
 
   const browser = await startBrowser();
   return {

@@ -1,0 +1,189 @@
+/**
+ * The chapters of the open book, each in a box of its own that begins on a new page. A box is drawn when it is needed and
+ * laid out apart from all others: turning a page costs the same in a tale and in a novel of three million characters.
+ */
+
+import type { DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
+import { estimateLines, hasHeading, isLatin, isPlate } from '../../core/book/length.ts';
+import { MARGIN } from '../../core/paper/layout.ts';
+import { totalPages } from '../../core/paper/paging.ts';
+import { element } from '../dom/element.ts';
+import { pullUpLastCharacters } from './last-lines.ts';
+import type { Paper } from './paper.ts';
+import { headingElement, paragraphElement } from './paragraphs.ts';
+
+export interface ChapterBox {
+  readonly element: HTMLElement;
+  /** Holds the text: how far it reaches is the chapter's length. */
+  readonly flow: HTMLElement;
+  /** By their index; null until the chapter is drawn. */
+  paragraphs: readonly HTMLElement[] | null;
+  /** Known once the chapter is measured. */
+  pictures: readonly PlacedPicture[];
+  /** The text stands as notes and fog have it now. */
+  isPainted: boolean;
+  /** Pages, or px where the book scrolls. */
+  length: number;
+  /** The length is no estimate. */
+  isMeasured: boolean;
+}
+
+export interface PlacedPicture {
+  readonly image: HTMLImageElement;
+  /** From the chapter's start, in px along the way that is read. */
+  readonly at: number;
+}
+
+export interface Painter {
+  /** Gives a paragraph its text. */
+  paint(paragraph: HTMLElement, text: string, place: ParagraphPlace): void;
+  createFigure(asset: string, alt: string): HTMLElement;
+}
+
+export class Chapters {
+  boxes: readonly ChapterBox[] = [];
+  private doc: DocumentModel = { title: '', chapters: [] };
+  private paper!: Paper;
+
+  constructor(
+    readonly content: HTMLElement,
+    private readonly painter: Painter,
+  ) {}
+
+  open(doc: DocumentModel): void {
+    this.doc = doc;
+    this.boxes = doc.chapters.map(createBox);
+    this.content.replaceChildren(...this.boxes.map((box) => box.element));
+    // Decides on hyphens and on the shape of quotation marks.
+    this.content.lang = isLatin(doc) ? 'en' : 'zh-CN';
+  }
+
+  /** Gives up what is drawn; it is drawn again when it is needed. */
+  clear(): void {
+    this.open(this.doc);
+  }
+
+  /** For another paper. Lengths are estimates until the chapters are laid out on it. */
+  layOut(paper: Paper): void {
+    this.paper = paper;
+    const perLine = (paper.measure / paper.fontSize) * (this.content.lang === 'en' ? 2 : 1);
+    for (const [index, box] of this.boxes.entries()) {
+      const lines = estimateLines(this.doc.chapters[index]!, perLine);
+      const pages = Math.ceil(lines / (paper.lines * paper.layout.columns));
+      setLength(box, paper, paper.isPaged ? pages : lines * paper.lineHeight);
+      box.isMeasured = false;
+    }
+  }
+
+  /** No length is an estimate. */
+  get isMeasured(): boolean {
+    return this.boxes.every((box) => box.isMeasured && box.isPainted);
+  }
+
+  /** The longest chapter's pages. */
+  get longest(): number {
+    return this.boxes.reduce((most, { length }) => Math.max(most, length), 0);
+  }
+
+  /** A picture has changed the room that the chapter takes. */
+  forgetLength(chapter: number): void {
+    this.boxes[chapter]!.isMeasured = false;
+  }
+
+  /** The chapter as it is to be seen: drawn, painted and laid out. */
+  ready(index: number): ChapterBox {
+    const box = this.boxes[index]!;
+    if (!box.paragraphs) this.draw(index, box);
+    if (!box.isPainted) {
+      for (const paragraph of box.paragraphs!) this.paint(paragraph);
+      box.isPainted = true;
+    }
+    if (!box.isMeasured) measure(box, this.paper);
+    return box;
+  }
+
+  /** Null for a paragraph that the book doesn't have. */
+  paragraph({ chapter, paragraph }: ParagraphPlace): HTMLElement | null {
+    return this.boxes[chapter] ? (this.ready(chapter).paragraphs![paragraph] ?? null) : null;
+  }
+
+  paint(paragraph: HTMLElement): void {
+    const place = placeOf(paragraph);
+    this.painter.paint(paragraph, this.doc.chapters[place.chapter]!.paragraphs[place.paragraph]!, place);
+  }
+
+  /** Every paragraph looks different now, and takes the same room. */
+  paintAnew(): void {
+    for (const box of this.boxes) box.isPainted = false;
+  }
+
+  /** Lays out chapters from one on until the time is up. False when none is left. */
+  measureSome(from: number, ms: number): boolean {
+    const deadline = performance.now() + ms;
+    const { length } = this.boxes;
+    for (let step = 0; step < length; step++) {
+      const index = (from + step) % length;
+      const { isMeasured, isPainted } = this.boxes[index]!;
+      if (isMeasured && isPainted) continue;
+      if (performance.now() > deadline) return true;
+      this.ready(index);
+    }
+    return false;
+  }
+
+  private draw(index: number, box: ChapterBox): void {
+    const chapter = this.doc.chapters[index]!;
+    box.paragraphs = chapter.paragraphs.map((text, paragraph) => {
+      const asset = chapter.assets?.[paragraph];
+      const figure = asset ? this.painter.createFigure(asset, text) : null;
+      return paragraphElement(chapter, index, paragraph, figure);
+    });
+    box.element.classList.toggle('plate', isPlate(chapter));
+    if (hasHeading(chapter, index)) box.flow.append(headingElement(chapter.title, index));
+    box.flow.append(...box.paragraphs);
+  }
+}
+
+export function placeOf({ dataset }: HTMLElement): ParagraphPlace {
+  return { chapter: Number(dataset.ch), paragraph: Number(dataset.p) };
+}
+
+function createBox(): ChapterBox {
+  const flow = element('div', { className: 'flow' });
+  return {
+    element: element('section', {}, flow),
+    flow,
+    paragraphs: null,
+    pictures: [],
+    isPainted: false,
+    length: 1,
+    isMeasured: false,
+  };
+}
+
+function measure(box: ChapterBox, paper: Paper): void {
+  // The style sheet keeps it from being laid out while it is out of sight.
+  box.element.style.contentVisibility = 'visible';
+  pullUpLastCharacters(box.paragraphs!, paper.fontSize);
+  const start = box.element.getBoundingClientRect();
+  const flow = box.flow.getBoundingClientRect();
+  // The browser reads back fractions of a px where the display is scaled.
+  const width = Math.round(flow.right - start.left) - 1;
+  setLength(
+    box,
+    paper,
+    paper.isPaged ? totalPages(width, paper.layout.contentWidth, MARGIN.GAP) : flow.height,
+  );
+  box.pictures = [...box.flow.querySelectorAll<HTMLImageElement>('.fig-image')].map((image) => {
+    const { left, top } = image.getBoundingClientRect();
+    return { image, at: paper.isPaged ? left - start.left : top - start.top };
+  });
+  box.isMeasured = true;
+  box.element.style.contentVisibility = '';
+}
+
+function setLength(box: ChapterBox, { isPaged }: Paper, length: number): void {
+  box.length = length;
+  // What a chapter out of sight takes of the scroll.
+  box.element.style.containIntrinsicBlockSize = isPaged ? '' : `${length}px`;
+}

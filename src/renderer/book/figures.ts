@@ -1,0 +1,108 @@
+/**
+ * The pictures of the open book, fetched one by one as they come near the page. The size of each is remembered, so a figure
+ * that is drawn again has its place before its picture is there.
+ */
+
+import type { KoviReader } from '../../bridge/api.ts';
+import { element } from '../dom/element.ts';
+
+/** Addresses kept; each holds a whole picture in memory. */
+const ASSET_URL_LIMIT = 64;
+
+interface Picture {
+  readonly url: string;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface Figures {
+  /** Another book, by its path; null for one without a place on the disk. The same book keeps its pictures. */
+  open(path: string | null): void;
+  create(asset: string, alt: string): HTMLElement;
+  /** Sees to it that the picture comes. */
+  load(image: HTMLImageElement): void;
+}
+
+/** `show` is called with a change that may move text: it makes the change and keeps the place. */
+export function createFigures(
+  koviReader: Pick<KoviReader, 'asset'>,
+  show: (image: HTMLImageElement, change: () => void) => void,
+): Figures {
+  let path: string | null = null;
+  /** By their names, the oldest first; also those on their way. */
+  const pictures = new Map<string, Promise<Picture | null>>();
+  let sizes = new Map<string, Picture>();
+
+  async function fetchPicture(from: string, asset: string): Promise<Picture | null> {
+    const reply = await koviReader.asset(from, asset).catch(() => null);
+    if (!reply || reply.error !== undefined) return null;
+    const blob = new Blob([reply.bytes as BlobPart], { type: reply.type || 'image/jpeg' });
+    const probe = element('img', { src: URL.createObjectURL(blob) });
+    try {
+      await probe.decode();
+    } catch {
+      URL.revokeObjectURL(probe.src);
+      return null;
+    }
+    return { url: probe.src, width: probe.naturalWidth, height: probe.naturalHeight };
+  }
+
+  function pictureOf(asset: string): Promise<Picture | null> {
+    const known = pictures.get(asset);
+    if (known || path === null) return known ?? Promise.resolve(null);
+    const [oldest] = pictures.keys();
+    if (pictures.size === ASSET_URL_LIMIT) forget(oldest!);
+    const picture = fetchPicture(path, asset);
+    pictures.set(asset, picture);
+    // The next figure asks again for one that couldn't be had.
+    void picture.then((found) => found ?? pictures.delete(asset));
+    return picture;
+  }
+
+  function forget(asset: string): void {
+    void pictures.get(asset)?.then((picture) => picture && URL.revokeObjectURL(picture.url));
+    pictures.delete(asset);
+  }
+
+  async function load(image: HTMLImageElement): Promise<void> {
+    const { asset, loaded } = image.dataset;
+    if (asset === undefined || loaded) return;
+    image.dataset.loaded = '1';
+    const picture = await pictureOf(asset);
+    // Another book may have come meanwhile.
+    if (!image.isConnected) return;
+    show(image, () => {
+      image.classList.toggle('fig-missing', picture === null);
+      if (!picture) return;
+      image.src = picture.url;
+      sizes.set(asset, picture);
+      setSize(image, picture);
+    });
+  }
+
+  return {
+    open(next) {
+      if (next === path) return;
+      path = next;
+      for (const asset of [...pictures.keys()]) forget(asset);
+      sizes = new Map();
+    },
+    create(asset, alt) {
+      const image = element('img', { className: 'fig-image', alt, decoding: 'async' });
+      image.dataset.asset = asset;
+      const wrap = element('span', { className: 'fig-wrap' }, image);
+      const size = sizes.get(asset);
+      if (size) setSize(image, size);
+      return wrap;
+    },
+    load: (image) => void load(image),
+  };
+}
+
+/** A drawing may have no size of its own; the style sheet has one for it. */
+function setSize(image: HTMLImageElement, { width, height }: Picture): void {
+  if (width === 0 || height === 0) return;
+  const { style } = image.parentElement!;
+  style.setProperty('--natural-width', String(width));
+  style.setProperty('--natural-height', String(height));
+}

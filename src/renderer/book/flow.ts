@@ -1,0 +1,31 @@
+/** The two ways through a book, in pages and as one scroll, as the reader view sees them. */
+
+import type { BookPlace } from '../../core/book/document.ts';
+
+/** A place, and how far below the upper edge of the page it stands. Only a scroll can bring it just there again. */
+export interface HeldPlace extends BookPlace {
+  readonly below: number;
+}
+
+export interface Flow {
+  /** From 0. While the book is still being laid out, this and the number of pages are estimates. */
+  readonly page: number;
+  readonly pages: number;
+  /** From 0 to 1. */
+  readonly progress: number;
+  /** The chapter that the reader would name. */
+  readonly chapter: number;
+  /** One page on, or back. False at the end. */
+  turn(by: 1 | -1): boolean;
+  gotoPage(page: number): void;
+  gotoProgress(progress: number): void;
+  gotoChapter(chapter: number): void;
+  /** What stands first on the page. */
+  findPlace(): HeldPlace;
+  /** Shows the page with this place, or scrolls it to where it was held. */
+  show(place: HeldPlace): void;
+  /** In reading order. */
+  paragraphsOnScreen(): readonly HTMLElement[];
+  /** Those that will soon be seen. */
+  picturesNear(): readonly HTMLImageElement[];
+}

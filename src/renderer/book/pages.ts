@@ -1,0 +1,147 @@
+/**
+ * Where the reader is in the laid-out book. The place is a character and stays the same one until the reader moves: whatever
+ * changes the look, the columns or a picture's size leads back to it. What is on the page is laid out at once, the rest of
+ * the book in slices afterwards.
+ */
+
+import type { BookPlace } from '../../core/book/document.ts';
+import type { Chapters } from './chapters.ts';
+import type { Flow, HeldPlace } from './flow.ts';
+import { PagedFlow } from './paged.ts';
+import { applyPaper, fitPaper, type Paper, type PaperWish } from './paper.ts';
+import { ScrolledFlow } from './scrolled.ts';
+
+/** The longest that laying out the rest of the book keeps the window from answering. */
+const SLICE_MS = 12;
+
+export class BookPages {
+  paper: Paper;
+  flow: Flow;
+  /** Null when it must be looked up on the page. */
+  private held: HeldPlace | null = null;
+  /** A share of the book, to go to once its length is known. */
+  private wanted: number | null = null;
+  private scrolledTo = 0;
+  private frame = 0;
+  private slices: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly viewport: HTMLElement,
+    private readonly chapters: Chapters,
+    private readonly wishNow: () => PaperWish,
+    /** Something else is on the page, or the same on another page. */
+    private readonly onSettled: () => void,
+  ) {
+    this.paper = this.fitPaper();
+    this.flow = this.createFlow();
+    viewport.addEventListener('scroll', () => {
+      this.frame ||= requestAnimationFrame(() => this.scrolled());
+    });
+  }
+
+  /** Another book: shows its first page. */
+  open(): void {
+    this.layOut(this.fitPaper());
+    this.viewport.scrollTop = 0;
+    this.move(() => this.flow.gotoPage(0));
+  }
+
+  /** For another room, another size of text or other wishes. */
+  relayout(): void {
+    const paper = this.fitPaper();
+    if (!this.isShown || JSON.stringify(paper) === JSON.stringify(this.paper)) return;
+    this.keepPlace(() => this.layOut(paper));
+  }
+
+  /** Makes a change that may move text, and leads back to the place. */
+  keepPlace(change: () => void): void {
+    const place = this.isShown && this.holdPlace();
+    change();
+    // A book that has left the screen has no layout. It gets one when it is opened again.
+    if (!place) return;
+    this.flow.show(place);
+    this.settle();
+  }
+
+  /** The reader goes somewhere else. */
+  move(go: () => void): void {
+    this.wanted = null;
+    go();
+    this.held = null;
+    this.settle();
+  }
+
+  gotoProgress(progress: number): void {
+    this.move(() => this.flow.gotoProgress(progress));
+    if (!this.chapters.isMeasured) this.wanted = progress;
+  }
+
+  /** What stands first on the page, or stood there before the look changed. */
+  place(): BookPlace {
+    const { chapter, paragraph, offset } = this.holdPlace();
+    return { chapter, paragraph, offset };
+  }
+
+  /** The book leaves the screen: nothing goes on unseen. */
+  rest(): void {
+    clearTimeout(this.slices);
+  }
+
+  private get isShown(): boolean {
+    return this.viewport.clientWidth > 0;
+  }
+
+  private fitPaper(): Paper {
+    const { clientWidth: width, clientHeight: height } = this.viewport;
+    return fitPaper({ width, height }, this.wishNow());
+  }
+
+  private layOut(paper: Paper): void {
+    this.paper = paper;
+    this.viewport.dataset.flow = paper.isPaged ? 'paged' : 'scroll';
+    applyPaper(this.chapters.content, paper);
+    this.chapters.layOut(paper);
+    this.flow = this.createFlow();
+  }
+
+  private createFlow(): Flow {
+    return this.paper.isPaged
+      ? new PagedFlow(this.chapters, this.paper)
+      : new ScrolledFlow(this.chapters, this.viewport);
+  }
+
+  private holdPlace(): HeldPlace {
+    if (this.hasScrolled()) this.held = null;
+    this.held ??= this.flow.findPlace();
+    return this.held;
+  }
+
+  private hasScrolled(): boolean {
+    return !this.paper.isPaged && Math.abs(this.viewport.scrollTop - this.scrolledTo) >= 1;
+  }
+
+  private scrolled(): void {
+    this.frame = 0;
+    if (!this.hasScrolled()) return;
+    this.wanted = null;
+    this.keepPlace(() => {});
+  }
+
+  private settle(): void {
+    this.scrolledTo = this.viewport.scrollTop;
+    this.onSettled();
+    clearTimeout(this.slices);
+    if (!this.chapters.isMeasured) this.slices = setTimeout(() => this.measureOn());
+  }
+
+  private measureOn(): void {
+    const place = this.holdPlace();
+    const isLeft = this.chapters.measureSome(place.chapter, SLICE_MS);
+    // In a scroll, what was laid out above the place may have moved it.
+    if (!this.paper.isPaged) this.flow.show(place);
+    this.scrolledTo = this.viewport.scrollTop;
+    if (isLeft) this.slices = setTimeout(() => this.measureOn());
+    else if (this.wanted !== null) this.gotoProgress(this.wanted);
+    else this.onSettled();
+  }
+}

@@ -1,0 +1,50 @@
+/**
+ * Places in a laid-out book, as characters of its paragraphs. The page's own layout is asked, a few boxes each time, however
+ * long the chapter is.
+ */
+
+import type { BookPlace } from '../../core/book/document.ts';
+import { textPointAt } from '../fog/hit.ts';
+
+/** Whether text in this box, or its end, has its place on the page or after it. */
+export type IsReached = (box: DOMRect) => boolean;
+
+/** The first paragraph of a chapter that reaches the page, and its first character there. */
+export function firstPlace(
+  chapter: number,
+  paragraphs: readonly HTMLElement[],
+  isReached: IsReached,
+): BookPlace {
+  const found = firstWhere(paragraphs.length, (index) =>
+    isReached(paragraphs[index]!.getBoundingClientRect()),
+  );
+  // Behind the last one there may be an empty end of a page.
+  const paragraph = Math.max(0, Math.min(found, paragraphs.length - 1));
+  const element = paragraphs[paragraph];
+  const length = element?.textContent.length ?? 0;
+  const offset = firstWhere(length, (at) => isReached(boxOf(element!, at)));
+  return { chapter, paragraph, offset: offset === length ? 0 : offset };
+}
+
+/** Where a character stands, in px of the window. */
+export function boxOf(paragraph: HTMLElement, offset: number): DOMRect {
+  const [node, end] = textPointAt(paragraph, offset + 1);
+  const range = document.createRange();
+  if (node instanceof Text) {
+    range.setStart(node, end - 1);
+    range.setEnd(node, end);
+  }
+  // Figures have no characters, nor have empty paragraphs.
+  return range.getClientRects()[0] ?? paragraph.getClientRects()[0] ?? paragraph.getBoundingClientRect();
+}
+
+/** The first index for which holds what never ceases to hold; `count` when there is none. */
+export function firstWhere(count: number, holds: (index: number) => boolean): number {
+  let [low, high] = [0, count];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (holds(middle)) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}

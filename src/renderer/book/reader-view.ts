@@ -1,0 +1,408 @@
+/**
+ * Shows one book on paper, in pages or as one scroll. The reader's place is a character of the book and stays the same one
+ * until the reader moves: whatever changes the look, the columns or a picture's size leads back to it.
+ */
+
+import type { KoviReader } from '../../bridge/api.ts';
+import { type Annotation, groupByParagraph, isAnchorValid } from '../../core/book/annotation.ts';
+import type { BookPlace, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
+import { hasHeading } from '../../core/book/length.ts';
+import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
+import { fitColumns } from '../../core/paper/layout.ts';
+import { checkPagingBudget, type PagingCheck } from '../../core/paper/paging.ts';
+import { getFontSize } from '../../core/paper/typography.ts';
+import type { OptionSet } from '../../core/view/registry.ts';
+import { keepSelection } from '../fog/selection.ts';
+import type { BookSelection, NotesReader } from '../notes/reader.ts';
+import { Chapters, placeOf } from './chapters.ts';
+import { createFigures, type Figures } from './figures.ts';
+import { type BookFog, createBookFog } from './fog.ts';
+import { BookPages } from './pages.ts';
+import { markedText, replaceText } from './paragraphs.ts';
+import { keepSelectionOnPage, selectionIn } from './selection.ts';
+
+export interface ReaderViewChange {
+  readonly mode: 'paged' | 'scroll';
+  /** From 1. While the book is still being laid out, this and the number of pages are estimates. */
+  readonly page: number;
+  readonly pages: number;
+  readonly columns: number;
+  readonly chapter: { readonly index: number; readonly title: string };
+  readonly pagingLevel: PagingCheck['level'];
+  /** Why there are other columns than were chosen; else "". */
+  readonly notice: string;
+}
+
+export type OptionAnswer = { readonly ok: true } | { readonly ok: false; readonly reason: string };
+
+const START_OPTIONS: OptionSet = {
+  paging: 'on',
+  columns: 'auto',
+  fog: 'off',
+  fogGrain: 'sentence',
+  fogRadius: 'medium',
+  fogDensity: 'medium',
+};
+
+const FLASH_MS = 1600;
+/** After a book has left the screen, and what came after it is there. The elements of a long one take much memory. */
+const CLEAR_DELAY_MS = 500;
+
+export class ReaderView implements NotesReader {
+  doc: DocumentModel | null = null;
+  /** All that were given, also those that no longer fit the book. */
+  annotations: readonly Annotation[] = [];
+  options = START_OPTIONS;
+  fontSize = getFontSize('medium');
+  readonly fog: BookFog;
+
+  private readonly chapters: Chapters;
+  private readonly paging: BookPages;
+  private readonly figures: Figures;
+  private marks: ReadonlyMap<string, readonly Annotation[]> = new Map();
+  private clearing: ReturnType<typeof setTimeout> | undefined;
+  private changeListener: (change: ReaderViewChange) => void = () => {};
+
+  constructor(
+    readonly viewport: HTMLElement,
+    readonly content: HTMLElement,
+    koviReader: Pick<KoviReader, 'asset' | 'project'>,
+  ) {
+    this.figures = createFigures(koviReader, (image, change) => this.changeFigure(image, change));
+    this.fog = createBookFog(this, koviReader.project);
+    this.chapters = new Chapters(content, {
+      createFigure: this.figures.create,
+      paint: (paragraph, text, place) => replaceText(paragraph, this.textOf(text, place)),
+    });
+    this.paging = new BookPages(
+      viewport,
+      this.chapters,
+      () => ({ isPaged: this.isPaged, columns: this.options.columns, fontSize: this.fontSize }),
+      () => this.settled(),
+    );
+    keepSelectionOnPage(viewport, content);
+  }
+
+  // The book
+
+  /** The book's place on the disk, where its pictures and its fog are kept: to be told before `load`. */
+  setSource(path: string | null): void {
+    this.figures.open(path);
+    this.fog.progress.open(path);
+  }
+
+  /** Shows the first page at once; the rest is laid out afterwards. */
+  load(doc: DocumentModel, annotations: readonly Annotation[] = [], options: OptionSet = {}): void {
+    clearTimeout(this.clearing);
+    this.doc = doc;
+    this.options = { ...this.options, ...options };
+    this.annotations = annotations;
+    this.marks = this.validMarks();
+    this.fog.reset();
+    this.chapters.open(doc);
+    this.content.dataset.fogDensity = this.options.fogDensity;
+    this.paging.open();
+  }
+
+  /** Leaves an empty page. */
+  unload(): void {
+    this.rest();
+    this.setSource(null);
+    this.doc = null;
+    this.setAnnotations([]);
+    clearTimeout(this.clearing);
+    this.chapters.open({ title: '', chapters: [] });
+  }
+
+  /** The book leaves the screen: nothing goes on unseen. */
+  rest(): void {
+    this.paging.rest();
+    this.fog.reset();
+    this.fog.progress.flush();
+    this.clearing = setTimeout(() => this.chapters.clear(), CLEAR_DELAY_MS);
+  }
+
+  /** One listener, for every move and every new layout. */
+  onChange(listener: (change: ReaderViewChange) => void): void {
+    this.changeListener = listener;
+  }
+
+  // The look
+
+  /** For another size of the window. */
+  relayout(): void {
+    if (this.doc) this.paging.relayout();
+  }
+
+  setFontSize(id: string): void {
+    this.fontSize = getFontSize(id);
+    this.relayout();
+  }
+
+  /** The colours of the paper have changed. */
+  repaintFigures(): void {
+    for (const picture of this.paging.flow.picturesNear()) this.fog.paintFigure(picture);
+  }
+
+  /**
+   * Refuses columns that the window can't hold; then nothing changes. Columns chosen before are no reason to refuse pages:
+   * as in a window that became narrower, they come back when there is room.
+   */
+  setOptions(patch: OptionSet): OptionAnswer {
+    const before = this.options;
+    const next = { ...before, ...patch };
+    if (next.paging !== 'off' && patch.columns !== undefined) {
+      const fit = fitColumns(this.viewport.clientWidth, this.fontSize, next.columns);
+      if (!fit.ok) return fit;
+    }
+    this.options = next;
+    this.content.dataset.fogDensity = next.fogDensity;
+    if (next.fog !== before.fog) {
+      this.fog.reset();
+      this.paintAnew();
+    } else if (next.fogDensity !== before.fogDensity) this.repaintFigures();
+    this.relayout();
+    return { ok: true };
+  }
+
+  get isPaged(): boolean {
+    return this.options.paging !== 'off';
+  }
+
+  // Moving
+
+  get page(): number {
+    return this.paging.flow.page;
+  }
+
+  get pages(): number {
+    return this.paging.flow.pages;
+  }
+
+  /** The number of pages is no estimate. */
+  get isLaidOut(): boolean {
+    return this.chapters.isMeasured;
+  }
+
+  get progress(): number {
+    return this.paging.flow.progress;
+  }
+
+  restoreProgress(progress: number): void {
+    this.paging.gotoProgress(progress);
+  }
+
+  /** False at the end of the book. */
+  nextPage(): boolean {
+    return this.turn(1);
+  }
+
+  /** False at the start of the book. */
+  prevPage(): boolean {
+    return this.turn(-1);
+  }
+
+  /** From 1. */
+  gotoPage(number: number): void {
+    this.paging.move(() => this.paging.flow.gotoPage(number - 1));
+  }
+
+  gotoChapter(chapter: number): boolean {
+    if (!this.chapters.boxes[chapter]) return false;
+    this.paging.move(() => this.paging.flow.gotoChapter(chapter));
+    return true;
+  }
+
+  /** What stands first on the page. */
+  place(): BookPlace {
+    return this.paging.place();
+  }
+
+  /** False for a place that the book doesn't have. The first words of a chapter come with its heading. */
+  reveal(place: BookPlace, below = 0): boolean {
+    if (!this.chapters.paragraph(place)) return false;
+    if (place.paragraph === 0 && place.offset === 0) return this.gotoChapter(place.chapter);
+    this.paging.move(() => this.paging.flow.show({ ...place, below }));
+    return true;
+  }
+
+  revealParagraph(chapter: number, paragraph: number): boolean {
+    return this.reveal({ chapter, paragraph, offset: 0 });
+  }
+
+  /** Also where the mark itself isn't drawn: merged into another one, or under fog. */
+  revealAnnotation(id: string): boolean {
+    const annotation = this.annotations.find((each) => each.id === id);
+    if (!annotation) return false;
+    const { chapter, paragraph, start: offset } = annotation;
+    if (!this.reveal({ chapter, paragraph, offset }, this.viewport.clientHeight / 2)) return false;
+    const element = this.chapters.paragraph(annotation)!;
+    flash(element.querySelector<HTMLElement>(`mark[data-id="${CSS.escape(id)}"]`) ?? element);
+    return true;
+  }
+
+  /** The paragraph at the top of the page. */
+  currentPosition(): ParagraphPlace {
+    const { chapter, paragraph } = this.paging.flow.findPlace();
+    return { chapter, paragraph };
+  }
+
+  /** Where the book scrolls, a paragraph counts once it has come to the upper half. */
+  isParagraphOnScreen(chapter: number, paragraph: number): boolean {
+    const element = this.paragraphsOnScreen().find((each) => {
+      const place = placeOf(each);
+      return place.chapter === chapter && place.paragraph === paragraph;
+    });
+    if (!element || this.isPaged) return element !== undefined;
+    const { top, height } = this.viewport.getBoundingClientRect();
+    return element.getBoundingClientRect().top <= top + height / 2;
+  }
+
+  paragraphsOnScreen(): readonly HTMLElement[] {
+    return this.paging.flow.paragraphsOnScreen();
+  }
+
+  // Reading aloud
+
+  /** Marks the paragraph that is being read. */
+  setNarrationHighlight(chapter?: number, paragraph = 0): void {
+    this.content.querySelector('.narrating')?.classList.remove('narrating');
+    if (chapter !== undefined) this.chapters.paragraph({ chapter, paragraph })?.classList.add('narrating');
+  }
+
+  clearNarrationHighlight(): void {
+    this.setNarrationHighlight();
+  }
+
+  // Fog
+
+  /** Clears a match, widened to the grain. False when it was clear already. */
+  revealAt(chapter: number, paragraph: number, from = 0, to = from + 1): boolean {
+    const element = this.fog.isOn && this.chapters.paragraph({ chapter, paragraph });
+    return element ? this.fog.reveal(element, from, Math.max(to, from + 1)) : false;
+  }
+
+  /** Veils everything again, in the store as well. */
+  resetFog(): void {
+    this.fog.progress.clear();
+    this.repaintFog();
+  }
+
+  exportFog(): FogBlob {
+    return serializeFog(this.fog.progress.state);
+  }
+
+  importFog(blob: unknown): void {
+    this.fog.progress.replace(blob);
+    this.repaintFog();
+  }
+
+  /** Brings back what is stored for the open book. Nothing is saved for it before. */
+  async restoreFog(): Promise<void> {
+    if (await this.fog.progress.restore()) this.repaintFog();
+  }
+
+  get fogUnlockedChars(): number {
+    return this.fog.progress.state.unlockedChars;
+  }
+
+  // Notes
+
+  /** Draws these in place of the ones before. Nothing moves on the page. */
+  setAnnotations(annotations: readonly Annotation[]): void {
+    const before = this.marks;
+    this.annotations = annotations;
+    this.marks = this.validMarks();
+    const touched = new Set([...before.keys(), ...this.marks.keys()]);
+    this.repaint(
+      [...touched].flatMap((key) => {
+        const [chapter, paragraph] = key.split(':').map(Number);
+        return this.chapters.boxes[chapter!]?.paragraphs?.[paragraph!] ?? [];
+      }),
+    );
+  }
+
+  /** Null when nothing is selected, or only blanks. */
+  selection(): BookSelection | null {
+    return this.doc && selectionIn(this.content, this.doc);
+  }
+
+  // Within
+
+  private turn(by: 1 | -1): boolean {
+    let hasMoved = false;
+    this.paging.move(() => {
+      hasMoved = this.paging.flow.turn(by);
+    });
+    return hasMoved;
+  }
+
+  private settled(): void {
+    for (const picture of this.paging.flow.picturesNear()) {
+      this.figures.load(picture);
+      this.fog.paintFigure(picture);
+    }
+    this.changeListener(this.change());
+  }
+
+  /** A picture has come, or couldn't: the text beside it may move, the reader's place doesn't. */
+  private changeFigure(picture: HTMLImageElement, change: () => void): void {
+    this.paging.keepPlace(() => {
+      change();
+      this.chapters.forgetLength(placeOf(picture.closest('p')!).chapter);
+    });
+    // Its veil is made from the picture itself.
+    picture.decode().then(
+      () => this.fog.paintFigure(picture),
+      () => {},
+    );
+  }
+
+  private textOf(text: string, place: ParagraphPlace): DocumentFragment {
+    if (this.fog.isOn) return this.fog.textOf(text, place);
+    return markedText(text, this.marks.get(`${place.chapter}:${place.paragraph}`) ?? []);
+  }
+
+  repaint(paragraphs: readonly HTMLElement[]): void {
+    keepSelection(paragraphs, () => {
+      for (const paragraph of paragraphs) this.chapters.paint(paragraph);
+    });
+  }
+
+  private repaintFog(): void {
+    if (this.fog.isOn) this.paintAnew();
+  }
+
+  private paintAnew(): void {
+    this.paging.keepPlace(() => this.chapters.paintAnew());
+  }
+
+  private validMarks(): ReadonlyMap<string, readonly Annotation[]> {
+    const { doc } = this;
+    return groupByParagraph(doc ? this.annotations.filter((each) => isAnchorValid(each, doc)) : []);
+  }
+
+  private change(): ReaderViewChange {
+    const { flow, paper } = this.paging;
+    const { doc } = this;
+    let index = flow.chapter;
+    while (index > 0 && doc && !hasHeading(doc.chapters[index]!, index)) index--;
+    return {
+      mode: paper.isPaged ? 'paged' : 'scroll',
+      page: flow.page + 1,
+      pages: flow.pages,
+      columns: paper.layout.columns,
+      chapter: { index, title: doc?.chapters[index]?.title ?? '' },
+      pagingLevel: checkPagingBudget(paper.isPaged ? this.chapters.longest * paper.step : 0).level,
+      notice: paper.notice,
+    };
+  }
+}
+
+function flash(element: HTMLElement): void {
+  element.classList.remove('ann-flash');
+  // The animation begins anew only if a layout saw the element without it.
+  element.getBoundingClientRect();
+  element.classList.add('ann-flash');
+  setTimeout(() => element.classList.remove('ann-flash'), FLASH_MS);
+}

@@ -1,0 +1,187 @@
+// What a reader does with the hand: clicks, selections, the wheel, and the pointer in the fog.
+import type { Page } from 'playwright-core';
+import { beforeEach, describe, expect, it } from 'vitest';
+import type { AnnotationType } from '../../src/core/book/annotation.ts';
+import { settled, sweep } from '../fog/browser.ts';
+import { bookSite } from './site.ts';
+
+const site = bookSite();
+let page: Page;
+beforeEach(async () => {
+  page = await site.open();
+  await page.evaluate(() => book.open(book.novel(30_000)));
+});
+
+const pageNumber = () => page.evaluate(() => book.view.page);
+/** Marks what is selected, as the notes do. */
+const mark = (type: AnnotationType, note = '') =>
+  page.evaluate(([type, note]) => book.mark(type, note), [type, note] as const);
+const marks = () =>
+  page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('mark')].map(({ className, textContent, title }) => [
+      className,
+      textContent,
+      title,
+    ]),
+  );
+/** Of a paragraph of the first chapter. */
+const textBox = (paragraph: number) =>
+  page.evaluate((paragraph) => {
+    // The rest of it may stand on the next page.
+    const { left, top, right } = document
+      .querySelector(`[data-ch="0"][data-p="${paragraph}"]`)!
+      .getClientRects()[0]!;
+    return { left, top, right };
+  }, paragraph);
+const drag = async (from: readonly [number, number], to: readonly [number, number]) => {
+  await page.mouse.move(...from);
+  await page.mouse.down();
+  await page.mouse.move(...to, { steps: 5 });
+  await page.mouse.up();
+};
+const select = (paragraph: number, from: number, to: number) =>
+  page.evaluate(
+    ([paragraph, from, to]) => {
+      const range = document.createRange();
+      const text = document.querySelector(`[data-ch="0"][data-p="${paragraph}"]`)!.firstChild!;
+      range.setStart(text, from);
+      range.setEnd(text, to);
+      document.getSelection()!.removeAllRanges();
+      document.getSelection()!.addRange(range);
+    },
+    [paragraph, from, to] as const,
+  );
+
+describe('turning', () => {
+  it('takes a click beside the text, and none that selects or meets a note', async () => {
+    const { left, top, right } = await textBox(0);
+    await page.mouse.click(right + 100, 400, { clickCount: 2 });
+    expect(await pageNumber()).toBe(2);
+    await page.mouse.click(left - 100, 400);
+    await page.mouse.click(left - 100, 400);
+    expect(await pageNumber()).toBe(0);
+    await drag([right - 100, top + 16], [right - 20, top + 16]);
+    await page.mouse.click(right + 100, 400);
+    expect(await pageNumber()).toBe(0);
+    await select(0, 0, 8);
+    await mark('highlight');
+    await page.mouse.click(left + 60, top + 16);
+    expect(await pageNumber()).toBe(0);
+  });
+
+  it('takes one page for a notch of the wheel, however many events it sends', async () => {
+    const notch = (deltaY: number) =>
+      page.evaluate((deltaY) => {
+        const text = document.querySelector('.on p')!;
+        for (let event = 0; event < 4; event++) {
+          text.dispatchEvent(new WheelEvent('wheel', { deltaY, bubbles: true }));
+        }
+      }, deltaY);
+    await notch(30);
+    expect(await pageNumber()).toBe(1);
+    await page.waitForTimeout(200);
+    await notch(-30);
+    expect(await pageNumber()).toBe(0);
+  });
+});
+
+describe('notes', () => {
+  it('stand on what was selected, also by a drag beside the column and by a triple click', async () => {
+    const { left, top, right } = await textBox(1);
+    await drag([left + 120, top + 16], [right + 80, top + 16]);
+    const line = await mark('highlight');
+    expect(line!.start).toBeGreaterThan(0);
+    await page.mouse.click(left + 200, (await textBox(2)).top + 48, { clickCount: 3 });
+    await mark('note', '“引号”与 <尖括号>');
+    const { paragraphs } = await page.evaluate(() => book.view.doc!.chapters[0]!);
+    expect(await marks()).toEqual([
+      ['mark-highlight', paragraphs[1]!.slice(line!.start, line!.end), ''],
+      ['mark-note', paragraphs[2], '“引号”与 <尖括号>'],
+    ]);
+  });
+
+  it('draw each character once where they overlap, and never on other words', async () => {
+    const ranges = [
+      ['highlight', 2, 8],
+      ['highlight', 6, 12],
+      ['underline', 10, 16],
+    ] as const;
+    for (const [type, from, to] of ranges) {
+      await page.evaluate(() => book.view.setAnnotations(book.view.annotations));
+      await page.evaluate(
+        ([type, start, end]) => {
+          const text = book.view.doc!.chapters[0]!.paragraphs[0]!.slice(start, end);
+          const id = `${type}-${start}`;
+          const place = { chapter: 0, paragraph: 0, start, end };
+          const fresh = { id, ...place, type, text, note: '', createdAt: '' };
+          const stale = { ...fresh, id: 'stale', text: '别的书里的话' };
+          book.view.setAnnotations([...book.view.annotations, fresh, stale]);
+        },
+        [type, from, to] as const,
+      );
+    }
+    const [text] = await page.evaluate(() => book.view.doc!.chapters[0]!.paragraphs);
+    expect(await marks()).toEqual([
+      ['mark-highlight', text!.slice(2, 12), ''],
+      ['mark-underline', text!.slice(12, 16), ''],
+    ]);
+    expect(await page.locator('[data-ch="0"][data-p="0"]').textContent()).toBe(text);
+    // The second highlight has no mark of its own, but can be found.
+    await page.evaluate(() => book.view.gotoPage(5));
+    expect(await page.evaluate(() => book.view.revealAnnotation('highlight-6'))).toBe(true);
+    expect(await pageNumber()).toBe(0);
+  });
+});
+
+describe('fog', () => {
+  const cleared = () => page.evaluate(() => book.view.fogUnlockedChars);
+
+  it('clears where the pointer passes, and covers again under the right button', async () => {
+    await page.evaluate(() => book.view.setOptions({ fog: 'on', fogGrain: 'char' }));
+    const { left, top } = await textBox(1);
+    await sweep(page, [left + 100, top + 16], [left + 400, top + 16]);
+    const swept = await cleared();
+    expect(swept).toBeGreaterThan(15);
+    await page.mouse.down({ button: 'right' });
+    await page.waitForTimeout(400);
+    await sweep(page, [left + 400, top + 16], [left + 100, top + 16]);
+    await page.mouse.up({ button: 'right' });
+    expect(await cleared()).toBeLessThan(swept / 4);
+    expect(await page.evaluate(() => book.view.revealAt(0, 4, 2, 6))).toBe(true);
+    expect(await page.locator('mark').count()).toBe(0);
+  });
+
+  it('sizes the circle with the wheel and turns no page with it', async () => {
+    await page.evaluate(() => book.view.setOptions({ fog: 'on' }));
+    await page.mouse.move(1240, 400);
+    await page.mouse.down();
+    await page.mouse.wheel(0, 100);
+    await settled(page);
+    await page.mouse.up();
+    expect(await page.evaluate(() => [book.view.options.fogRadius, book.view.page])).toEqual(['1.9', 0]);
+    await page.mouse.click(1240, 400);
+    expect(await pageNumber()).toBe(1);
+  });
+
+  it('clears pictures in circles that stay on them at any size', async () => {
+    await page.evaluate(() => {
+      book.open(book.manual(['400x300']), { fog: 'on' });
+    });
+    const picture = page.locator('.on .fig-image');
+    await page.locator('.on .fig-fog').waitFor();
+    const { x, y, width, height } = (await picture.boundingBox())!;
+    await sweep(page, [x + width / 4, y + height / 2], [x + width / 2, y + height / 2]);
+    const veil = () =>
+      page.evaluate(() => {
+        const canvas = document.querySelector<HTMLCanvasElement>('.on .fig-fog')!;
+        const { width, height } = canvas;
+        const alphaAt = (across: number) =>
+          canvas.getContext('2d')!.getImageData(width * across, height / 2, 1, 1).data[3]! > 128;
+        return [alphaAt(0.4), alphaAt(0.9)];
+      });
+    expect(await veil()).toEqual([false, true]);
+    await page.setViewportSize({ width: 900, height: 500 });
+    await page.evaluate(() => book.frame());
+    expect(await veil()).toEqual([false, true]);
+  });
+});

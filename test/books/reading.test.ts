@@ -1,0 +1,167 @@
+import type { Page } from 'playwright-core';
+import { beforeEach, describe, expect, it } from 'vitest';
+import { lengthsOfFullLines, seenLines, seenPage } from './seen.ts';
+import { bookSite } from './site.ts';
+
+const site = bookSite();
+let page: Page;
+beforeEach(async () => {
+  page = await site.open();
+});
+
+const PICTURES = ['600x800', '900x500', '300x200', '1400x900', '240x240', '80x60'];
+
+const openNovel = (characters: number, options = {}) =>
+  page.evaluate(([characters, options]) => book.open(book.novel(characters), options), [
+    characters,
+    options,
+  ] as const);
+const openManual = (pictures: readonly string[] = PICTURES) =>
+  page.evaluate((pictures) => book.open(book.manual(pictures)), pictures);
+const allLaidOut = () =>
+  expect.poll(() => page.evaluate(() => book.isLaidOut()), { timeout: 20_000 }).toBe(true);
+const turn = (pages: number) =>
+  page.evaluate((pages) => {
+    for (let left = pages; left > 0; left--) book.view.nextPage();
+    for (let left = pages; left < 0; left++) book.view.prevPage();
+  }, pages);
+const place = () => page.evaluate(() => book.view.place());
+
+describe('the page', () => {
+  it('has lines of 32 to 38 characters at any width and size, and shows no part of another column', async () => {
+    await openNovel(1200);
+    for (const size of ['small', 'medium', 'large']) {
+      for (let width = 790; width <= 2560; width += 59) {
+        await page.setViewportSize({ width, height: 700 });
+        await page.evaluate((size) => {
+          book.view.setFontSize(size);
+          book.view.relayout();
+        }, size);
+        const lengths = lengthsOfFullLines(await seenLines(page));
+        expect([size, width, lengths.filter((length) => length < 32 || length > 38)]).toEqual([
+          size,
+          width,
+          [],
+        ]);
+        expect((await seenPage(page)).cut).toBe(0);
+      }
+    }
+  });
+
+  it('holds every character once, from the first page to the last, on a scaled display', async () => {
+    page = await site.open(1.25);
+    await openNovel(20_000);
+    await allLaidOut();
+    const pages = await page.evaluate(() => book.view.pages);
+    let text = '';
+    for (let number = 1; number <= pages; number++) {
+      expect(await page.evaluate(() => book.view.page + 1)).toBe(number);
+      text += (await seenPage(page)).text;
+      expect(await page.evaluate(() => book.view.nextPage())).toBe(number < pages);
+    }
+    const { chapters } = await page.evaluate(() => book.view.doc!);
+    expect(text).toBe(chapters.flatMap(({ paragraphs }) => paragraphs).join(''));
+  });
+
+  it('is the same after ten pages forward and ten back, also before the book is laid out', async () => {
+    await openNovel(200_000);
+    await turn(3);
+    const before = await seenPage(page);
+    await turn(10);
+    expect(await seenPage(page)).not.toEqual(before);
+    await turn(-10);
+    expect(await seenPage(page)).toEqual(before);
+  });
+});
+
+it('leaves no character alone on a last line, and breaks lines the same under marks and under fog', async () => {
+  await openNovel(8000);
+  const lines = await seenLines(page);
+  expect(lines.filter((paragraph) => paragraph.length > 1 && paragraph.at(-1)!.length <= 2)).toEqual([]);
+  await page.evaluate(() => {
+    const { paragraphs } = book.view.doc!.chapters[0]!;
+    book.view.setAnnotations(
+      paragraphs.flatMap((text, paragraph) =>
+        [3, 11, 30].map((start) => {
+          const end = Math.min(start + 7, text.length);
+          return { id: '', chapter: 0, paragraph, start, end, type: 'highlight' };
+        }),
+      ),
+    );
+  });
+  expect(await page.locator('mark').count()).toBeGreaterThan(100);
+  expect(await seenLines(page)).toEqual(lines);
+  await page.evaluate(() => {
+    book.view.setOptions({ fog: 'on', fogGrain: 'char' });
+    for (let paragraph = 0; paragraph < 40; paragraph++) book.view.revealAt(0, paragraph, 5, 12);
+  });
+  expect(await seenLines(page)).toEqual(lines);
+});
+
+describe('the place', () => {
+  it('stays on its character through every look, and comes back to the same page', async () => {
+    await openNovel(60_000);
+    await turn(12);
+    const [start, first] = [await place(), await seenPage(page)];
+    const isShown = async () => {
+      expect(await place()).toEqual(start);
+      const { chapter, paragraph } = start;
+      expect(await page.evaluate(([c, p]) => book.view.isParagraphOnScreen(c, p), [chapter, paragraph])).toBe(
+        true,
+      );
+    };
+    for (const width of [2100, 900, 1500]) {
+      await page.setViewportSize({ width, height: 820 });
+      await page.evaluate(() => book.frame());
+      await isShown();
+    }
+    for (const options of [
+      { columns: 'one' },
+      { paging: 'off' },
+      { fog: 'on' },
+      { paging: 'on' },
+      { fog: 'off' },
+    ]) {
+      await page.evaluate((options) => book.view.setOptions(options), options);
+      await isShown();
+    }
+    await page.evaluate(() => book.view.setFontSize('large'));
+    await isShown();
+    await page.evaluate(() => {
+      book.view.setFontSize('medium');
+      book.view.setOptions({ columns: 'auto' });
+    });
+    await page.setViewportSize({ width: 1280, height: 820 });
+    await page.evaluate(() => book.frame());
+    expect(await seenPage(page)).toEqual(first);
+  });
+
+  it('is the start of the book, heading and all, where a scroll opens it again', async () => {
+    await openNovel(8000);
+    const start = await place();
+    await page.evaluate((start) => {
+      book.view.setOptions({ paging: 'off' });
+      book.view.nextPage();
+      book.view.reveal(start);
+    }, start);
+    expect(await page.evaluate(() => book.view.viewport.scrollTop)).toBe(0);
+    expect(await place()).toEqual(start);
+  });
+
+  it('is kept while pictures come, and when a paragraph is marked among them', async () => {
+    await openManual(Array.from({ length: 30 }, (_, index) => `${300 + index}x${200 + 9 * index}`));
+    await allLaidOut();
+    await page.evaluate(() => book.view.restoreProgress(0.5));
+    const start = await place();
+    await page.evaluate(({ chapter, paragraph }) => {
+      const text = document.querySelector(`p[data-ch="${chapter}"][data-p="${paragraph}"]`)!;
+      document.getSelection()!.selectAllChildren(text);
+      book.mark('highlight');
+    }, start);
+    const first = () => page.evaluate(() => book.view.currentPosition());
+    const { chapter, paragraph } = start;
+    expect(await first()).toEqual({ chapter, paragraph });
+    await page.waitForTimeout(1000);
+    expect(await first()).toEqual({ chapter, paragraph });
+  });
+});
