@@ -6,6 +6,7 @@
 
 import { MINIMAP_WIDTH_PX } from '../core/minimap/budget.ts';
 import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
+import { wireBookMode } from './book/book-mode.ts';
 import { showAlert, showConfirm, showPrompt } from './dialogs/dialogs.ts';
 import { wireFieldMenu } from './dialogs/field-menu.ts';
 import { wireContents } from './panels/contents.ts';
@@ -78,6 +79,7 @@ const page: FilePage = { ...base, leaving, conflictBanner, options, positions, o
 
 // The kinds of files.
 const text = wireTextMode(page);
+wireBookMode(page);
 const search = wireSearch({ ...page, text });
 const encodings = wireEncodings({ ...page, text });
 

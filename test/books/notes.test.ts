@@ -1,43 +1,33 @@
 /** Marking text of a book, changing a note and deleting it, as a person does, down to the project's store. */
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
-import { type App, launchApp } from '../launch.ts';
-import type * as NotesPage from './notes-page.ts';
-
-declare const notesPage: typeof NotesPage;
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { removeFolder, shareApp } from '../harness.ts';
+import type { ShellWindow } from '../shell/window.ts';
+import { epubOf } from './epub.ts';
 
 const PARAGRAPHS = [
   '我冒了严寒，回到相隔二千余里，别了二十余年的故乡去。',
   '时候既然是深冬；渐近故乡时，天气又阴晦了。',
 ];
 
-let app: App;
+const app = shareApp();
 let page: Page;
+let folder: string;
 let book: string;
-let books = 0;
 
-beforeAll(async () => {
-  app = await launchApp();
-  page = await app.nextPage();
-  const { outputFiles } = await build({
-    entryPoints: [path.join(import.meta.dirname, 'notes-page.ts')],
-    bundle: true,
-    format: 'iife',
-    globalName: 'notesPage',
-    write: false,
-  });
-  await page.evaluate(outputFiles[0]!.text.replace('var notesPage', 'window.notesPage'));
-});
-afterAll(() => app?.stop());
 beforeEach(async () => {
-  book = path.join(app.userDataDir, `${++books}.epub`);
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-notes-'));
+  book = path.join(folder, 'home.epub');
+  writeFileSync(book, epubOf({ title: '故乡', chapters: [{ title: '一', paragraphs: PARAGRAPHS }] }));
+  page = await app.open();
   await open();
 });
+afterEach(() => removeFolder(folder));
 
-const open = () =>
-  page.evaluate(([book, paragraphs]) => notesPage.openBook(book, paragraphs), [book, PARAGRAPHS] as const);
+const open = () => page.evaluate((book) => (window as unknown as ShellWindow).__openByPath(book), book);
 
 /** As the drag of a pointer over some characters, the last paragraph's when `to` stands there. */
 async function select(text: string): Promise<void> {
@@ -67,13 +57,14 @@ const bar = () => page.locator('#sel-bar');
 const slip = () => page.locator('#ann-pop');
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
 const marks = () => page.locator('#content mark').allTextContents();
-/** What a window opened afterwards finds. */
+/** What a window opened afterwards finds, in time. */
 const stored = () =>
-  page.evaluate(async (book) => {
-    await notesPage.unsaved.save();
-    const { list } = await window.koviReader.project.loadAnnotations(book);
-    return list.map(({ type, text, note }) => [type, text, note].filter(Boolean).join(' '));
-  }, book);
+  expect.poll(() =>
+    page.evaluate(async (book) => {
+      const { list } = await window.koviReader.project.loadAnnotations(book);
+      return list.map(({ type, text, note }) => [type, text, note].filter(Boolean).join(' '));
+    }, book),
+  );
 
 it('marks selected text, and shows it again when the book is opened anew', async () => {
   await select('严寒');
@@ -86,11 +77,12 @@ it('marks selected text, and shows it again when the book is opened anew', async
   await page.keyboard.type(' 冷 ');
   await page.keyboard.press('Enter');
   await expect.poll(marks).toEqual(['严寒', '深冬']);
-  expect(await stored()).toEqual(['highlight 严寒', 'note 深冬  冷 ']);
+  await stored().toEqual(['highlight 严寒', 'note 深冬  冷 ']);
 
   await open();
   await expect.poll(marks).toEqual(['严寒', '深冬']);
-  const rows = await page.evaluate(() => notesPage.state.state.contents.map(({ label }) => label));
+  await page.keyboard.press('Control+Shift+T');
+  const rows = await page.locator('#toc-annotations .toc-item').allTextContents();
   expect(rows).toEqual(['一 · 严寒', '一 · 深冬']);
 });
 
@@ -99,7 +91,7 @@ it('makes no note of blanks', async () => {
   await press('旁批');
   await page.keyboard.type('  ');
   await page.keyboard.press('Enter');
-  expect(await stored()).toEqual([]);
+  await stored().toEqual([]);
 });
 
 it('changes a note only when it is saved, and deletes only after a question', async () => {
@@ -124,7 +116,7 @@ it('changes a note only when it is saved, and deletes only after a question', as
   await note.fill('记');
   await press('保存');
   await expect.poll(() => mark.getAttribute('title')).toBe('记');
-  expect(await stored()).toEqual(['underline 严寒 记']);
+  await stored().toEqual(['underline 严寒 记']);
 
   await mark.dblclick();
   await press('删除');
@@ -134,5 +126,5 @@ it('changes a note only when it is saved, and deletes only after a question', as
   await press('删除');
   await press('确定');
   await expect.poll(marks).toEqual([]);
-  expect(await stored()).toEqual([]);
+  await stored().toEqual([]);
 });

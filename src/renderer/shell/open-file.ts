@@ -16,6 +16,8 @@ export interface Shown extends ForPanels {
   /** Null for what was dropped on the window without a place on the disk. */
   readonly path: string | null;
   readonly name: string;
+  /** What the file calls itself, where that is more than its name. */
+  readonly title?: string;
   readonly domain: Domain;
   /** Aborted when the window shows something else, or this file anew: whatever waits for the file gives up then. */
   readonly closed: AbortSignal;
@@ -105,8 +107,13 @@ export interface TextFile extends Shown {
   readonly meta: FileOpenMeta;
 }
 
+/** An EPUB or Word book, or a text that could only be read whole. */
+export interface Book extends Shown {
+  readonly kind: 'book';
+}
+
 /** Each kind adds its own record here. */
-export type OpenFile = TextFile;
+export type OpenFile = TextFile | Book;
 
 /** What lies over the file, or stands alone: a comparison, editing, an extract. */
 export interface Over {

@@ -145,5 +145,5 @@ export function wireOpening(page: OpeningContext): Opening {
 /** Why a file of this kind can't be read. */
 export function refusalOf(path: string): string {
   const { label } = specOf(domainOf(path));
-  return `这个版本还不能阅读「${label}」文件，可以打开文本、日志、JSON、Markdown 和表格`;
+  return `这个版本还不能阅读「${label}」文件，可以打开文本、日志、JSON、Markdown、表格、EPUB 和 Word 文档`;
 }

@@ -21,7 +21,7 @@ export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving })
 
   page.onChange(['file', 'over'], () => {
     const { file, over } = state;
-    const title = over?.title ?? file?.name;
+    const title = over?.title ?? file?.title ?? file?.name;
     elements['tb-title'].replaceChildren(...(title === undefined ? [] : [shortenableName(title)]));
     document.title = title === undefined ? TITLE_WITHOUT_FILE : `${title} — Kovi Reader`;
     marks.toggle('has-book', file !== null);

@@ -1,0 +1,159 @@
+/**
+ * Opens books in the window's one reader, and keeps the rest of the page up to date with it: the contents, the place, the
+ * word about a book so long that its pages turn slowly.
+ */
+
+import type { OpenSuccess } from '../../bridge/families/files.ts';
+import type { DocumentModel } from '../../core/book/document.ts';
+import type { ReadingPosition } from '../../core/project/positions.ts';
+import { domainOf } from '../../core/text/domains.ts';
+import { diffImpact, valueLabel } from '../../core/view/options.ts';
+import { type BookPayload, parseByKind } from '../../parsers/book.ts';
+import { elementById } from '../dom/element.ts';
+import { wireNotes } from '../notes/notes.ts';
+import type { FilePage } from '../shell/file-page.ts';
+import type { Book, Enter, Entry } from '../shell/open-file.ts';
+import { chapterRows, currentRow } from './contents.ts';
+import { createBookKeys } from './keys.ts';
+import { ReaderView, type ReaderViewChange } from './reader-view.ts';
+import { wirePageTurns } from './turning.ts';
+
+export interface BookDesk {
+  /** Fails with a sentence for the person. */
+  prepare(answer: OpenSuccess): Enter;
+  /** The file was closed. */
+  clear(): void;
+}
+
+const FLASH_MS = 2400;
+const LEVEL_NOTICE: Readonly<Record<ReaderViewChange['pagingLevel'], string>> = {
+  safe: '',
+  warn: '书较大，翻页略慢',
+  degraded: '超大书，翻页可能卡顿',
+};
+
+export function createBookDesk(page: FilePage): BookDesk {
+  const { state, koviReader } = page;
+  const host = elementById('reader');
+  const info = elementById('info');
+  const reader = new ReaderView(elementById('viewport'), elementById('content'), koviReader);
+  const keys = createBookKeys(reader);
+  // Text is selected there by the keyboard, too.
+  reader.viewport.tabIndex = 0;
+  reader.setFontSize(state.textSize);
+  let change: ReaderViewChange | null = null;
+  let flashing: ReturnType<typeof setTimeout> | undefined;
+
+  if (koviReader.testMode) Object.assign(window, { __reader: reader });
+  wirePageTurns(host, reader);
+  const notes = wireNotes({ ...page, showStatus: flashReaderInfo }, reader);
+
+  const isShown = () => !host.hidden;
+
+  /** In the band at the top of the window. What lies over the book has the place for itself. */
+  function showInfo(): void {
+    if (state.over) return;
+    clearTimeout(flashing);
+    info.classList.remove('just-said');
+    info.textContent = isShown() && change ? LEVEL_NOTICE[change.pagingLevel] : '';
+  }
+
+  function flashReaderInfo(message: string): void {
+    if (state.over) return;
+    showInfo();
+    info.textContent = message;
+    info.classList.add('just-said');
+    flashing = setTimeout(showInfo, FLASH_MS);
+  }
+
+  reader.onChange((next) => {
+    const isNews = next.pagingLevel !== change?.pagingLevel;
+    change = next;
+    if (isNews) showInfo();
+    document.body.classList.toggle('reader-scroll', next.mode === 'scroll' && isShown());
+    page.positions.notifyPositionChanged();
+  });
+  reader.fog.onRadius((value) => {
+    page.options.follow();
+    flashReaderInfo(`揭示范围：${valueLabel('fogRadius', value)}`);
+  });
+
+  page.onChange(['file'], () => {
+    if (state.file?.kind === 'book') page.change({ contents: chapterRows(reader.doc!, reader) });
+  });
+  page.onChange(['textSize'], () => reader.setFontSize(state.textSize));
+  page.onChange(['themeId'], () => reader.repaintFigures());
+  // The window, the panels beside the page: whatever changes its room.
+  new ResizeObserver(() => isShown() && reader.relayout()).observe(host);
+  addEventListener('beforeunload', () => reader.fog.progress.flush());
+
+  function enter(doc: DocumentModel, { name, path }: OpenSuccess, { closed, options }: Entry): Book {
+    host.hidden = false;
+    reader.setSource(path);
+    reader.load(doc, [], options);
+    // Until it is known where the reader left off: the first page would flash up.
+    host.classList.add('opening');
+    /** As it was when the reader came there: a new layout alone is no news. */
+    let last: Extract<ReadingPosition, { kind: 'reader' }> | null = null;
+    return {
+      kind: 'book',
+      path,
+      name,
+      title: doc.title,
+      domain: domainOf(name),
+      closed,
+      place() {
+        const place = reader.place();
+        if (!last || JSON.stringify(last.place) !== JSON.stringify(place)) {
+          last = { kind: 'reader', progress: reader.progress, place };
+        }
+        return last;
+      },
+      resume(stored) {
+        host.classList.remove('opening');
+        void reader.restoreFog();
+        if (stored?.kind !== 'reader') return;
+        if (!stored.place || !reader.reveal(stored.place)) reader.restoreProgress(stored.progress);
+      },
+      get options() {
+        return reader.options;
+      },
+      setOptions(patch) {
+        const started = performance.now();
+        const before = reader.options;
+        const answer = reader.setOptions(patch);
+        if (!answer.ok) {
+          flashReaderInfo(answer.reason);
+          return { changed: [], geometry: false, ms: 0, refused: answer.reason };
+        }
+        return { ...diffImpact(before, reader.options), ms: performance.now() - started };
+      },
+      keys,
+      notes: notes.open(doc, path, closed),
+      facts() {
+        const { page, pages, chapter, columns } = change!;
+        return { page, pages, chapterTitle: chapter.title, actualColumns: columns };
+      },
+      goToPage: (number) => reader.gotoPage(number),
+      resetFog: () => reader.resetFog(),
+      get textPx() {
+        return reader.fontSize;
+      },
+      contentsRow: () => currentRow(state.contents, reader),
+      close() {
+        reader.rest();
+        host.hidden = true;
+        document.body.classList.remove('reader-scroll');
+        showInfo();
+      },
+    };
+  }
+
+  return {
+    prepare(answer) {
+      const doc = parseByKind(answer.kind, answer as BookPayload, answer.name);
+      return (entry) => enter(doc, answer, entry);
+    },
+    clear: () => reader.unload(),
+  };
+}

@@ -1,0 +1,25 @@
+/**
+ * The book reader's place in the window. Its code comes with the first book, so a text never pays for it; the reader keeps
+ * its book when the window shows something else, until the file is closed.
+ */
+
+import { DOMAIN } from '../../core/text/domains.ts';
+import type { FilePage } from '../shell/file-page.ts';
+import type { BookDesk } from './book-desk.ts';
+
+export function wireBookMode(page: FilePage): void {
+  let desk: BookDesk | null = null;
+
+  page.opening.add({
+    domains: [DOMAIN.EPUB, DOMAIN.WORD],
+    takes: ({ channel }) => channel === undefined || channel === 'whole',
+    async prepare(answer) {
+      const { createBookDesk } = await import('./book-desk.ts');
+      desk ??= createBookDesk(page);
+      return desk.prepare(answer);
+    },
+  });
+  page.onChange(['file'], () => {
+    if (!page.state.file) desk?.clear();
+  });
+}

@@ -1,0 +1,42 @@
+/** The rows of a book in the contents tab: its own table of contents, else its chapters. */
+
+import { BODY_TITLE, type DocumentModel, type ParagraphPlace } from '../../core/book/document.ts';
+import type { ContentsRow } from '../shell/open-file.ts';
+import type { ReaderView } from './reader-view.ts';
+
+/** So many rows may begin on the page below its first paragraph. */
+const MOST_BELOW = 8;
+
+export function chapterRows({ toc, chapters }: DocumentModel, reader: ReaderView): readonly ContentsRow[] {
+  const section = 'chapters';
+  if (toc) {
+    return toc.map(({ label, depth, chapter, paragraph }) => ({
+      section,
+      label,
+      level: depth,
+      data: { ch: String(chapter), p: String(paragraph) },
+      go: () => reader.revealParagraph(chapter, paragraph),
+    }));
+  }
+  return chapters.map(({ title }, chapter) => ({
+    section,
+    label: title === BODY_TITLE ? '开头' : title,
+    level: 1,
+    data: { ch: String(chapter) },
+    go: () => reader.gotoChapter(chapter),
+  }));
+}
+
+/** The last row that the reader has reached, or one that begins on the page. −1 before the first. */
+export function currentRow(rows: readonly ContentsRow[], reader: ReaderView): number {
+  const chapters = rows.filter(({ section }) => section === 'chapters');
+  const { chapter, paragraph } = reader.currentPosition();
+  const places = chapters.map(({ data }) => ({ chapter: Number(data.ch), paragraph: Number(data.p ?? 0) }));
+  let current = places.findLastIndex(
+    (place) => place.chapter < chapter || (place.chapter === chapter && place.paragraph <= paragraph),
+  );
+  const isOnScreen = (place?: ParagraphPlace) =>
+    place !== undefined && reader.isParagraphOnScreen(place.chapter, place.paragraph);
+  for (let step = 0; step < MOST_BELOW && isOnScreen(places[current + 1]); step++) current++;
+  return current;
+}

@@ -1,0 +1,58 @@
+// Books in the whole application: from the file to the page and back to the same place.
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { ReaderView } from '../../src/renderer/book/reader-view.ts';
+import { removeFolder, shareApp, startApp } from '../harness.ts';
+import { closeWindow, type ShellWindow } from '../shell/window.ts';
+import { epubOf } from './epub.ts';
+import { novel } from './novel.ts';
+import { seenPage } from './seen.ts';
+
+/** Of the page: only functions handed to `evaluate` see it. */
+declare const __reader: ReaderView;
+
+const app = shareApp();
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-book-'));
+  writeFileSync(path.join(folder, 'novel.epub'), epubOf(novel(100_000)));
+  writeFileSync(path.join(folder, 'notes.txt'), 'only a few words');
+});
+afterAll(() => removeFolder(folder));
+
+const bookShown = async (page: Page) => {
+  await page.locator('#content .on p').first().waitFor({ state: 'attached' });
+  return seenPage(page);
+};
+const openFile = (page: Page, name: string) =>
+  page.evaluate((file) => (window as unknown as ShellWindow).__openByPath(file), path.join(folder, name));
+
+it('comes back to the same page after a restart', async () => {
+  const userDataDir = mkdtempSync(path.join(folder, 'user-'));
+  const first = await startApp({ args: [path.join(folder, 'novel.epub')], userDataDir });
+  const page = await first.nextPage();
+  const start = await bookShown(page);
+  expect(await page.title()).toBe('渡口 — Kovi Reader');
+  for (let turns = 0; turns < 15; turns++) await page.keyboard.press('PageDown');
+  const left = await seenPage(page);
+  expect(left).not.toEqual(start);
+  await closeWindow(page);
+  await first.ended;
+  const again = await (await startApp({ userDataDir })).nextPage();
+  await expect.poll(() => bookShown(again), { timeout: 15_000 }).toEqual(left);
+});
+
+it('keeps the book when the window shows a text, until the file is closed', async () => {
+  const page = await app.open(path.join(folder, 'novel.epub'));
+  await bookShown(page);
+  await openFile(page, 'notes.txt');
+  expect(await page.locator('#reader').isVisible()).toBe(false);
+  expect(await page.evaluate(() => __reader.doc?.title)).toBe('渡口');
+  await page.keyboard.press('PageDown');
+  expect(await page.evaluate(() => __reader.page)).toBe(0);
+  await page.evaluate(() => (window as unknown as ShellWindow).__lifecycle.closeFile());
+  expect(await page.evaluate(() => __reader.doc)).toBe(null);
+});
