@@ -1,0 +1,80 @@
+/** A novel of three million characters: its first page against the same text as a plain file, and its page turns. */
+
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import type { ReaderView } from '../src/renderer/book/reader-view.ts';
+import { epubOf } from '../test/books/epub.ts';
+import { novel } from '../test/books/novel.ts';
+import { launchApp, removeFolder } from '../test/launch.ts';
+import type { ShellWindow } from '../test/shell/window.ts';
+
+export const name = 'A novel of three million characters';
+
+const CHARACTERS = 3_000_000;
+const ROUNDS = 5;
+const TURNS = 40;
+/** For what the window does after it has shown a file. */
+const SETTLE_MS = 1000;
+const OPEN_AIM_MS = 500;
+const TURN_AIM_MS = 100;
+
+/** Of the page: only functions handed to `evaluate` see it. */
+declare const __reader: ReaderView;
+
+export async function run(): Promise<void> {
+  const folder = mkdtempSync(path.join(tmpdir(), 'book-'));
+  const [book, text] = [path.join(folder, 'novel.epub'), path.join(folder, 'novel.txt')];
+  const doc = novel(CHARACTERS);
+  writeFileSync(book, epubOf(doc));
+  writeFileSync(text, doc.chapters.flatMap(({ title, paragraphs }) => [title, ...paragraphs]).join('\n'));
+  const app = await launchApp({ main: path.resolve('dist/main.js') });
+  try {
+    const page = await app.nextPage();
+    const times: Record<string, number[]> = { [book]: [], [text]: [] };
+    for (let round = 0; round < ROUNDS; round++) {
+      for (const file of [text, book]) {
+        await page.waitForTimeout(SETTLE_MS);
+        times[file]!.push(await openMs(page, file));
+      }
+    }
+    const more = median(times[book]!) - median(times[text]!);
+    console.log(
+      `  first page  ${Math.round(more)} ms more than as a plain file (aim: at most ${OPEN_AIM_MS})`,
+    );
+    const turns = await turnMs(page);
+    const [usual, worst] = [median(turns), Math.max(...turns)].map(Math.round);
+    console.log(`  page turns  ${usual} ms, the slowest ${worst} ms (aim: at most ${TURN_AIM_MS})`);
+  } finally {
+    await app.stop();
+    await removeFolder(folder);
+  }
+}
+
+const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!;
+
+/** Until the frame with the first page is done. */
+function openMs(page: Page, file: string): Promise<number> {
+  return page.evaluate(async (file) => {
+    const started = performance.now();
+    await (window as unknown as ShellWindow).__openByPath(file);
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    return performance.now() - started;
+  }, file);
+}
+
+/** In the first chapters, then after jumps, while the rest of the book is still being laid out. */
+function turnMs(page: Page): Promise<number[]> {
+  return page.evaluate(async (turns) => {
+    const times: number[] = [];
+    for (let turn = 0; turn < turns; turn++) {
+      if (turn % 8 === 7) __reader.restoreProgress(turn / turns);
+      const started = performance.now();
+      __reader.nextPage();
+      await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+      times.push(performance.now() - started);
+    }
+    return times;
+  }, TURNS);
+}
