@@ -1,6 +1,6 @@
 /** Positional reads that don't depend on how much the system hands over at once. */
 
-import { readSync } from 'node:fs';
+import { constants, openSync, readSync } from 'node:fs';
 
 /** In every encoding that a file is opened in, this byte is always and only a line feed. */
 export const LINE_FEED = 0x0a;
@@ -9,6 +9,11 @@ export const LINE_FEED = 0x0a;
 export interface FileSource {
   readonly fd: number;
   readonly size: number;
+}
+
+/** Opening a pipe would wait for its other end, and with it everybody. Windows knows no such files. */
+export function openToRead(path: string): number {
+  return openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
 }
 
 /** Reads `length` bytes at `position` into the buffer. Fewer arrive only where the file ends. */

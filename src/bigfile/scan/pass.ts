@@ -3,12 +3,12 @@
  * over them ends the pass.
  */
 
-import { closeSync, fstatSync, openSync } from 'node:fs';
+import { closeSync, fstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ScanPoint } from '../byte-scanner.ts';
 import { fateOfOpen, type ReadVersion, readVersionOf, settledFate } from '../file-version.ts';
 import { LineTooLongError } from '../line-pieces.ts';
-import type { FileSource } from '../reads.ts';
+import { type FileSource, openToRead } from '../reads.ts';
 import { prepareWork } from './prepare.ts';
 import { HEARTBEAT_LENGTH } from './slices.ts';
 import { type FoundBy, ownBuffers, type Slice, type SliceResult, type Task, type TaskKind } from './tasks.ts';
@@ -95,7 +95,7 @@ export class Pass<Kind extends TaskKind> {
 
   /** Opens the file; looping over the slices closes it. */
   constructor(path: string, task: Task<Kind>, options: PassOptions) {
-    this.#fd = openSync(path, 'r');
+    this.#fd = openToRead(path);
     this.size = fstatSync(this.#fd).size;
     this.#before = readVersionOf(this.#fd, this.size);
     this.#task = task;

@@ -18,3 +18,19 @@ export const STATE_LOOSE = '_loose';
 export const POSITIONS_FILENAME = 'positions.json';
 export const FOG_FILENAME = 'fog.json';
 export const NARRATION_FILENAME = 'narration.json';
+
+const MIB = 1024 * 1024;
+
+/** The largest size in which each stored file is read and written. All are far beyond what a person's own reading makes. */
+export const STORED_MAX_BYTES = {
+  project: MIB,
+  views: 4 * MIB,
+  csv: 4 * MIB,
+  annotations: 16 * MIB,
+  positions: 16 * MIB,
+  narration: 4 * MIB,
+  fog: 256 * MIB,
+  conflicts: 64 * MIB,
+  /** The application's own small records. */
+  record: MIB,
+} as const;

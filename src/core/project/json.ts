@@ -15,12 +15,26 @@ export type StoredMap<T = unknown> = Record<string, T>;
 export type JsonResult =
   { readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly message: string };
 
+/** What the application stores is at most a few levels deep; what it hands on is walked level by level. */
+const MAX_DEPTH = 100;
+
 export function parseJson(text: string): JsonResult {
   try {
-    return { ok: true, value: JSON.parse(text) };
+    const value: unknown = JSON.parse(text);
+    return isDeeper(value, MAX_DEPTH)
+      ? { ok: false, message: `嵌套超过 ${MAX_DEPTH} 层` }
+      : { ok: true, value };
   } catch (error) {
     return { ok: false, message: messageOf(error) };
   }
+}
+
+function isDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  if (levels === 0) return true;
+  if (Array.isArray(value)) return value.some((part) => isDeeper(part, levels - 1));
+  for (const key in value) if (isDeeper((value as Record<string, unknown>)[key], levels - 1)) return true;
+  return false;
 }
 
 export function messageOf(error: unknown): string {

@@ -2,15 +2,16 @@
  * The preferences that all windows share: one record in memory, which every change replaces before it is written. The
  * file is read once a run.
  */
-import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { AppPrefs } from '../../bridge/families/app.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { samePrefs, sanitizePrefs } from '../../core/app/prefs.ts';
 import { getTheme } from '../../core/paper/theme.ts';
+import { STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { messageOf } from '../../core/project/json.ts';
-import { writeJSONAtomic } from '../atomic-json.ts';
 import type { AppContext } from '../context.ts';
+import { readOrdinarySync } from '../ordinary-file.ts';
+import { writeJSONAtomic } from '../stored/json.ts';
 
 export type PrefsContext = Pick<AppContext, 'userDataDir' | 'handlers' | 'desktop'>;
 
@@ -80,7 +81,7 @@ export function prefsFileIn(userDataDir: string): string {
 
 export function readPrefs(file: string): AppPrefs {
   try {
-    return sanitizePrefs(JSON.parse(readFileSync(file, 'utf8')));
+    return sanitizePrefs(JSON.parse(readOrdinarySync(file, STORED_MAX_BYTES.record).toString()));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
       console.warn(`[prefs] 读取失败，按默认处理：${messageOf(error)}`);

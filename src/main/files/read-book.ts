@@ -3,12 +3,13 @@
  * and pictures by their size only, books as the texts of their archive. Fails as the file system or the archive fails.
  */
 
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { canReadWholeAsString } from '../../core/text/budgets.ts';
 import { detectKind, unsupportedReason } from '../../parsers/kind.ts';
+import { readOrdinary } from '../ordinary-file.ts';
 import { unpackArchive } from './archive.ts';
 import { type BookPictures, EPUB_ARCHIVE_MAX_BYTES } from './book-pictures.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
@@ -56,11 +57,12 @@ async function readWhole(
   file: Pick<WholeOpen, 'kind' | 'name' | 'path'>,
   failure: string,
 ): Promise<WholeOpen> {
-  if (!canReadWholeAsString(await sizeOf(file.path))) {
+  const size = await sizeOf(file.path);
+  if (!canReadWholeAsString(size)) {
     throw new Error(`无法建立索引且文件过大，不能整体读入：${failure}`);
   }
   warn(`[bigfile] 索引通道不可用，退回整体读入：${failure}`);
-  return { channel: 'whole', ...file, content: await readFile(file.path, 'utf8') };
+  return { channel: 'whole', ...file, content: (await readOrdinary(file.path, size)).toString() };
 }
 
 async function readTexts(
@@ -71,7 +73,7 @@ async function readTexts(
   pictures.forget(path);
   const size = await sizeOf(path);
   // Only the archives that are kept for their pictures are read whole.
-  const bytes = kind === 'epub' && size <= EPUB_ARCHIVE_MAX_BYTES ? await readFile(path) : null;
+  const bytes = kind === 'epub' && size <= EPUB_ARCHIVE_MAX_BYTES ? await readOrdinary(path, size) : null;
   const entries = await unpackArchive(bytes ?? path, (name) => TEXT_ENTRY.test(name));
   if (bytes) pictures.retainEpubArchive(path, bytes);
   const decoder = new TextDecoder();

@@ -3,7 +3,7 @@
  * work whose answer is the same for all of them. How a window looks at the file is kept in its `FileView`.
  */
 
-import { closeSync, openSync, statSync } from 'node:fs';
+import { closeSync, fstatSync, statSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { performance } from 'node:perf_hooks';
 import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copies.ts';
@@ -16,7 +16,7 @@ import {
 } from '../../bigfile/file-version.ts';
 import { type ExtractOptions, extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
 import { IndexClosedError, type IndexGrowth, LineIndex } from '../../bigfile/line-index.ts';
-import { readAt } from '../../bigfile/reads.ts';
+import { openToRead, readAt } from '../../bigfile/reads.ts';
 import { type ScanRunner, yieldToLoop } from '../../bigfile/scan/pass.ts';
 import {
   type ScanOptions,
@@ -52,7 +52,7 @@ import {
   unsupportedReason,
 } from '../../core/text/encodings.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
-import { withRenameRetry } from '../atomic-json.ts';
+import { withRenameRetry } from '../rename-retry.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 
 export const MAX_LINES_PER_REQUEST = 2000;
@@ -357,9 +357,10 @@ export class BigFileSession {
 export const replaceFile = (from: string, to: string) => withRenameRetry(() => rename(from, to));
 
 export function detectFileEncoding(path: string): EncodingDetection {
-  const fd = openSync(path, 'r');
+  const fd = openToRead(path);
   try {
-    const head = Buffer.allocUnsafe(DETECT_BYTES);
+    // What has no size (below /proc) might be read for ever.
+    const head = Buffer.allocUnsafe(Math.min(DETECT_BYTES, fstatSync(fd).size));
     return detectEncoding(head.subarray(0, readAt(fd, head, 0, head.length, 0)));
   } finally {
     closeSync(fd);

@@ -20,11 +20,11 @@ import {
   parseAnnotations,
   serializeAnnotations,
 } from '../../core/project/annotations.ts';
-import { ANNOTATIONS_DIR } from '../../core/project/files.ts';
+import { ANNOTATIONS_DIR, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import type { ReadState } from '../../core/project/json.ts';
 import { annotationFileName } from '../../core/project/keys.ts';
+import type { StoredFile } from '../stored/stored-folder.ts';
 import type { StoreFrame } from './frame.ts';
-import { readText } from './io.ts';
 
 type Reply<Extra = unknown> = Promise<AnnotationWriteReply<Extra>>;
 
@@ -66,26 +66,27 @@ export interface AnnotationOperations {
 }
 
 interface AnnotationPlace {
-  readonly path: string;
+  readonly file: StoredFile;
   readonly identity: string;
 }
 
 const NO_FILE: ParsedAnnotations = { rel: null, list: [], state: 'none', rev: 0, recentOps: [] };
 
 export function annotationOperations(frame: StoreFrame): AnnotationOperations {
-  const folder = join(frame.configDir(), ANNOTATIONS_DIR);
+  const fileOf = (name: string) =>
+    frame.config.file(join(ANNOTATIONS_DIR, name), STORED_MAX_BYTES.annotations);
 
   function placeOf(path: string): AnnotationPlace | null {
     const identity = frame.viewKeyFor(path);
     if (identity === null) return null;
     const name = frame.root === null ? `${identity}.json` : annotationFileName(identity);
-    return { path: join(folder, name), identity };
+    return { file: fileOf(name), identity };
   }
 
-  async function read({ path, identity }: AnnotationPlace): Promise<ParsedAnnotations> {
-    const file = await readText(frame.io, path);
-    if (file.found) return parseAnnotations(file.content, identity);
-    return file.failure === null ? NO_FILE : { ...NO_FILE, state: 'corrupted' };
+  async function read({ file, identity }: AnnotationPlace): Promise<ParsedAnnotations> {
+    const text = await file.readText();
+    if (text.found) return parseAnnotations(text.content, identity);
+    return text.failure === null ? NO_FILE : { ...NO_FILE, state: 'corrupted' };
   }
 
   async function change<R>(
@@ -94,15 +95,12 @@ export function annotationOperations(frame: StoreFrame): AnnotationOperations {
   ): Promise<R | typeof OUT_OF_PROJECT | false> {
     const place = placeOf(path);
     if (!place) return OUT_OF_PROJECT;
-    return frame.serialize('annotations', async () => {
+    return frame.change('annotations', place.file, async () => {
       const current = await read(place);
       const { reply, write } = decide(current, place.identity);
-      if (write) {
-        if (current.state === 'unsupported') await frame.keepNewer(place.path);
-        const text = serializeAnnotations(place.identity, write.list, write.rev, write.recentOps);
-        await frame.writeWhole(place.path, text);
-      }
-      return reply;
+      if (!write) return { reply };
+      const content = serializeAnnotations(place.identity, write.list, write.rev, write.recentOps);
+      return { reply, content, keepOld: current.state === 'unsupported' };
     });
   }
 
@@ -118,9 +116,9 @@ export function annotationOperations(frame: StoreFrame): AnnotationOperations {
   return {
     async readAnnotations(path) {
       const place = placeOf(path);
-      const file = place && (await readText(frame.io, place.path));
-      if (file?.found) return parseAnnotations(file.content, place!.identity);
-      return { list: [], state: file && file.failure !== null ? 'corrupted' : 'none' };
+      const text = await place?.file.readText();
+      if (text?.found) return parseAnnotations(text.content, place!.identity);
+      return { list: [], state: text && text.failure !== null ? 'corrupted' : 'none' };
     },
     writeAnnotations: (path, list, baseRev = 0) =>
       change(path, (current) => replaceList(current, Array.isArray(list) ? list : [], baseRev)),
@@ -132,16 +130,19 @@ export function annotationOperations(frame: StoreFrame): AnnotationOperations {
       edit(path, { type: 'update', id, patch }, baseRev, operationId),
     deleteAnnotation: (path, id, baseRev = 0, operationId) =>
       edit(path, { type: 'delete', id }, baseRev, operationId),
-    readAllAnnotationsWithState: () => scan(frame, folder),
+    readAllAnnotationsWithState: () => scan(frame, fileOf),
   };
 }
 
-async function scan(frame: StoreFrame, folder: string): Promise<ReadonlyMap<string, ScannedAnnotations>> {
+async function scan(
+  frame: StoreFrame,
+  fileOf: (name: string) => StoredFile,
+): Promise<ReadonlyMap<string, ScannedAnnotations>> {
   const found = new Map<string, ScannedAnnotations>();
   if (frame.root === null) return found;
-  const names = await frame.io.readdir(folder).catch(() => []);
+  const names = await frame.config.list(ANNOTATIONS_DIR);
   const files = names.filter((name) => name.endsWith('.json'));
-  const texts = await Promise.all(files.map((name) => readText(frame.io, join(folder, name))));
+  const texts = await Promise.all(files.map((name) => fileOf(name).readText()));
   const ownerOf = new Map<string, string>();
   for (const [i, name] of files.entries()) {
     const file = texts[i]!;

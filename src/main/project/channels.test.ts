@@ -5,9 +5,9 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
+import { projectWritesSettled } from '../stored/write-queue.ts';
 import { type ProjectContext, registerProjectChannels } from './channels.ts';
 import { createWorkspaces } from './workspaces.ts';
-import { projectWritesSettled } from './write-queue.ts';
 
 const facts = { platform: 'linux', channel: 'dev', appVersion: '1.0.0', testMode: false };
 const [one, two] = [1, 2] as PageId[] as [PageId, PageId];

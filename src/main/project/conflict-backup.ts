@@ -5,10 +5,9 @@
 
 import { join } from 'node:path';
 import type { BackupReply } from '../../bridge/families/project.ts';
+import { STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { messageOf, parseJson } from '../../core/project/json.ts';
-import { replaceWithJSON } from '../atomic-json.ts';
-import { defaultIO, readText } from './io.ts';
-import { enqueue } from './write-queue.ts';
+import { type StoredFile, storedFolder } from '../stored/stored-folder.ts';
 
 export interface ConflictBackupRecord {
   /** Milliseconds since the epoch. */
@@ -23,27 +22,29 @@ export async function saveConflictBackup(
   conflicts: readonly unknown[],
 ): Promise<BackupReply> {
   if (!path || !Array.isArray(conflicts) || conflicts.length === 0) return { ok: false };
-  const folder = join(userDataDir, 'conflicts');
+  const folder = storedFolder(join(userDataDir, 'conflicts'));
   // Paths that begin alike share a file: every record names its own.
-  const file = join(folder, `${Buffer.from(path).toString('hex').slice(0, 32)}.json`);
+  const name = `${Buffer.from(path).toString('hex').slice(0, 32)}.json`;
   const record: ConflictBackupRecord = { time: now(), path, conflicts };
   try {
-    await enqueue(folder, async () => {
-      await replaceWithJSON(file, [...(await readRecords(file)), record], 'conflicts');
+    const file = folder.file(name, STORED_MAX_BYTES.conflicts);
+    await file.change(async () => {
+      const records = [...(await readRecords(file)), record];
+      return { reply: true, content: JSON.stringify(records, null, 2) };
     });
-    return { ok: true, file };
+    return { ok: true, file: join(folder.path, name) };
   } catch (error) {
     return { ok: false, error: messageOf(error) };
   }
 }
 
-async function readRecords(file: string): Promise<readonly unknown[]> {
-  const read = await readText(defaultIO(), file);
+async function readRecords(file: StoredFile): Promise<readonly unknown[]> {
+  const read = await file.readText();
   if (!read.found) {
     if (read.failure === null) return [];
     throw new Error(read.failure);
   }
   const parsed = parseJson(read.content);
   if (parsed.ok && Array.isArray(parsed.value)) return parsed.value;
-  throw new Error(`冲突备份文件已损坏，未改动：${file}`);
+  throw new Error('冲突备份文件已损坏，未改动');
 }

@@ -4,7 +4,7 @@
  */
 
 import { FOG_FILE_VERSION } from '../../core/project/fog-file.ts';
-import type { StoredMap } from '../../core/project/json.ts';
+import { parseJson, type StoredMap } from '../../core/project/json.ts';
 
 /** A member of the stored file's map with the comma before it. Equal bytes mean equal progress. */
 export type FogPart = Buffer;
@@ -17,7 +17,8 @@ export function fogPart(key: string, blob: unknown): FogPart {
 
 /** The one key and value of a part. Throws when the part is no single member. */
 export function memberOf(part: FogPart): [key: string, blob: unknown] {
-  const members = Object.entries(JSON.parse(`{${part.subarray(1)}}`));
+  const parsed = parseJson(`{${part.subarray(1)}}`);
+  const members = parsed.ok ? Object.entries(parsed.value as object) : [];
   if (members.length !== 1) throw new SyntaxError('not a single member');
   return members[0]!;
 }

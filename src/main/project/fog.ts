@@ -3,15 +3,13 @@
  * another one than the store knows; turning it into parts gives way to other requests.
  */
 
-import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FogBlob } from '../../core/fog/blob.ts';
-import { FOG_FILENAME } from '../../core/project/files.ts';
+import { FOG_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { FOG_FILE_VERSION, type ParsedFog, parseFogFile } from '../../core/project/fog-file.ts';
 import { type StoredMap, storedMap } from '../../core/project/json.ts';
 import { type FogPart, fogPart, memberOf, serializeFogFile, splitFogFile } from './fog-parts.ts';
 import type { StoreFrame } from './frame.ts';
-import { readBytes } from './io.ts';
 
 /** Milliseconds of work after which other requests get their turn. */
 const SLICE_MS = 8;
@@ -34,14 +32,14 @@ export interface FogOperations {
 }
 
 export function fogOperations(frame: StoreFrame): FogOperations {
-  const file = join(frame.stateDir(), FOG_FILENAME);
+  const file = frame.state.file(FOG_FILENAME, STORED_MAX_BYTES.fog);
   let known: (FogFile & { readonly stamp: string }) | null = null;
 
   async function readFogs(): Promise<FogFile> {
     // Taken before the text: should the file change in between, the stamp is the older one and is not trusted again.
-    const stamp = await frame.io.stamp(file).catch(() => null);
+    const stamp = file.stamp();
     if (known && known.stamp === stamp) return known;
-    const read = await readBytes(frame.io, file);
+    const read = await file.read();
     if (!read.found) {
       const state = read.failure === null ? 'none' : 'corrupted';
       return { parts: storedMap(), state, version: FOG_FILE_VERSION };
@@ -62,20 +60,24 @@ export function fogOperations(frame: StoreFrame): FogOperations {
     async writeFog(path, blob) {
       const key = path ? frame.viewKeyFor(path) : null;
       if (key === null) return false;
-      return frame.serialize(FOG_FILENAME, async () => {
+      const part = blob == null ? undefined : fogPart(key, blob);
+      return frame.change(FOG_FILENAME, file, async () => {
         const { parts, state, version } = await readFogs();
         if (state === 'corrupted') throw new Error('fog.json 已损坏，拒绝覆写以保留原始数据');
-        const part = blob == null ? undefined : fogPart(key, blob);
         const stored = parts[key];
-        if (part ? stored?.equals(part) : !stored) return true;
+        if (part ? stored?.equals(part) : !stored) return { reply: true };
         const changed = storedMap(parts);
         if (part) changed[key] = part;
         else delete changed[key];
-        if (version > FOG_FILE_VERSION) await frame.keepNewer(file);
-        const stamp = await frame.writeWhole(file, serializeFogFile(changed));
         const isEmpty = Object.keys(changed).length === 0;
-        known = { parts: changed, state: isEmpty ? 'empty' : 'ok', version: FOG_FILE_VERSION, stamp };
-        return true;
+        return {
+          reply: true,
+          content: serializeFogFile(changed),
+          keepOld: version > FOG_FILE_VERSION,
+          onWritten(stamp) {
+            known = { parts: changed, state: isEmpty ? 'empty' : 'ok', version: FOG_FILE_VERSION, stamp };
+          },
+        };
       });
     },
   };

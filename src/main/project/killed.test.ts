@@ -1,8 +1,9 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import { openProject } from './store.ts';
@@ -20,20 +21,38 @@ const WRITER = `
   }
 `;
 
-let folder: string;
-let script: string;
+/** Adds notes to one file, as the page does: after a conflict with the revision it was told. Prints those confirmed. */
+const ANNOTATOR = `
+  import { openProject } from './store.ts';
+  const [root, userDataDir, name] = process.argv.slice(2);
+  const store = openProject(root, { userDataDir });
+  const confirmed = [];
+  for (let rev = 0; confirmed.length < 60; ) {
+    const id = name + confirmed.length;
+    const reply = await store.addAnnotation(root + '/a.txt', { id }, rev);
+    if (reply.ok) confirmed.push(id);
+    rev = reply.ok ? reply.rev : reply.currentRev;
+  }
+  console.log(JSON.stringify(confirmed));
+`;
 
-beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'kovi-killed-'));
-  script = join(folder, 'writer.mjs');
+let folder: string;
+
+async function bundle(contents: string): Promise<string> {
+  const script = join(await mkdtemp(join(folder, 'script-')), 'writer.mjs');
   await build({
-    stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: 'ts' },
+    stdin: { contents, resolveDir: import.meta.dirname, loader: 'ts' },
     bundle: true,
     platform: 'node',
     format: 'esm',
     outfile: script,
     logLevel: 'error',
   });
+  return script;
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'kovi-killed-'));
 });
 afterAll(() => rm(folder, { recursive: true }));
 
@@ -43,6 +62,7 @@ async function unfinishedFiles(): Promise<string[]> {
 }
 
 it('leaves each file whole when the process is killed while it writes', async () => {
+  const script = await bundle(WRITER);
   const userDataDir = join(folder, 'user');
   const store = openProject(folder, { userDataDir });
   const files = [join(store.stateDir(), 'fog.json'), join(folder, '.kovi-reader/views.json')];
@@ -68,4 +88,18 @@ it('leaves each file whole when the process is killed while it writes', async ()
   expect(await store.writeFog(join(folder, 'a.txt'), [])).toBe(true);
   expect(await store.writeView(join(folder, 'a.txt'), {})).toMatchObject({ ok: true });
   expect(await unfinishedFiles()).toEqual([]);
+}, 60_000);
+
+it('loses no note that two applications with data of their own were told is kept', async () => {
+  const script = await bundle(ANNOTATOR);
+  const root = await mkdtemp(join(folder, 'shared-'));
+  const run = promisify(execFile);
+  const writers = ['one', 'two'].map((name) =>
+    run(process.execPath, [script, root, join(folder, name), name]),
+  );
+  const confirmed = (await Promise.all(writers)).flatMap(({ stdout }) => JSON.parse(stdout) as string[]);
+  const { list } = await openProject(root, { userDataDir: join(folder, 'one') }).readAnnotations(
+    join(root, 'a.txt'),
+  );
+  expect(list.map(({ id }) => id).sort()).toEqual(confirmed.sort());
 }, 60_000);

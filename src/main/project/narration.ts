@@ -1,7 +1,6 @@
 /** Where reading aloud resumes in each file of a workspace. A record that only grew older is not written again. */
 
-import { join } from 'node:path';
-import { NARRATION_FILENAME } from '../../core/project/files.ts';
+import { NARRATION_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { entryOf } from '../../core/project/json.ts';
 import {
   clearPosition,
@@ -16,7 +15,6 @@ import {
   trimNarration,
 } from '../../core/project/narration.ts';
 import type { StoreFrame } from './frame.ts';
-import { readText } from './io.ts';
 
 export interface NarrationOperations {
   /** As the file holds it: its members are unchecked. */
@@ -26,10 +24,10 @@ export interface NarrationOperations {
 }
 
 export function narrationOperations(frame: StoreFrame): NarrationOperations {
-  const file = join(frame.stateDir(), NARRATION_FILENAME);
+  const file = frame.state.file(NARRATION_FILENAME, STORED_MAX_BYTES.narration);
 
   async function readTable(): Promise<ParsedNarration> {
-    const read = await readText(frame.io, file);
+    const read = await file.readText();
     if (read.found) return parseNarrationFile(read.content);
     return { ...emptyNarration(), state: read.failure === null ? 'none' : 'corrupted' };
   }
@@ -42,16 +40,17 @@ export function narrationOperations(frame: StoreFrame): NarrationOperations {
     async writeNarration(path, position) {
       const key = path ? frame.viewKeyFor(path) : null;
       if (key === null) return false;
-      return frame.serialize(NARRATION_FILENAME, async () => {
+      return frame.change(NARRATION_FILENAME, file, async () => {
         const table = await readTable();
         if (table.state === 'corrupted') throw new Error('narration.json 已损坏，拒绝覆写以保留原始数据');
         const next =
           position === null ? clearPosition(table, key) : recordPosition(table, key, position, frame.now());
-        if (next === table) return position === null;
-        if (position !== null && sameNarrationEntry(table.positions[key], next.positions[key])) return true;
-        if (table.version > NARRATION_VERSION) await frame.keepNewer(file);
-        await frame.writeWhole(file, serializeNarrationFile(trimNarration(next)));
-        return true;
+        if (next === table) return { reply: position === null };
+        if (position !== null && sameNarrationEntry(table.positions[key], next.positions[key])) {
+          return { reply: true };
+        }
+        const content = serializeNarrationFile(trimNarration(next));
+        return { reply: true, content, keepOld: table.version > NARRATION_VERSION };
       });
     },
   };

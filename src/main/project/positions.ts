@@ -1,7 +1,6 @@
 /** Where reading resumes in each file of a workspace. Saving a position that is stored already writes nothing. */
 
-import { join } from 'node:path';
-import { POSITIONS_FILENAME } from '../../core/project/files.ts';
+import { POSITIONS_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { storedMap } from '../../core/project/json.ts';
 import { isPlausibleRelKey } from '../../core/project/keys.ts';
 import {
@@ -13,7 +12,6 @@ import {
   serializePositions,
 } from '../../core/project/positions.ts';
 import type { StoreFrame } from './frame.ts';
-import { readText } from './io.ts';
 
 export type PositionReply =
   | { readonly ok: true; readonly unchanged?: true }
@@ -27,10 +25,10 @@ export interface PositionOperations {
 }
 
 export function positionOperations(frame: StoreFrame): PositionOperations {
-  const file = join(frame.stateDir(), POSITIONS_FILENAME);
+  const file = frame.state.file(POSITIONS_FILENAME, STORED_MAX_BYTES.positions);
 
   async function readPositions(): Promise<ParsedPositions> {
-    const read = await readText(frame.io, file);
+    const read = await file.readText();
     if (read.found) return parsePositions(read.content);
     if (read.failure === null) return { positions: storedMap(), state: 'none', errors: [] };
     const errors = [`读取 positions.json 失败：${read.failure}`];
@@ -48,17 +46,16 @@ export function positionOperations(frame: StoreFrame): PositionOperations {
       if (key === null || !isPlausibleRelKey(key)) return { ok: false, error: 'out-of-project' };
       const next = normalizePosition(position);
       if (position !== null && !next) return { ok: false, error: 'invalid-position' };
-      return frame.serialize(POSITIONS_FILENAME, async (): Promise<PositionReply> => {
+      return frame.change<PositionReply>(POSITIONS_FILENAME, file, async () => {
         const { positions, state } = await readPositions();
         if (state === 'corrupted') throw new Error('positions.json 已损坏，拒绝覆写以保留原始数据');
         if (next ? samePosition(positions[key], next) : !(key in positions)) {
-          return { ok: true, unchanged: true };
+          return { reply: { ok: true, unchanged: true } };
         }
         if (next) positions[key] = next;
         else delete positions[key];
-        if (state === 'unsupported') await frame.keepNewer(file);
-        await frame.writeWhole(file, serializePositions(positions));
-        return { ok: true };
+        const content = serializePositions(positions);
+        return { reply: { ok: true }, content, keepOld: state === 'unsupported' };
       });
     },
   };

@@ -1,7 +1,6 @@
 /** Reads and writes the settings a folder carries for all its files. */
 
-import { join } from 'node:path';
-import { PROJECT_FILENAME } from '../../core/project/files.ts';
+import { PROJECT_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import {
   emptyProject,
   type ParsedProject,
@@ -10,7 +9,6 @@ import {
   serializeProject,
 } from '../../core/project/settings.ts';
 import type { StoreFrame } from './frame.ts';
-import { readText } from './io.ts';
 
 export interface SettingsOperations {
   readProject(): Promise<ParsedProject & { readonly existed: boolean }>;
@@ -18,21 +16,18 @@ export interface SettingsOperations {
 }
 
 export function settingsOperations(frame: StoreFrame): SettingsOperations {
-  const folder = frame.projectDir();
-  const path = folder && join(folder, PROJECT_FILENAME);
+  const file = frame.hasProject() ? frame.config.file(PROJECT_FILENAME, STORED_MAX_BYTES.project) : null;
   return {
     async readProject() {
-      const read = path ? await readText(frame.io, path) : { found: false as const, failure: null };
+      const read = file ? await file.readText() : { found: false as const, failure: null };
       if (read.found) return { ...parseProject(read.content), existed: true };
       const errors = read.failure === null ? [] : [`读取 project.json 失败：${read.failure}`];
       return { project: emptyProject(), errors, existed: read.failure !== null };
     },
     async writeProject(project) {
-      if (!path) return false;
-      return frame.serialize(PROJECT_FILENAME, async () => {
-        await frame.writeWhole(path, serializeProject(project));
-        return true;
-      });
+      if (!file) return false;
+      const content = serializeProject(project);
+      return frame.change(PROJECT_FILENAME, file, async () => ({ reply: true, content }));
     },
   };
 }

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
+import { defaultIO, type StoreIo } from '../stored/io.ts';
 import { workspaceStateId } from './frame.ts';
-import { defaultIO, type StoreIo } from './io.ts';
 import { openProject, type ProjectStore } from './store.ts';
 
 let folder: string;
@@ -192,13 +192,14 @@ describe('display entries', () => {
 describe('fog progress', () => {
   it('is parsed again only when the file changed', async () => {
     const io = defaultIO();
-    const readFileOnce = vi.spyOn(io, 'readFile');
+    const reads = vi.spyOn(io, 'readFile');
     const fogs = openProject(root, { userDataDir, io, now, logError });
     await fogs.writeFog(book(), [[1, 0, 2]]);
+    reads.mockClear();
     await fogs.writeFog(book('b.txt'), [[2, 0, 2]]);
     await fogs.writeFog(book('b.txt'), [[2, 0, 2]]);
     expect(await fogs.readFog(book())).toEqual([[1, 0, 2]]);
-    expect(readFileOnce).toHaveBeenCalledTimes(1);
+    expect(reads).not.toHaveBeenCalled();
 
     await store.writeFog(book(), []);
     expect(await fogs.readFog(book())).toEqual([]);

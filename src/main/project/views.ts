@@ -1,8 +1,7 @@
 /** The display entries of a workspace's files: saved only over the state that the writer has seen. */
 
-import { join } from 'node:path';
 import { payloadDigest } from '../../core/project/digest.ts';
-import { VIEWS_FILENAME } from '../../core/project/files.ts';
+import { STORED_MAX_BYTES, VIEWS_FILENAME } from '../../core/project/files.ts';
 import { entryOf, fileText, storedMap } from '../../core/project/json.ts';
 import {
   CORRUPTED_VIEWS,
@@ -12,7 +11,6 @@ import {
   type ViewWriteReply,
 } from '../../core/project/views.ts';
 import type { StoreFrame } from './frame.ts';
-import { readText } from './io.ts';
 
 export interface ViewOperations {
   readViews(): Promise<ParsedViews>;
@@ -25,10 +23,10 @@ export interface ViewOperations {
 }
 
 export function viewOperations(frame: StoreFrame): ViewOperations {
-  const file = join(frame.configDir(), VIEWS_FILENAME);
+  const file = frame.config.file(VIEWS_FILENAME, STORED_MAX_BYTES.views);
 
   async function readViews(): Promise<ParsedViews> {
-    const read = await readText(frame.io, file);
+    const read = await file.readText();
     if (read.found) return parseViews(read.content);
     return read.failure === null ? noViews() : CORRUPTED_VIEWS;
   }
@@ -42,18 +40,17 @@ export function viewOperations(frame: StoreFrame): ViewOperations {
     async writeView(path, entry, base) {
       const key = frame.viewKeyFor(path);
       if (key === null) return false;
-      return frame.serialize(VIEWS_FILENAME, async (): Promise<ViewWriteReply> => {
+      return frame.change<ViewWriteReply>(VIEWS_FILENAME, file, async () => {
         const { map, rev } = await readViews();
         if (rev === null) throw new Error('views.json 已损坏，拒绝覆写以保留原始数据');
         if (base != null && base !== rev) {
-          return { ok: false, conflict: true, currentRev: rev, error: 'stale-base' };
+          return { reply: { ok: false, conflict: true, currentRev: rev, error: 'stale-base' } };
         }
-        if (entry === null && !(key in map)) return { ok: true, rev };
+        if (entry === null && !(key in map)) return { reply: { ok: true, rev } };
         const changed = storedMap(map);
         if (entry === null) delete changed[key];
         else changed[key] = entry;
-        await frame.writeWhole(file, fileText(changed));
-        return { ok: true, rev: payloadDigest(changed) };
+        return { reply: { ok: true, rev: payloadDigest(changed) }, content: fileText(changed) };
       });
     },
   };

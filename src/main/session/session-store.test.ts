@@ -61,11 +61,11 @@ it.each(['not json', '{"recent":{}}', '[]'])('reads %j as an empty session', asy
 
 it('goes on in memory while the disk refuses', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
-  await mkdir(`${file()}.tmp`);
+  await mkdir(file());
   const store = open();
   expect(await store.recordActivity({ root: '/a' })).toBe(true);
   expect(log.mock.calls[0]?.[0]).toMatch(/^\[session\] 保存失败：./);
-  await rm(`${file()}.tmp`, { recursive: true });
+  await rm(file(), { recursive: true });
   await store.recordActivity({ root: '/b' });
   expect(await roots()).toEqual(['/b', '/a']);
   log.mockRestore();

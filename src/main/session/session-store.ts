@@ -3,11 +3,10 @@
  * file that is whole at every moment. Changes happen one after another in the order of the calls, and a failed write
  * costs nothing but itself: the next one carries the whole list again.
  */
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
-import path from 'node:path';
+import { STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { fileText, isRecord, messageOf, parseJson } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
-import { withRenameRetry } from '../atomic-json.ts';
+import { type StoredFile, storedFolder } from '../stored/stored-folder.ts';
 
 export const SESSION_FILENAME = 'session.json';
 export const SESSION_VERSION = 1;
@@ -29,13 +28,13 @@ interface SessionData {
 }
 
 export class SessionStore {
-  readonly #file: string;
+  readonly #file: StoredFile;
   readonly #now: () => number;
   #data: Promise<SessionData> | undefined;
   #queue: Promise<unknown> = Promise.resolve();
 
   constructor(userDataDir: string, now: () => number = Date.now) {
-    this.#file = path.join(userDataDir, SESSION_FILENAME);
+    this.#file = storedFolder(userDataDir).file(SESSION_FILENAME, STORED_MAX_BYTES.record);
     this.#now = now;
   }
 
@@ -75,7 +74,9 @@ export class SessionStore {
   }
 
   #load(): Promise<SessionData> {
-    this.#data ??= readFile(this.#file, 'utf8').then(parseSession).catch(emptySession);
+    this.#data ??= this.#file
+      .readText()
+      .then((read) => (read.found ? parseSession(read.content) : emptySession()));
     return this.#data;
   }
 
@@ -91,10 +92,7 @@ export class SessionStore {
   }
 
   async #write(data: SessionData): Promise<void> {
-    const temporary = `${this.#file}.tmp`;
-    await mkdir(path.dirname(this.#file), { recursive: true });
-    await writeFile(temporary, fileText(data), { flush: true });
-    await withRenameRetry(() => rename(temporary, this.#file));
+    await this.#file.change(async () => ({ reply: undefined, content: fileText(data) }));
   }
 }
 

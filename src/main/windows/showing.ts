@@ -1,8 +1,7 @@
 /** Finds the window that shows a file or a comparison, or is about to, however the paths are written. */
-import { realpathSync } from 'node:fs';
 import type { PageId } from '../../bridge/transport.ts';
-import { pathIdentityKey } from '../../core/project/identity.ts';
 import type { AppWindow } from '../../platform/types.ts';
+import { fileIdentityKey } from '../file-identity.ts';
 import type { FileService } from '../files/service.ts';
 import type { Intents } from './intents.ts';
 
@@ -12,17 +11,6 @@ export interface ShowingContext {
   readonly intents: Pick<Intents, 'unclaimed'>;
   readonly windowActiveFile: ReadonlyMap<PageId, string>;
   readonly files: Pick<FileService, 'openingFileOf'>;
-}
-
-/** The same for every way of writing a path, links included; "" for no path, which equals nothing. */
-export function fileIdentityKey(path: string | null | undefined): string {
-  if (!path) return '';
-  try {
-    return pathIdentityKey(realpathSync.native(path));
-  } catch {
-    // A file that is gone is still known by the way it is written.
-    return pathIdentityKey(path);
-  }
 }
 
 export function windowShowingFile(ctx: ShowingContext, filePath: string): AppWindow | null {

@@ -1,0 +1,62 @@
+/** Reads whole files that others may have made: only ordinary ones, up to a limit, and never so that it blocks. */
+
+import { closeSync, constants, fstatSync, openSync, read } from 'node:fs';
+import { promisify } from 'node:util';
+import { readAt } from '../bigfile/reads.ts';
+import { NO_FILE } from './files/names.ts';
+
+// Windows knows neither.
+const { O_RDONLY, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
+
+/** Takes less time than to hand the reading over to another thread. */
+const READ_AT_ONCE_BYTES = 64 * 1024;
+const readAsync = promisify(read);
+
+export interface ReadOptions {
+  readonly followLink?: boolean;
+  /** A part of the file. */
+  readonly from?: number;
+  readonly to?: number;
+}
+
+/** A file that the system makes up while it is read (below /proc) tells the size 0, and is read as empty. */
+export async function readOrdinary(
+  path: string,
+  maxBytes: number,
+  { followLink = true, from = 0, to = Number.POSITIVE_INFINITY }: ReadOptions = {},
+): Promise<Buffer> {
+  const { fd, size } = openOrdinary(path, maxBytes, followLink);
+  try {
+    const bytes = Buffer.allocUnsafe(Math.max(0, Math.min(size, to) - from));
+    if (bytes.length <= READ_AT_ONCE_BYTES)
+      return bytes.subarray(0, readAt(fd, bytes, 0, bytes.length, from));
+    let length = 0;
+    while (length < bytes.length) {
+      const { bytesRead } = await readAsync(fd, bytes, length, bytes.length - length, from + length);
+      if (bytesRead === 0) break;
+      length += bytesRead;
+    }
+    return bytes.subarray(0, length);
+  } finally {
+    closeSync(fd);
+  }
+}
+
+/** For the start, before anybody is served. */
+export function readOrdinarySync(path: string, maxBytes: number): Buffer {
+  const { fd, size } = openOrdinary(path, maxBytes, true);
+  try {
+    const bytes = Buffer.allocUnsafe(size);
+    return bytes.subarray(0, readAt(fd, bytes, 0, size, 0));
+  } finally {
+    closeSync(fd);
+  }
+}
+
+function openOrdinary(path: string, maxBytes: number, followLink: boolean): { fd: number; size: number } {
+  const fd = openSync(path, O_RDONLY | O_NONBLOCK | (followLink ? 0 : O_NOFOLLOW));
+  const status = fstatSync(fd);
+  if (status.isFile() && status.size <= maxBytes) return { fd, size: status.size };
+  closeSync(fd);
+  throw new Error(status.isFile() ? `文件超过 ${maxBytes / 1024 / 1024} MiB，没有读取` : NO_FILE);
+}
