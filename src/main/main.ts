@@ -12,6 +12,7 @@ import { findBrowser } from '../platform/find-browser.ts';
 import { detectDisplay, NO_DISPLAY_NOTICE } from '../platform/system/display.ts';
 import { type Launch, takeInstanceLock } from '../platform/system/instance-lock.ts';
 import { prefsFileIn, readPrefs } from './app/prefs.ts';
+import { keepPrivate } from './app/private-folder.ts';
 import { applyChannel, detectChannel, readBuild } from './run-channel.ts';
 import { reportFileFromArgv, writeUpdateReport } from './update/report.ts';
 import { findUpdateSource } from './update/source.ts';
@@ -36,6 +37,7 @@ let open = (next: Launch): void => {
   waiting.push(next);
 };
 
+keepPrivate(run.userDataDir, run.userDataNamed);
 const lock = await takeInstanceLock(run.userDataDir, launch, (next) => open(next)).catch((error) =>
   stop(`不能使用数据文件夹 ${run.userDataDir}：${messageOf(error)}`),
 );

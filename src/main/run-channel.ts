@@ -29,6 +29,8 @@ export interface Run extends Build {
   readonly channel: ChannelId;
   readonly name: string;
   readonly userDataDir: string;
+  /** The command line names that folder. */
+  readonly userDataNamed: boolean;
 }
 
 export function readBuild(folder: string): Build {
@@ -54,7 +56,8 @@ export function applyChannel(
 ): Run {
   const name = `kovi-reader${SUFFIXES[channel]}`;
   const named = argv.find((argument) => argument.startsWith(USER_DATA_FLAG))?.slice(USER_DATA_FLAG.length);
-  return { ...build, channel, name, userDataDir: named ? path.resolve(named) : path.join(appDataDir, name) };
+  const userDataDir = named ? path.resolve(named) : path.join(appDataDir, name);
+  return { ...build, channel, name, userDataDir, userDataNamed: Boolean(named) };
 }
 
 /** Where the system keeps what programs store for this person. */
