@@ -60,6 +60,19 @@ it('ends when the last window has gone and everything is written', async () => {
   expect(log).toEqual(['save 101', 'release', 'exit']);
 });
 
+it('writes what is left when the windows are lost', async () => {
+  start();
+  open();
+  let written = () => {};
+  saving = new Promise((resolve) => (written = resolve));
+  desktop.loseWindows();
+  await pass(1000);
+  expect(log).toEqual(['save 101']);
+  written();
+  await pass();
+  expect(log).toEqual(['save 101', 'release', 'exit']);
+});
+
 it('does not wait for ever', async () => {
   start();
   saving = new Promise(() => {});

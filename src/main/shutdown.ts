@@ -7,7 +7,7 @@ import type { PageId } from '../bridge/transport.ts';
 import type { Desktop } from '../platform/types.ts';
 
 export interface ShutdownOptions {
-  readonly desktop: Pick<Desktop, 'windows' | 'onQuit' | 'onAllWindowsClosed' | 'exit'>;
+  readonly desktop: Pick<Desktop, 'windows' | 'onQuit' | 'onLost' | 'onAllWindowsClosed' | 'exit'>;
   readonly platform: NodeJS.Platform;
   readonly lastFocused: { readonly wcId: PageId | null };
   /** Notes that the next start goes on with this page's window. Completes when nothing is left to write; never fails. */
@@ -67,6 +67,19 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
     await desktop.exit(0);
   }
 
+  /** No page can say or save anything more; what they have said is written all the same. */
+  async function endWithoutWindows(): Promise<void> {
+    if (ending) return;
+    ending = true;
+    await within(LONGEST_SAVE_MS, options.save(lastUsed ?? lastFocused.wcId));
+    await options.release();
+    await desktop.exit(1);
+  }
+
+  desktop.onLost((notice) => {
+    notice.cancel();
+    void endWithoutWindows();
+  });
   desktop.onQuit((notice) => {
     // The shell would end the process together with its last window.
     notice.cancel();

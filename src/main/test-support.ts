@@ -14,6 +14,7 @@ export function createFakeDesktop() {
   const open: FakeWindow[] = [];
   const quit = createNotice<QuitNotice>();
   const allClosed = createNotice<void>();
+  const lost = createNotice<QuitNotice>();
   let lastId = 0;
 
   function openWindow(): FakeWindow {
@@ -57,10 +58,12 @@ export function createFakeDesktop() {
     windows: () => [...open],
     windowOf: (page: PageId) => open.find((window) => window.page === page),
     onQuit: quit.listen,
+    onLost: lost.listen,
     onAllWindowsClosed: allClosed.listen,
     onNewWindowRequest: () => () => {},
     exit: async (_code: number) => {},
     /** As the system does when a session ends. */
     askToQuit: () => quit.send({ cancel() {} }),
-  } satisfies Partial<Record<keyof Desktop | 'askToQuit', unknown>>;
+    loseWindows: () => lost.send({ cancel() {} }),
+  } satisfies Partial<Record<keyof Desktop | 'askToQuit' | 'loseWindows', unknown>>;
 }

@@ -6,8 +6,8 @@ import { startBrowser } from './browser/process.ts';
 import { prepareProfile } from './browser/profile.ts';
 import { createNotice } from './notice.ts';
 import { createOrigin, ORIGIN } from './origin.ts';
-import { createQuit } from './quit.ts';
-import type { Desktop, DesktopOptions, NewWindowRequest } from './types.ts';
+import { createQuit, isCancelled } from './quit.ts';
+import type { Desktop, DesktopOptions, NewWindowRequest, QuitNotice } from './types.ts';
 import { createWindows } from './window/windows.ts';
 
 export type * from './types.ts';
@@ -18,6 +18,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const pageDestroyed = createNotice<PageId>();
   const newWindowRequest = createNotice<NewWindowRequest>();
   const activate = createNotice<void>();
+  const lost = createNotice<QuitNotice>();
   let answer: Parameters<MainTransport['handleRequests']>[0] = () => {
     throw new Error('The application is still starting');
   };
@@ -34,7 +35,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       console.error(
         `显示窗口的浏览器意外退出（${code}），阅读器只能关闭，请重新启动。${lastWords && `\n${lastWords}`}`,
       );
-      process.exit(1);
+      if (!isCancelled(lost)) process.exit(1);
     },
   });
   const { browser } = program.connection;
@@ -98,6 +99,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     quit: quit.quit,
     exit,
     onQuit: quit.onQuit,
+    onLost: lost.listen,
     onAllWindowsClosed: quit.onAllWindowsClosed,
     onPageDestroyed: pageDestroyed.listen,
     onNewWindowRequest: newWindowRequest.listen,

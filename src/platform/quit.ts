@@ -2,7 +2,7 @@
  * The way out of the application. A quit can be cancelled by whoever hears its notice, and by a page that refuses to
  * close; it ends the process once no window is left.
  */
-import { createNotice } from './notice.ts';
+import { createNotice, type Notice } from './notice.ts';
 import type { AppWindow, Desktop, QuitNotice } from './types.ts';
 
 export interface Quit extends Pick<Desktop, 'quit' | 'onQuit' | 'onAllWindowsClosed'> {
@@ -19,13 +19,7 @@ export function createQuit(windows: () => readonly AppWindow[], exit: (code: num
     onQuit: notices.listen,
     onAllWindowsClosed: allClosed.listen,
     quit() {
-      let cancelled = false;
-      notices.send({
-        cancel() {
-          cancelled = true;
-        },
-      });
-      if (cancelled) return;
+      if (isCancelled(notices)) return;
       quitting++;
       void Promise.all(windows().map((window) => window.close())).then(() => {
         quitting--;
@@ -37,4 +31,15 @@ export function createQuit(windows: () => readonly AppWindow[], exit: (code: num
       if (quitting === 0) allClosed.send();
     },
   };
+}
+
+/** Tells the listeners of an end; true when one of them keeps the application running. */
+export function isCancelled(notices: Notice<QuitNotice>): boolean {
+  let cancelled = false;
+  notices.send({
+    cancel() {
+      cancelled = true;
+    },
+  });
+  return cancelled;
 }

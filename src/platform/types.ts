@@ -157,6 +157,8 @@ export interface Desktop {
   exit(code: number): Promise<never>;
 
   readonly onQuit: Listen<QuitNotice>;
+  /** The windows are gone by a fault of their carrier. Ends the process; who cancels that has work left, and calls `exit`. */
+  readonly onLost: Listen<QuitNotice>;
   readonly onAllWindowsClosed: Listen<void>;
   /** The page's window closed, or the page crashed. Once a page id. */
   readonly onPageDestroyed: Listen<PageId>;

@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
 import type { ViewEntry } from '../../src/core/view/presets.ts';
 import { type App, removeFolder, startApp } from '../harness.ts';
+import { processesOf } from '../platform/processes.ts';
 import { closeWindow, type ShellWindow, settled } from '../shell/window.ts';
 
 let folder: string;
@@ -73,7 +74,7 @@ it('stores the places of two windows that save and close at once', async () => {
   ]);
 });
 
-it('asks before display options replace what another window has stored in the folder, and keeps both', async () => {
+it('keeps the display options that two windows choose for two files of one folder', async () => {
   const [, left, right] = await startTwo();
   const choose = (page: Page, density: string) =>
     page.evaluate((value) => (window as unknown as ShellWindow).__setOption('density', value), density);
@@ -84,7 +85,6 @@ it('asks before display options replace what another window has stored in the fo
   await choose(left, 'loose');
   await expect.poll(storedDensities, { timeout: 5000 }).toEqual(['长夜.txt loose']);
   await choose(right, 'normal');
-  await right.locator('#conflict-banner').getByText('保留本地并覆盖').click();
   await expect.poll(storedDensities, { timeout: 5000 }).toEqual(['__proto__ normal', '长夜.txt loose']);
 });
 
@@ -102,6 +102,22 @@ it('writes nothing into a folder that is only read, and needs no right to', asyn
   expect(readdirSync(books)).toEqual(before);
   expect(Object.keys(readingState())).toEqual(['positions.json']);
   expect(app.output()).not.toContain('写入失败');
+});
+
+it.runIf(process.platform === 'linux')('writes what pages have said when the browser dies', async () => {
+  const [app, page] = await start();
+  const main = app.process.pid!;
+  const browser = processesOf(userDataDir).filter((pid) => pid !== main);
+  // The reply to the last request comes when the main process has heard them all, long before they are written.
+  await page.evaluate(async (folder) => {
+    const { project, window: own } = window.koviReader;
+    for (let n = 0; n < 40; n++) void project.savePosition(`${folder}/${n}.txt`, { kind: 'text', line: n });
+    await own.isMaximized();
+  }, books);
+  for (const pid of browser) process.kill(pid, 'SIGKILL');
+  expect(await app.ended).toBe(1);
+  const { positions } = JSON.parse(readingState()['positions.json']!);
+  expect(Object.keys(positions).filter((name) => /^\d+\.txt$/.test(name))).toHaveLength(40);
 });
 
 it('leaves each file whole when the application is killed while pages save', async () => {

@@ -11,9 +11,13 @@ function storeWith(files: Record<string, FogBlob>) {
   const stored = new Map(Object.entries(files));
   const saves: string[] = [];
   const answers: (() => void)[] = [];
+  let refusal: (() => Promise<boolean>) | null = null;
   const progress = createFogProgress({
     loadFog: (path) => new Promise((answer) => answers.push(() => answer(stored.get(path) ?? null))),
     async saveFog(path, blob) {
+      const refused = refusal?.();
+      refusal = null;
+      if (refused) return refused;
       saves.push(path);
       stored.set(path, blob!);
       return true;
@@ -23,6 +27,8 @@ function storeWith(files: Record<string, FogBlob>) {
     progress,
     stored,
     saves,
+    /** The next save fails this way. */
+    refuse: (how: () => Promise<boolean>) => void (refusal = how),
     async load() {
       const done = progress.restore();
       await vi.advanceTimersByTimeAsync(0);
@@ -56,6 +62,20 @@ describe('fog progress of the open file', () => {
     expect(stored.get('/a')).toContainEqual([4, 0, 2]);
     await vi.runAllTimersAsync();
     expect(saves).toEqual(['/a', '/a']);
+  });
+
+  it('is saved again when the file closes after a save that failed', async () => {
+    const { progress, saves, load, refuse } = storeWith({});
+    progress.open('/a');
+    await load();
+    unlock(progress.state, 1, 0, 5);
+    for (const how of [() => Promise.resolve(false), () => Promise.reject(new Error('gone'))]) {
+      refuse(how);
+      progress.flush();
+      await vi.advanceTimersByTimeAsync(0);
+    }
+    progress.open('/b');
+    expect(saves).toEqual(['/a']);
   });
 
   it('is not saved before the store has answered, and then joins what was stored', async () => {

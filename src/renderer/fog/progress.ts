@@ -50,9 +50,18 @@ export function createFogProgress(store: FogStore): FogProgress {
     timer = undefined;
     const { path, state, saved } = record;
     if (path === null || saved === null || saved === state.revision) return;
-    record.saved = state.revision;
-    // A failed save loses nothing: the next one sends the whole progress again.
-    lastSave = store.saveFog(path, serializeFog(state)).catch(() => false);
+    const { revision } = state;
+    const saving = record;
+    saving.saved = revision;
+    lastSave = store.saveFog(path, serializeFog(state)).then(
+      (isSaved) => isSaved || forget(saving, revision),
+      () => forget(saving, revision),
+    );
+  }
+
+  /** A save that failed is made again with the next one, at the latest when the file closes. */
+  function forget(failed: FogRecord, revision: number): void {
+    if (failed.saved === revision) failed.saved = NEVER;
   }
 
   function changed(): void {
