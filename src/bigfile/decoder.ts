@@ -4,7 +4,7 @@
  */
 
 import { getDecoder } from 'iconv-lite';
-import type { Decoder } from '../core/text/encodings.ts';
+import { type Decoder, type EncodingId, encodingSpec } from '../core/text/encodings.ts';
 import { createTextCodec, type TextPlatform } from '../core/text/text-codec.ts';
 import { doubleByteDecoder } from './double-byte-decoder.ts';
 
@@ -25,3 +25,21 @@ const nodePlatform: TextPlatform = {
 };
 
 export const { decode, encode } = createTextCodec(nodePlatform);
+
+/** For one text whose bytes come in parts, which may end anywhere. */
+export interface PartDecoder {
+  write(bytes: Buffer): string;
+  /** What the last part has left unfinished. */
+  end(): string;
+}
+
+export function partDecoder(id: EncodingId): PartDecoder {
+  const { decoder: label } = encodingSpec(id);
+  if (label) {
+    const decoder = getDecoder(label, { stripBOM: false });
+    return { write: (bytes) => decoder.write(bytes), end: () => decoder.end() ?? '' };
+  }
+  if (id === 'latin1') return { write: (bytes) => bytes.toString('latin1'), end: () => '' };
+  const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+  return { write: (bytes) => decoder.decode(bytes, { stream: true }), end: () => decoder.decode() };
+}

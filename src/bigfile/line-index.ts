@@ -4,13 +4,15 @@
  * gives the same lines. The index never writes to the file and assumes that indexed bytes don't change.
  */
 
-import { closeSync, fstatSync, openSync, read } from 'node:fs';
+import { closeSync, fstatSync, read } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { ANCHOR_DENSITY, ESTIMATE, FIRST_SCREEN_BYTES, SCAN_CHUNK_BYTES } from '../core/text/budgets.ts';
 import { bomLength, DEFAULT_ENCODING, type EncodingId, isLfSafe } from '../core/text/encodings.ts';
 import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
-import { endsWithLineFeed, type FileSource, LINE_FEED, readAt } from './reads.ts';
+import { type LongLine, readLongLine } from './long-line.ts';
+import { endsWithLineFeed, type FileSource, LINE_FEED, openToRead, readAt } from './reads.ts';
 import { type ByteBlock, borrowBlock, returnBlock } from './simd/byte-block.ts';
 
 export interface FirstScreen {
@@ -61,6 +63,8 @@ export class IndexClosedError extends Error {
 
 const FIRST_ANCHORS = 1024;
 const READ_BYTES = 64 * 1024;
+/** What is counted through at once on the way to a line; takes some milliseconds. */
+const STRIDE_BYTES = 8 * 1024 * 1024;
 /** Chunks that are read at the same time while the event loop goes on. */
 const READS_AHEAD = 4;
 /** Single lines this close to each other are read together. */
@@ -87,9 +91,12 @@ export class LineIndex {
   /** Holds while `complete`; true for an empty file. */
   endsWithNewline = true;
 
+  /** The line start found last by `approach`. */
+  #approached: { readonly line: number; readonly position: number } | null = null;
+
   constructor(path: string, { encoding = DEFAULT_ENCODING }: { readonly encoding?: EncodingId } = {}) {
     this.path = path;
-    this.fd = openSync(path, 'r');
+    this.fd = openToRead(path);
     this.size = this.#sizeOnDisk();
     this.encoding = encoding;
     this.bomBytes = bomLength(encoding);
@@ -289,6 +296,34 @@ export class LineIndex {
     this.fd = null;
   }
 
+  /**
+   * Finds where a line begins, in slices that let others through, so that the next read starts there. Only behind very
+   * long lines is that more than a look.
+   */
+  async approach(line: number): Promise<void> {
+    if (this.stretchOf(line) <= STRIDE_BYTES) return;
+    let [position, skip] = this.#anchorOf(line);
+    while (skip > 0 && position < this.size) {
+      [position, skip] = this.#skip(position, skip, position + STRIDE_BYTES);
+      await nextTurn();
+    }
+    if (skip === 0) this.#approached = { line, position };
+  }
+
+  /** The bytes between the anchors around a line: many where long lines stand. */
+  stretchOf(line: number): number {
+    const anchor = Math.min(Math.floor(line / this.density), this.anchorCount - 1);
+    const end = anchor + 1 < this.anchorCount ? this.anchors[anchor + 1]! : this.indexedBytes;
+    return end - this.anchors[anchor]!;
+  }
+
+  /** One line of any length, in slices that let others through; cut behind `maxBytes`. Null where there is none. */
+  async readLongLine(line: number, maxBytes: number): Promise<LongLine | null> {
+    await this.approach(line);
+    const start = this.#lineStart(line);
+    return start < 0 ? null : readLongLine(() => this.#source(), start, maxBytes, this.encoding);
+  }
+
   #source(): FileSource {
     if (this.fd === null) throw new IndexClosedError();
     return { fd: this.fd, size: this.size };
@@ -356,22 +391,32 @@ export class LineIndex {
 
   #anchorOf(line: number): readonly [position: number, skip: number] {
     const anchor = Math.min(Math.floor(line / this.density), this.anchorCount - 1);
+    const known = this.#approached;
+    if (known && known.line <= line && known.line > anchor * this.density) {
+      return [known.position, line - known.line];
+    }
     return [this.anchors[anchor]!, line - anchor * this.density];
   }
 
   /** The offset of a line, or −1 beyond the last one. */
   #lineStart(line: number): number {
+    const [position, skip] = this.#skip(...this.#anchorOf(line), this.size);
+    return skip === 0 && position < this.size ? position : -1;
+  }
+
+  /** Passes line feeds from a position on: answers how far that came, and how many are still to pass. */
+  #skip(position: number, skip: number, end: number): [position: number, skip: number] {
     const { fd, size } = this.#source();
-    let [position, skip] = this.#anchorOf(line);
+    const limit = Math.min(end, size);
     return withBlock((block) => {
-      while (skip > 0 && position < size) {
-        const got = readAt(fd, block.bytes, 0, Math.min(SCAN_CHUNK_BYTES, size - position), position);
+      while (skip > 0 && position < limit) {
+        const got = readAt(fd, block.bytes, 0, Math.min(SCAN_CHUNK_BYTES, limit - position), position);
         if (got === 0) break;
         const next = block.skipLines(0, got, skip);
         position += next < 0 ? got : next;
         skip = next < 0 ? skip + next + 1 : 0;
       }
-      return skip === 0 && position < size ? position : -1;
+      return [position, skip];
     });
   }
 

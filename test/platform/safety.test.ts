@@ -55,6 +55,22 @@ it('hears no document but ours', async () => {
   expect(await perform(page, 'log')).toEqual([]);
 });
 
+it('goes on for the other windows when a page sends nonsense', async () => {
+  const app = await startApp({ main: fixture.main });
+  const page = await app.nextPage();
+  await perform(page, 'open');
+  const other = await app.nextPage();
+  const driver = await other.context().newCDPSession(other);
+  // The page's own way to speak is hidden from its scripts; another one under the same name leads to the same place.
+  await driver.send('Runtime.enable');
+  await driver.send('Runtime.addBinding', { name: '__koviSend' });
+  await other.evaluate(() =>
+    (globalThis as unknown as Record<string, (text: string) => void>).__koviSend!('.p{'),
+  );
+  await expect.poll(app.output).toContain('[page] SyntaxError');
+  expect(await perform(page, 'pages')).toHaveLength(2);
+});
+
 describe.runIf(process.platform === 'linux')('processes', () => {
   it('open no port in an ordinary run', async () => {
     const app = await startApp({ main: fixture.main, testDoor: false });

@@ -57,6 +57,8 @@ export type ToPage =
 export interface Receiver {
   /** Takes the next piece of a message; the message is complete with its last one. */
   receive(piece: string, last: boolean): void;
+  /** Takes the next piece of a long text that a later message names. */
+  board(passenger: number, piece: string): void;
   /** The element into which the browser puts the whole file that a later message names. */
   fileInput(passenger: number): unknown;
   dropped(id: number): readonly unknown[];

@@ -8,15 +8,28 @@ export const PIECE_LENGTH = 32 * 1024;
 
 const MORE = '+';
 const LAST = '.';
+/** Of a long text that the message to come names by its place among those that came before it. */
+const PASSENGER_MORE = '>';
+const PASSENGER_LAST = '|';
 
-export function speakInPieces(text: string, speak: (piece: string) => void): void {
+/** `passengers`: the long texts of the message. */
+export function speakInPieces(
+  text: string,
+  passengers: readonly string[],
+  speak: (piece: string) => void,
+): void {
+  for (const passenger of passengers) speakOne(passenger, PASSENGER_MORE, PASSENGER_LAST, speak);
+  speakOne(text, MORE, LAST, speak);
+}
+
+function speakOne(text: string, more: string, last: string, speak: (piece: string) => void): void {
   let from = 0;
   while (text.length - from > PIECE_LENGTH) {
     const to = from + PIECE_LENGTH - (endsInHalf(text, from + PIECE_LENGTH) ? 1 : 0);
-    speak(MORE + text.slice(from, to));
+    speak(more + text.slice(from, to));
     from = to;
   }
-  speak(LAST + text.slice(from));
+  speak(last + text.slice(from));
 }
 
 /** Half of a character that takes two units would be lost on the way. */
@@ -28,22 +41,34 @@ function endsInHalf(text: string, end: number): boolean {
 export interface PieceJoiner {
   /** The whole text with its last piece, before that null. */
   add(piece: string): string | null;
+  /** The long texts that came before the text, for whoever reads it at once. */
+  passenger(place: number): string | undefined;
   /** Forgets a text whose speaker is gone. */
   clear(): void;
 }
 
 export function createPieceJoiner(): PieceJoiner {
   let pieces: string[] = [];
+  let passengers: string[] = [];
+  let isTaken = false;
   return {
     add(piece) {
+      if (isTaken) passengers = [];
+      isTaken = false;
       pieces.push(piece.slice(1));
-      if (piece.startsWith(MORE)) return null;
+      const kind = piece[0];
+      if (kind === MORE || kind === PASSENGER_MORE) return null;
       const text = pieces.join('');
       pieces = [];
-      return text;
+      isTaken = kind === LAST;
+      if (isTaken) return text;
+      passengers.push(text);
+      return null;
     },
+    passenger: (place) => passengers[place],
     clear() {
       pieces = [];
+      passengers = [];
     },
   };
 }

@@ -1,10 +1,13 @@
 import { describe, expect, it } from 'vitest';
-import { createValueCodec } from './values.ts';
+import { createPieceJoiner, speakInPieces } from './pieces.ts';
+import { createValueCodec, LONG_TEXT } from './values.ts';
 
-const codec = createValueCodec({
-  bytesToText: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
-  textToBytes: (text) => Uint8Array.from(Buffer.from(text, 'base64')),
-});
+const byteText = {
+  bytesToText: (bytes: Uint8Array) =>
+    Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64'),
+  textToBytes: (text: string) => Uint8Array.from(Buffer.from(text, 'base64')),
+};
+const codec = createValueCodec(byteText);
 const travel = (value: unknown) => codec.decode(codec.encode(value));
 
 describe('values on the wire', () => {
@@ -33,4 +36,27 @@ describe('values on the wire', () => {
     'refuses %s',
     (value) => expect(() => codec.encode(value)).toThrow("can't leave its process"),
   );
+});
+
+it('sends long texts beside their message, and finds each in its place', () => {
+  const boarded: string[] = [];
+  const sender = createValueCodec({
+    ...byteText,
+    board: (value) => (typeof value === 'string' ? boarded.push(value) - 1 : undefined),
+  });
+  const joiner = createPieceJoiner();
+  const receiver = createValueCodec({ ...byteText, meet: joiner.passenger });
+  const [first, second] = ['𠮷"\\\n'.repeat(LONG_TEXT), 'b'.repeat(LONG_TEXT + 1)];
+  const messages = [{ texts: [first, 'short', second] }, { bytes: new Uint8Array(LONG_TEXT) }, 'plain'];
+  const received: unknown[] = [];
+  for (const message of messages) {
+    boarded.length = 0;
+    const text = sender.encode(message);
+    expect(text.length).toBeLessThan(200);
+    speakInPieces(text, boarded, (piece) => {
+      const whole = joiner.add(piece);
+      if (whole !== null) received.push(receiver.decode(whole));
+    });
+  }
+  expect(received).toStrictEqual(messages);
 });

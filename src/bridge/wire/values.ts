@@ -15,10 +15,13 @@ export interface ValueCodec {
 export interface CodecParts {
   readonly bytesToText: (bytes: Uint8Array) => string;
   readonly textToBytes: (text: string) => Uint8Array<ArrayBuffer>;
-  /** For an object that travels by another road: the number under which the other side finds it. */
-  readonly board?: (value: object) => number | undefined;
+  /** For an object or a long text that travels by another road: the number under which the other side finds it. */
+  readonly board?: (value: object | string) => number | undefined;
   readonly meet?: (passenger: number) => unknown;
 }
+
+/** In UTF-16 units. Longer texts board: as a part of the message they would hold up everybody while it is made. */
+export const LONG_TEXT = 256 * 1024;
 
 /** The only key of a record that stands for a value JSON has no form for. */
 const MARK = '$';
@@ -26,7 +29,7 @@ const MARK = '$';
 type Marked =
   | readonly ['absent']
   | readonly ['number', text: string]
-  | readonly ['bytes', type: string, text: string]
+  | readonly ['bytes', type: string, text: unknown]
   | readonly ['passenger', number]
   | readonly ['rows', ...PackedRows]
   /** A record of the sender's own that has the key `$`. */
@@ -48,7 +51,10 @@ const BYTE_ARRAYS = {
 } as const;
 
 export function createValueCodec({ bytesToText, textToBytes, board, meet }: CodecParts): ValueCodec {
+  const longest = board ? LONG_TEXT : Number.POSITIVE_INFINITY;
+
   function mark(value: unknown): unknown {
+    if (typeof value === 'string' && value.length > longest) return marked('passenger', board!(value)!);
     if (value === undefined) return marked('absent');
     if (typeof value === 'number' && !Number.isFinite(value)) return marked('number', String(value));
     if (typeof value === 'object' && value !== null) return markObject(value);
@@ -65,11 +71,11 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
     const passenger = board?.(value);
     if (passenger !== undefined) return marked('passenger', passenger);
     if (value instanceof ArrayBuffer)
-      return marked('bytes', 'ArrayBuffer', bytesToText(new Uint8Array(value)));
+      return marked('bytes', 'ArrayBuffer', mark(bytesToText(new Uint8Array(value))));
     for (const [type, ByteArray] of Object.entries(BYTE_ARRAYS)) {
       if (value instanceof ByteArray) {
         const bytes = new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
-        return marked('bytes', type, bytesToText(bytes));
+        return marked('bytes', type, mark(bytesToText(bytes)));
       }
     }
     if (!isRecord(value)) throw new TypeError(`A ${value.constructor?.name} can't leave its process`);
@@ -88,7 +94,7 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
       case 'number':
         return Number(mark[1]);
       case 'bytes':
-        return byteArray(mark[1], textToBytes(mark[2]).buffer);
+        return byteArray(mark[1], textToBytes(unmark(mark[2]) as string).buffer);
       case 'passenger':
         return meet?.(mark[1]);
       case 'rows':
@@ -100,7 +106,7 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
 
   return {
     encode: (value) =>
-      isPlain(value) ? PLAIN + JSON.stringify(value) : MARKED + JSON.stringify(mark(value)),
+      isPlain(value, longest) ? PLAIN + JSON.stringify(value) : MARKED + JSON.stringify(mark(value)),
     decode(text) {
       const value: unknown = JSON.parse(text.slice(1));
       return text.startsWith(PLAIN) ? value : unmark(value);
@@ -119,19 +125,20 @@ function byteArray(type: string, buffer: ArrayBuffer): unknown {
   return type === 'ArrayBuffer' ? buffer : new BYTE_ARRAYS[type as keyof typeof BYTE_ARRAYS](buffer);
 }
 
-/** Whether JSON carries the value as it is. */
-function isPlain(value: unknown): boolean {
-  if (typeof value === 'string' || typeof value === 'boolean' || value === null) return true;
+/** Whether JSON carries the value as it is, and no text in it is longer than this. */
+function isPlain(value: unknown, longest: number): boolean {
+  if (typeof value === 'string') return value.length <= longest;
+  if (typeof value === 'boolean' || value === null) return true;
   if (typeof value === 'number') return Number.isFinite(value);
   if (typeof value !== 'object') return false;
   if (Array.isArray(value)) {
-    for (const part of value) if (!isPlain(part)) return false;
+    for (const part of value) if (!isPlain(part, longest)) return false;
     return !areRows(value);
   }
   if (!isRecord(value) || Object.hasOwn(value, MARK)) return false;
   for (const key in value) {
     const part = value[key];
-    if (part !== undefined && !isPlain(part)) return false;
+    if (part !== undefined && !isPlain(part, longest)) return false;
   }
   return true;
 }

@@ -3,28 +3,46 @@
  * every window and end the page that gets it.
  */
 
-import type { BoundedLines, LineIndex } from '../../bigfile/line-index.ts';
+import type { LineIndex } from '../../bigfile/line-index.ts';
+import { SlicedText } from '../../platform/sliced-text.ts';
 
 /** Most bytes of the file that one reply is made from. */
-const WINDOW_BYTES = 4 * 1024 * 1024;
+const WINDOW_BYTES = 1024 * 1024;
 
 /** A line that is longer by itself comes alone: whole up to here, else cut. */
 const LONGEST_LINE_BYTES = 64 * 1024 * 1024;
 
-/** `cut`: lines are missing that were asked for and are there, or the only one isn't whole. */
-export function readWindow(index: LineIndex, start: number, count: number): BoundedLines {
+/** Where lines are this long, they are looked at one by one. */
+const LONG_STRETCH_BYTES = 8 * 1024 * 1024;
+
+export interface WindowLines {
+  readonly lines: readonly (string | SlicedText)[];
+  /** Lines are missing that were asked for and are there, or the only one isn't whole. */
+  readonly cut: boolean;
+}
+
+export async function readWindow(index: LineIndex, start: number, count: number): Promise<WindowLines> {
+  await index.approach(start);
   const window = index.readLinesWithin(start, count, WINDOW_BYTES);
   return window.cut && window.lines.length === 1 ? readAlone(index, start, count) : window;
 }
 
 /** The same for lines that don't follow each other, in the order given and up to the first that doesn't exist. */
-export function readRows(index: LineIndex, rows: Uint32Array): BoundedLines {
+export async function readRows(index: LineIndex, rows: Uint32Array): Promise<WindowLines> {
   const lines: string[] = [];
   let length = 0;
   const step = rowsAtOnce(index);
-  for (let from = 0; from < rows.length; from += step) {
-    const batch = rows.subarray(from, from + step);
-    const texts = index.readLinesAt(batch);
+  const isLong = (row: number) => index.stretchOf(row) > LONG_STRETCH_BYTES;
+  for (let from = 0, to = 0; from < rows.length; from = to) {
+    while (to < rows.length && to - from < step && !isLong(rows[to]!)) to++;
+    let texts: readonly string[];
+    if (to > from) texts = index.readLinesAt(rows.subarray(from, to));
+    else {
+      await index.approach(rows[to]!);
+      const alone = index.readLinesWithin(rows[to++]!, 1, WINDOW_BYTES);
+      if (alone.cut) length = Number.POSITIVE_INFINITY;
+      texts = alone.lines;
+    }
     for (const text of texts) {
       length += text.length;
       if (length > WINDOW_BYTES) {
@@ -32,14 +50,15 @@ export function readRows(index: LineIndex, rows: Uint32Array): BoundedLines {
       }
       lines.push(text);
     }
-    if (texts.length < batch.length) break;
+    if (texts.length < to - from) break;
   }
   return { lines, cut: false };
 }
 
-function readAlone(index: LineIndex, line: number, wanted: number): BoundedLines {
-  const { lines, cut } = index.readLinesWithin(line, 1, LONGEST_LINE_BYTES);
-  return { lines, cut: cut || wanted > 1 };
+async function readAlone(index: LineIndex, line: number, wanted: number): Promise<WindowLines> {
+  const long = await index.readLongLine(line, LONGEST_LINE_BYTES);
+  if (!long) return { lines: [], cut: false };
+  return { lines: [new SlicedText(long.slices)], cut: long.cut || wanted > 1 };
 }
 
 /** The index reads what lies between two rows along with them, up to this many lines. */

@@ -32,11 +32,11 @@ export async function readColumns(
   const keysOf = new Map<number, string[]>();
   for (const column of columns) keysOf.set(column, []);
   while (!isOvertaken()) {
-    const { lines } = readWindow(index, headerDepth + rows.length, LINES_AT_ONCE);
+    const { lines } = await readWindow(index, headerDepth + rows.length, LINES_AT_ONCE);
     if (lines.length === 0) break;
     for (const line of lines) {
       rows.push(headerDepth + rows.length);
-      for (const [column, keys] of keysOf) keys.push(splitColumn(line, delim, column));
+      for (const [column, keys] of keysOf) keys.push(splitColumn(String(line), delim, column));
     }
     await yieldToLoop();
   }

@@ -7,6 +7,7 @@ import { onTestFinished, vi } from 'vitest';
 import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
+import { SlicedText } from '../../platform/sliced-text.ts';
 import { type FileContext, registerFileChannels } from './channels.ts';
 import { createFileService, type FileService } from './service.ts';
 
@@ -85,11 +86,18 @@ export function testFiles(): TestFiles {
       const page = ++pages as PageId;
       const api = createKoviReader({
         facts: FACTS,
-        request: async (channel, args) => answer(page, channel, args),
+        request: async (channel, args) => asInPage(await answer(page, channel, args)),
         subscribe: () => () => {},
         pathForFile: () => '',
       });
       return { ...api, page };
     },
   };
+}
+
+/** A very long line leaves the main process in slices and arrives as one text. */
+function asInPage(reply: unknown): unknown {
+  const { lines } = (reply ?? {}) as { lines?: unknown };
+  if (!Array.isArray(lines) || !(lines[0] instanceof SlicedText)) return reply;
+  return { ...(reply as object), lines: lines.map(String) };
 }

@@ -27,7 +27,7 @@ function open(content: string | Uint8Array): FileView {
   return test.files.registry.viewOf(1 as PageId, path);
 }
 
-const texts = (view: FileView) => view.readLines(0, 100).lines;
+const texts = async (view: FileView) => (await view.readLines(0, 100)).lines;
 
 it('sorts and filters the data lines, header apart, by whole cells', async () => {
   const view = open('name,group\n"c,1",x\na,y\nb,x\nd,\n');
@@ -38,12 +38,12 @@ it('sorts and filters the data lines, header apart, by whole cells', async () =>
     matched: 4,
     total: 5,
   });
-  expect(texts(view)).toEqual(['d,', '"c,1",x', 'b,x', 'a,y']);
+  expect(await texts(view)).toEqual(['d,', '"c,1",x', 'b,x', 'a,y']);
   expect([view.toOriginalLine(1), view.toFilteredIndex(3), view.toFilteredIndex(0)]).toEqual([1, 2, 0]);
 
   await view.setColumnFilter({ ...TABLE, col: 1, keep: ['x', 'y'] });
   await view.setColumnFilter({ ...TABLE, col: 0, keep: ['c,1', 'a'] });
-  expect(texts(view)).toEqual(['"c,1",x', 'a,y']);
+  expect(await texts(view)).toEqual(['"c,1",x', 'a,y']);
   expect(await view.facetOfColumn({ ...TABLE, col: 0 })).toEqual({
     values: ['c,1', 'a', 'b'].map((value) => ({ value, count: 1 })),
   });
@@ -59,7 +59,7 @@ it('sorts and filters the data lines, header apart, by whole cells', async () =>
     filtered: false,
     total: 5,
   });
-  expect(texts(view)).toHaveLength(5);
+  expect(await texts(view)).toHaveLength(5);
 });
 
 it('applies changes in the order sent, and answers each with what they led to', async () => {
@@ -71,12 +71,12 @@ it('applies changes in the order sent, and answers each with what they led to', 
   expect(replies).toEqual(
     Array(2).fill({ active: true, sorted: true, filtered: true, matched: 2, total: 4 }),
   );
-  expect(texts(view)).toEqual(['b', 'a']);
+  expect(await texts(view)).toEqual(['b', 'a']);
 
   const sorted = view.sortByColumn({ ...TABLE, col: 0, dir: 'asc' });
   view.resetTableView();
   expect(await sorted).toMatchObject({ active: false, sorted: false });
-  expect(texts(view)).toHaveLength(4);
+  expect(await texts(view)).toHaveLength(4);
 });
 
 it('waits for the index, so that no row is missing and the limit is the real one', async () => {
@@ -107,7 +107,7 @@ it('goes on with a sort while another window reads the same file anew', async ()
   await new Promise(setImmediate);
   test.files.registry.rebuildSession(path);
   expect(await sorted).toMatchObject({ active: true, matched: 30_001 });
-  expect(view.readLines(0, 2).lines).toEqual(['1,y', '9,x']);
+  expect((await view.readLines(0, 2)).lines).toEqual(['1,y', '9,x']);
 });
 
 it('shows the new content after its cells were saved, in the encoding a person chose', async () => {
@@ -130,7 +130,7 @@ it('shows the new content after its cells were saved, in the encoding a person c
     return { ok: true };
   };
   expect(await view.saveCells({ replacements: [[1, 'spring']], save })).toEqual({ ok: true });
-  expect(texts(view)).toEqual(['春', 'spring']);
+  expect(await texts(view)).toEqual(['春', 'spring']);
   expect(await view.saveCells({ save: () => ({ ok: false, error: 'changed' }) })).toMatchObject({
     error: 'changed',
   });

@@ -84,14 +84,15 @@ export class FileView {
     return this.session.indexed(rows ? (rows.at(-1) ?? 0) : start);
   }
 
-  readLines(start: number, count: number): LinesReply {
+  async readLines(start: number, count: number): Promise<LinesReply> {
     const { index } = this.session;
     const wanted = linesToRead(count);
     if (!(start >= 0) || wanted === 0) return { lines: [], originalLineNumbers: [] };
     const rows = this.filter?.lines.subarray(start, start + wanted);
-    const { lines, cut } = rows ? readRows(index, rows) : readWindow(index, start, wanted);
+    const { lines, cut } = await (rows ? readRows(index, rows) : readWindow(index, start, wanted));
     const originalLineNumbers = lines.map((_, i) => (rows ? rows[i]! : start + i));
-    return { lines, originalLineNumbers, ...(cut && { cut }) };
+    // In the page every line is a text.
+    return { lines: lines as readonly string[], originalLineNumbers, ...(cut && { cut }) };
   }
 
   lineCount(): LineCountReply {

@@ -41,10 +41,9 @@ interface Load {
   readonly ports: Ports;
 }
 
-const codec = createValueCodec(byteText);
-
 export function createPage(session: Session, { answer, onWindowMessage }: PageOptions): Page {
   const pieces = createPieceJoiner();
+  const codec = createValueCodec({ ...byteText, meet: pieces.passenger });
   /** The contexts of our own documents. The browser gives its function to whatever else comes into the window too. */
   const ours = new Set<number>();
   let load: Load | null = null;
@@ -112,11 +111,18 @@ export function createPage(session: Session, { answer, onWindowMessage }: PageOp
   });
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     if (name !== BINDING || !ours.has(executionContextId)) return;
-    const text = pieces.add(payload);
-    if (text === null) return;
-    const message = codec.decode(text) as ToMain;
-    const current = message.is === 'hello' ? begin(executionContextId) : load;
-    if (current?.contextId === executionContextId) receive(current, message);
+    try {
+      const text = pieces.add(payload);
+      if (text === null) return;
+      const message = codec.decode(text) as ToMain;
+      const current = message.is === 'hello' ? begin(executionContextId) : load;
+      if (current?.contextId === executionContextId) receive(current, message);
+    } catch (failure) {
+      // A page that speaks wrongly is heard no more: nothing of what it says can be relied on.
+      console.error(`[page] ${failure}`);
+      ours.delete(executionContextId);
+      endLoad();
+    }
   });
 
   return {

@@ -9,6 +9,7 @@ import { PIECE_LENGTH } from '../../bridge/wire/pieces.ts';
 import { createValueCodec } from '../../bridge/wire/values.ts';
 import type { Session } from '../browser/connection.ts';
 import { deferred } from '../deferred.ts';
+import { SlicedText } from '../sliced-text.ts';
 import { WholeFile } from '../whole-file.ts';
 import { byteText } from './byte-text.ts';
 
@@ -26,17 +27,30 @@ const BEHIND_LENGTH = 1024 * 1024;
 
 interface Waiting {
   readonly text: string;
-  readonly files: readonly Passenger[];
+  /** The text is the next slice of one that a later message names; absent for a message. */
+  readonly passenger?: number;
+  readonly files: readonly PassengerFile[];
 }
 
-interface Passenger {
+interface PassengerFile {
   readonly name: number;
   readonly path: string;
 }
 
+/** What isn't text, such as zeros, takes many times its length on the way: less of it goes at a time. */
+function nextPiece(text: string, from: number): { readonly length: number; readonly content: string } {
+  const piece = text.slice(from, from + PIECE_LENGTH);
+  const content = JSON.stringify(piece);
+  if (content.length <= 2 * PIECE_LENGTH) return { length: piece.length, content };
+  const less = piece.slice(0, PIECE_LENGTH / 8);
+  return { length: less.length, content: JSON.stringify(less) };
+}
+
 export function createPageStream(session: Session, contextId: number): PageStream {
   const queue: Waiting[] = [];
-  let boarded: Passenger[] = [];
+  /** What the message that is being encoded takes along. */
+  let files: PassengerFile[] = [];
+  let texts: Waiting[] = [];
   let lastPassenger = 0;
   let position = 0;
   let unanswered = 0;
@@ -54,8 +68,12 @@ export function createPageStream(session: Session, contextId: number): PageStrea
   const codec = createValueCodec({
     ...byteText,
     board(value) {
-      if (!(value instanceof WholeFile)) return undefined;
-      boarded.push({ name: ++lastPassenger, path: value.path });
+      const slices = typeof value === 'string' ? [value] : value instanceof SlicedText ? value.slices : null;
+      if (slices) {
+        const passenger = ++lastPassenger;
+        for (const text of slices) texts.push({ text, passenger, files: [] });
+      } else if (value instanceof WholeFile) files.push({ name: ++lastPassenger, path: value.path });
+      else return undefined;
       return lastPassenger;
     },
   });
@@ -68,7 +86,7 @@ export function createPageStream(session: Session, contextId: number): PageStrea
     return result.objectId;
   }
 
-  async function handOver(files: readonly Passenger[]): Promise<void> {
+  async function handOver(files: readonly PassengerFile[]): Promise<void> {
     for (const { name, path } of files) {
       const objectId = await objectOf(`${RECEIVER}.fileInput(${name})`);
       await session.call('DOM.setFileInputFiles', { files: [path], objectId });
@@ -81,7 +99,7 @@ export function createPageStream(session: Session, contextId: number): PageStrea
 
   function pump(): void {
     while (!ended && !handingOver && queue.length > 0 && unanswered < MOST_UNANSWERED) {
-      const { text, files } = queue[0]!;
+      const { text, passenger, files } = queue[0]!;
       if (position === 0 && files.length > 0) {
         handingOver = true;
         queue[0] = { text, files: [] };
@@ -91,16 +109,17 @@ export function createPageStream(session: Session, contextId: number): PageStrea
         });
         return;
       }
-      const piece = text.slice(position, position + PIECE_LENGTH);
-      position += piece.length;
-      waiting -= piece.length;
+      const { length, content } = nextPiece(text, position);
+      position += length;
+      waiting -= length;
       const last = position === text.length;
       if (last) {
         queue.shift();
         position = 0;
       }
       unanswered++;
-      settled(evaluate(`${RECEIVER}.receive(${JSON.stringify(piece)},${last})`), () => {
+      const take = passenger === undefined ? `receive(${content},${last})` : `board(${passenger},${content})`;
+      settled(evaluate(`${RECEIVER}.${take}`), () => {
         unanswered--;
         pump();
       });
@@ -111,10 +130,13 @@ export function createPageStream(session: Session, contextId: number): PageStrea
   return {
     send(message) {
       if (ended) return undefined;
-      boarded = [];
+      files = [];
+      texts = [];
       const text = codec.encode(message);
-      queue.push({ text, files: boarded });
-      waiting += text.length;
+      for (const next of [...texts, { text, files }]) {
+        queue.push(next);
+        waiting += next.text.length;
+      }
       pump();
       if (waiting > BEHIND_LENGTH) caughtUp ??= deferred();
       return caughtUp?.promise;

@@ -36,19 +36,29 @@ export function connectMainProcess(start: string, speak: (text: string) => void)
   const pending = new Map<number, Pending>();
   const subscriptions = new Map<string, Set<{ readonly call: (payload: unknown) => void }>>();
   const fileInputs = new Map<number, HTMLInputElement>();
+  const longTexts = new Map<number, string[]>();
+  /** The long texts of the message that is being sent. */
+  let boarded: string[] = [];
   let lastRequest = 0;
   let takePort: PortTaker = () => {};
 
   const codec = createValueCodec({
     bytesToText,
     textToBytes,
+    board: (value) => (typeof value === 'string' ? boarded.push(value) - 1 : undefined),
     meet(passenger) {
+      const text = longTexts.get(passenger)?.join('');
+      longTexts.delete(passenger);
+      if (text !== undefined) return text;
       const file = fileInputs.get(passenger)?.files?.[0];
       fileInputs.delete(passenger);
       return file;
     },
   });
-  const send = (message: ToMain) => speakInPieces(codec.encode(message), speak);
+  function send(message: ToMain): void {
+    boarded = [];
+    speakInPieces(codec.encode(message), boarded, speak);
+  }
   const { facts, answers } = codec.decode(start) as PageStart;
   /** Each is good for one request, made while the scripts of the document run: later it may be out of date. */
   const answersAhead = new Map(answers);
@@ -116,6 +126,11 @@ export function connectMainProcess(start: string, speak: (text: string) => void)
       const message = codec.decode(text) as ToPage;
       if (early) early.push(message);
       else handle(message);
+    },
+    board(passenger, piece) {
+      const pieces = longTexts.get(passenger);
+      if (pieces) pieces.push(piece);
+      else longTexts.set(passenger, [piece]);
     },
     fileInput(passenger) {
       const input = document.createElement('input');
