@@ -301,6 +301,38 @@ it('shows a followed log growing, its last line completed', async () => {
   expect(shown).toEqual({ before: '未写完', after: true, total: 5030 });
 });
 
+describe('a line of characters without a width', () => {
+  const cases = [
+    ['marks over one letter', `a${'\u0301'.repeat(13_000)}`],
+    ['spaces without a width', '\u200b'.repeat(20_000)],
+    ['a million joiners', '\u200d'.repeat(1_000_000)],
+  ] as const;
+  it.each(cases.flatMap(([name, text]) => ['plain', 'read'].map((preset) => [name, preset, text] as const)))(
+    'is drawn at once, and what stands behind it can be reached: %s, %s',
+    async (_, preset, text) => {
+      const shown = await page.evaluate(
+        async ([preset, text]) => {
+          const { view, write, open, frame } = harness;
+          write([`${text}之后`, 'next']);
+          open('written', preset);
+          await frame();
+          const drawn = view.host.querySelector('.line-body')!.textContent.length;
+          const isAfterShown = () => view.host.textContent.includes('之后');
+          // The line comes a moment after its first screen.
+          for (let frames = 0; frames < 100 && !isAfterShown(); frames++) {
+            if (view.list.flow) view.gotoLine(1);
+            else view.host.scrollLeft = view.host.scrollWidth;
+            await frame();
+          }
+          return { few: drawn < 20_000, after: isAfterShown() };
+        },
+        [preset, text] as const,
+      );
+      expect(shown).toEqual({ few: true, after: true });
+    },
+  );
+});
+
 describe('a filter', () => {
   it('shows the next matching line, with its number in the file, and gives the place back', async () => {
     const shown = await page.evaluate(async () => {

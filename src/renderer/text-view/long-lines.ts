@@ -15,6 +15,10 @@ const STEP = 512;
 
 const TAB_COLUMNS = 8;
 
+/** So many characters without a width (marks over a letter, joiners) stand on each other; each further one gets room. */
+const CROWD_CHARS = 100;
+const CROWD_WIDTH = 8;
+
 /** Lines whose measures are kept: several screens of them. */
 const MAX_MEASURED = 200;
 
@@ -103,6 +107,7 @@ function measure(text: string, widths: Float32Array, font: string): Float64Array
   const tab = TAB_COLUMNS * widthOf(' ');
   const stops = new Float64Array(Math.ceil(text.length / STEP) + 1);
   let x = 0;
+  let crowd = 0;
   for (let at = 0; at < text.length; at++) {
     if (at % STEP === 0) stops[at / STEP] = x;
     const code = text.charCodeAt(at);
@@ -114,7 +119,8 @@ function measure(text: string, widths: Float32Array, font: string): Float64Array
       const character = isHighSurrogate(code) ? text.slice(at, at + 2) : text[at]!;
       widths[code] = isLowSurrogate(code) ? 0 : widthOf(character);
     }
-    x += widths[code]!;
+    crowd = widths[code] === 0 && !isLowSurrogate(code) ? crowd + 1 : 0;
+    x += crowd > CROWD_CHARS ? CROWD_WIDTH : widths[code]!;
   }
   stops[stops.length - 1] = x;
   return stops;

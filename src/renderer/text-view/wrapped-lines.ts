@@ -5,6 +5,7 @@
  * a part that begins in mid-line; the line before it is then cut short.
  */
 
+import { CROWD } from '../../core/text/crowd.ts';
 import type { LineRun, TextSurface } from './seams.ts';
 import type { WrappedPart, WrappedStore } from './stores.ts';
 
@@ -14,6 +15,9 @@ const LONG_WRAPPED_CHARS = 12_000;
 /** The length of a part, which takes a few milliseconds to lay out. */
 const PART_CHARS = 4000;
 
+/** Shorter lines are drawn at once whatever they hold. */
+const CROWDED_CHARS = 1000;
+
 /** Characters of a display line, until one is measured. */
 const GUESSED_LINE_CHARS = 36;
 
@@ -22,7 +26,7 @@ export function createWrappedStore(): WrappedStore {
 }
 
 export const isLongWrapped = ({ list }: TextSurface, text: string): boolean =>
-  list.flow && text.length > LONG_WRAPPED_CHARS;
+  list.flow && (text.length > LONG_WRAPPED_CHARS || (text.length > CROWDED_CHARS && CROWD.test(text)));
 
 /** Fills the body of a row with the parts around the viewport; `draw` puts a run of the text into its element. */
 export function drawParts(
@@ -134,14 +138,23 @@ function layOut(view: TextSurface, parts: WrappedPart[], index: number, text: st
   const part = parts[index]!;
   if (part.count !== null) return part.count;
   const end = endOf(parts, index, text);
-  const to = end - part.from < 1.5 * PART_CHARS ? end : wholeCharacter(text, part.from + PART_CHARS);
-  const { lines, lastLine } = measure(view, text.slice(part.from, to), part.from === 0);
-  part.count = to === end ? lines : lines - 1;
-  if (to < end) parts.splice(index + 1, 0, { from: part.from + lastLine, count: null, joined: true });
+  let to = end - part.from < 1.5 * PART_CHARS ? end : wholeCharacter(text, part.from + PART_CHARS);
+  // Each crowd gets a line of its own.
+  const crowd = CROWD.exec(text.slice(part.from, to));
+  if (crowd) to = part.from + (crowd.index || crowd[0].length);
+  const { lines, lastLine } =
+    crowd?.index === 0 ? ONE_LINE : measure(view, text.slice(part.from, to), part.from === 0);
+  const isWhole = to === end || crowd !== null || lastLine === 0;
+  part.count = isWhole ? lines : lines - 1;
+  if (to < end) {
+    parts.splice(index + 1, 0, { from: isWhole ? to : part.from + lastLine, count: null, joined: !isWhole });
+  }
   // The few lines of a short part would give a poor average.
   if (to - part.from >= PART_CHARS / 2) view.wrapped.lineChars = (to - part.from) / lines;
   return part.count;
 }
+
+const ONE_LINE = { lines: 1, lastLine: 0 };
 
 /** Lays a text out as a row of its own, out of sight; `lastLine` is the offset at which its last line begins. */
 function measure(view: TextSurface, text: string, isStart: boolean): { lines: number; lastLine: number } {
