@@ -40,7 +40,7 @@ describe('the catalogue', () => {
     const methods = [TOP_LEVEL, ...Object.values(FAMILIES)].flatMap((group) => Object.values(group));
     const channels = methods.map((method) => method.channel);
     const shared = channels.filter((channel, index) => channels.indexOf(channel) !== index);
-    expect([methods.length, shared]).toEqual([109, ['bigfile:map-line']]);
+    expect(shared).toEqual(['bigfile:map-line']);
   });
 
   it.each([

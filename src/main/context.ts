@@ -16,6 +16,7 @@ import { createWorkspaces, type Workspaces } from './project/workspaces.ts';
 import type { Run } from './run-channel.ts';
 import { createWindowActivity, type WindowActivity } from './session/activity.ts';
 import { SessionStore } from './session/session-store.ts';
+import { createStartMark, type StartMark } from './session/start-mark.ts';
 import { createIntents, type Intents } from './windows/intents.ts';
 
 export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
@@ -32,6 +33,7 @@ export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
   broadcast<P extends keyof AllPushes>(channel: P, payload: AllPushes[P]): void;
   readonly workspaces: Workspaces;
   readonly sessionStore: SessionStore;
+  readonly startMark: StartMark;
   /** Windows that show a dialog for opening a file or a folder. */
   readonly openDialogBusy: Set<PageId>;
   readonly intents: Intents;
@@ -67,6 +69,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
     },
     workspaces,
     sessionStore,
+    startMark: createStartMark(userDataDir),
     openDialogBusy: new Set(),
     intents,
     extractSourceOf(page) {

@@ -86,7 +86,7 @@ export function createOrigin(options: OriginOptions): Origin {
       if (url.pathname.startsWith(prefix)) return route({ url, page: pageOfFrame(frameId) });
     }
     if (url.pathname === '/') {
-      const start = { facts, answers: options.answersAheadFor(url) };
+      const start = { facts, answers: options.answersAheadFor(url).filter(canTravel) };
       return page(await read(path.join(pageDir, 'index.html')), options.paper(), start);
     }
     // Only this script has to wait: the page's others run after it.
@@ -128,6 +128,16 @@ export function createOrigin(options: OriginOptions): Origin {
       return () => routes.delete(prefix);
     },
   };
+}
+
+/** An answer that has no text is left out: the page asks for it and is told why. */
+function canTravel(answer: AnswersAhead[number]): boolean {
+  try {
+    codec.encode(answer);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** The page's document with its colour, and with what its first script reads. */

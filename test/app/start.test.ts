@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -56,6 +56,36 @@ it('makes one window of two launches in the same moment', async () => {
   expect(await intentOf(await running.nextPage())).toEqual({ kind: 'file', path: notes });
   await launchAgain(running, [other], folder);
   expect(await intentOf(await running.nextPage())).toEqual({ kind: 'file', path: other });
+});
+
+it('shows a file whatever its folder brings along', async () => {
+  const cloned = path.join(folder, 'cloned');
+  mkdirSync(path.join(cloned, '.kovi-reader'), { recursive: true });
+  const nested = `${'['.repeat(5000)}${']'.repeat(5000)}`;
+  writeFileSync(path.join(cloned, '.kovi-reader/views.json'), `{"a.txt":{"preset":${nested}}}`);
+  writeFileSync(path.join(cloned, '.kovi-reader/project.json'), `{"style":{"diff":{"fog":${nested}}}}`);
+  writeFileSync(path.join(cloned, 'a.txt'), 'text of a stranger');
+  const app = await startApp({ args: [path.join(cloned, 'a.txt')] });
+  await (await app.nextPage()).locator('#text-view .line', { hasText: 'text of a stranger' }).waitFor();
+});
+
+it('offers a file that the last start did not get to show, and shows it when asked', async () => {
+  const userDataDir = path.join(folder, 'unshown');
+  const mark = path.join(userDataDir, 'start.json');
+  const before = await startApp({ args: [notes], userDataDir });
+  await before.nextPage();
+  await expect.poll(() => readFileSync(mark, 'utf8')).toContain('null');
+  await before.stop();
+
+  // As a start leaves it whose page hangs.
+  writeFileSync(mark, JSON.stringify({ opening: notes }));
+  const after = await startApp({ userDataDir });
+  const page = await after.nextPage();
+  await page.getByText('上次启动时没能显示「notes.txt」').waitFor();
+  expect(await page.locator('#text-view .line').count()).toBe(0);
+  await page.keyboard.press('Enter');
+  await page.locator('#text-view .line', { hasText: 'notes' }).waitFor();
+  await expect.poll(() => readFileSync(mark, 'utf8')).toContain('null');
 });
 
 it('goes on where reading stopped after the only window was closed', async () => {

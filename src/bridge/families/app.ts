@@ -10,6 +10,8 @@ import type { Done, Failure } from './replies.ts';
 export type WindowIntent =
   | { readonly kind: 'empty' }
   | { readonly kind: 'file'; readonly path: string }
+  /** The last start did not get to show this file: nobody opens it without asking. */
+  | { readonly kind: 'offer'; readonly path: string }
   | { readonly kind: 'diff'; readonly pathA: string; readonly pathB: string }
   | {
       readonly kind: 'extract';
@@ -130,6 +132,8 @@ export const window = {
     (position: ReadingPosition | null) => one({ position }),
     reply<boolean>,
   ),
+  /** What the window was made to show is on the screen. */
+  reportReadable: method('session:report-readable', nothing, reply<void>),
   getRecent: method('session:recent', nothing, reply<readonly RecentWorkspace[]>),
 } as const;
 

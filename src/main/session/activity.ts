@@ -8,6 +8,7 @@ import type { PageId } from '../../bridge/transport.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Workspaces } from '../project/workspaces.ts';
 import type { SessionStore } from './session-store.ts';
+import type { StartMark } from './start-mark.ts';
 
 export interface WindowActivity {
   /** The file each window shows, as the open request named it. Kept of a window that is gone: the next start may go on with it. */
@@ -26,6 +27,7 @@ export interface ActivityContext extends WindowActivity {
   readonly handlers: Pick<Handlers, 'handle'>;
   readonly workspaces: Pick<Workspaces, 'effectiveRootFor'>;
   readonly sessionStore: SessionStore;
+  readonly startMark: StartMark;
 }
 
 export function createWindowActivity({
@@ -63,7 +65,10 @@ export function registerSessionChannels(ctx: ActivityContext): void {
     return entries.map(({ root, filePath, lastActive }) => ({ root, filePath, lastActive }));
   });
 
+  handle('session:report-readable', () => ctx.startMark.end());
   handle('session:report-position', (page, { position }) => {
+    // Whoever tells a place has something to read.
+    ctx.startMark.end();
     const filePath = ctx.windowActiveFile.get(page);
     if (filePath === undefined) return false;
     void ctx.recordWindowActivity(page, filePath, position ?? null);

@@ -8,14 +8,14 @@ import type { WindowIntent } from '../../bridge/families/app.ts';
 import { type InitialIntent, initialIntentFromArgv } from '../../core/app/open-args.ts';
 import type { Launch } from '../../platform/system/instance-lock.ts';
 import type { AppContext } from '../context.ts';
-import type { SessionStore } from '../session/session-store.ts';
 import { bringWindowToFront } from './front.ts';
+import { fileOf } from './start-answers.ts';
 import { type CreateWindow, INTENT_EMPTY } from './windows.ts';
 
 /** A window that closes so soon after a launch has come to it was closing before: the launch wants another one. */
 const ALREADY_CLOSING_MS = 500;
 
-export type LaunchContext = Pick<AppContext, 'desktop' | 'sessionStore'>;
+export type LaunchContext = Pick<AppContext, 'desktop' | 'sessionStore' | 'startMark'>;
 
 /** With absolute paths. Of several files only the first opens: a person may have selected hundreds. */
 export function intentOfLaunch({ argv, cwd }: Launch): InitialIntent {
@@ -45,12 +45,15 @@ export async function openLaunch(
   createWindow: CreateWindow,
   launch: Launch,
 ): Promise<void> {
-  const { desktop, sessionStore } = context;
+  const { desktop, startMark } = context;
   const named = intentOfLaunch(launch);
   const open = desktop.windows();
   const [first] = open;
   if (!first) {
-    createWindow(named.kind === 'restore' ? await lastSession(sessionStore) : named);
+    const intent = named.kind === 'restore' ? await lastSession(context) : named;
+    const file = fileOf(intent);
+    if (file !== null) startMark.begin(file);
+    createWindow(intent);
     return;
   }
   const window = named.kind === 'restore' ? first : createWindow(named, first);
@@ -60,8 +63,9 @@ export async function openLaunch(
   setTimeout(stop, ALREADY_CLOSING_MS).unref();
 }
 
-async function lastSession(sessionStore: SessionStore): Promise<WindowIntent> {
-  const last = await sessionStore.getMostRecent();
+async function lastSession({ sessionStore, startMark }: LaunchContext): Promise<WindowIntent> {
+  const [last, unshown] = await Promise.all([sessionStore.getMostRecent(), startMark.unshownFile()]);
   if (!last) return INTENT_EMPTY;
+  if (last.filePath !== null && last.filePath === unshown) return { kind: 'offer', path: unshown };
   return { kind: 'restore', root: last.root, filePath: last.filePath, position: last.position };
 }

@@ -12,6 +12,12 @@ import type { AppWindow } from '../../platform/types.ts';
 /** The bytes of other files would make the document wait. */
 const SHOWN_LINE_BY_LINE: readonly string[] = [DOMAIN.TEXT, DOMAIN.TABLE];
 
+/** The file that a window shows first; null for none, and for a comparison. */
+export function fileOf(intent: WindowIntent): string | null {
+  if (intent.kind === 'file') return intent.path;
+  return intent.kind === 'restore' ? intent.filePath : null;
+}
+
 export async function answerStart(
   handlers: Pick<Handlers, 'answer'>,
   window: AppWindow,
@@ -24,7 +30,7 @@ export async function answerStart(
   });
 
   await page.prefs.load();
-  const path = intent.kind === 'file' ? intent.path : intent.kind === 'restore' ? intent.filePath : null;
+  const path = fileOf(intent);
   if (path !== null) {
     if (!SHOWN_LINE_BY_LINE.includes(domainOf(path))) return;
     const opened = await page.reopen(path);

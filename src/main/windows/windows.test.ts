@@ -157,7 +157,11 @@ it('opens another window for a launch whose window was closing', async () => {
   const desktop = createFakeDesktop();
   const createWindow = () => desktop.openWindow();
   const closing = createWindow();
-  const ctx = { desktop, sessionStore: { getMostRecent: async () => null } } as unknown as LaunchContext;
+  const ctx = {
+    desktop,
+    sessionStore: { getMostRecent: async () => null },
+    startMark: { unshownFile: async () => null },
+  } as unknown as LaunchContext;
   await openLaunch(ctx, createWindow, { argv: ['node'], cwd: folder });
   expect(desktop.windows()).toEqual([closing]);
   closing.end();

@@ -16,6 +16,8 @@ type BootPage = FilePage & {
   readonly search: Search;
 };
 
+const LONGEST_FRAME_MS = 500;
+
 export async function boot(page: BootPage): Promise<void> {
   const { koviReader, opening, commands } = page;
   const [intent] = await Promise.all([
@@ -39,4 +41,21 @@ export async function boot(page: BootPage): Promise<void> {
     void page.dialogs.showAlert(commands.missing('file.diff') ?? '');
   }
   page.welcome.updateWelcomeVisibility();
+  if (intent?.kind === 'offer' && !(await offer(page, intent.path))) return;
+  await nextFrame();
+  void koviReader.window.reportReadable();
+}
+
+/** Answers whether the file is shown. */
+async function offer({ dialogs, opening }: BootPage, path: string): Promise<boolean> {
+  const question = `上次启动时没能显示「${lastPartOf(path)}」。要再打开它吗？`;
+  return (await dialogs.showConfirm(question)) && (await opening.openByPath(path)) !== null;
+}
+
+/** What is on the screen has been laid out and painted. A window that nobody sees paints nothing. */
+function nextFrame(): Promise<void> {
+  return new Promise((resolve) => {
+    requestAnimationFrame(() => setTimeout(resolve));
+    setTimeout(resolve, LONGEST_FRAME_MS);
+  });
 }
