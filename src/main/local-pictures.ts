@@ -3,16 +3,23 @@
  * the files that the names really lead to: a picture inside the document's folder, on no network share.
  */
 
-import { readFile, realpath, stat } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { isNetworkPath, localPictureFile, pictureTypeOf } from '../parsers/markdown/pictures.ts';
+import {
+  isNetworkPath,
+  localPictureFile,
+  MAX_PICTURE_BYTES,
+  PICTURE_PIECE_BYTES,
+  pictureTypeOf,
+} from '../parsers/markdown/pictures.ts';
+import { readOrdinary } from './ordinary-file.ts';
 
 export interface LocalPicture {
   readonly body: Uint8Array;
   readonly contentType: string;
 }
 
-/** Answers an address made by `localPictureAddress`; null refuses it. */
+/** Answers an address made by `localPictureAddress` with that piece of the picture; null refuses it. */
 export async function answerLocalPicture({ searchParams }: URL): Promise<LocalPicture | null> {
   const document = searchParams.get('document') ?? '';
   const named = localPictureFile(document, searchParams.get('source') ?? '');
@@ -21,9 +28,9 @@ export async function answerLocalPicture({ searchParams }: URL): Promise<LocalPi
     const [file, folder] = await Promise.all([realpath(named), realpath(path.dirname(document))]);
     const contentType = pictureTypeOf(file);
     if (!contentType || isNetworkPath(file) || !isBelow(file, folder)) return null;
-    // Reading a pipe or a device would never end.
-    if (!(await stat(file)).isFile()) return null;
-    return { body: await readFile(file), contentType };
+    const from = Math.max(0, Math.trunc(Number(searchParams.get('from'))) || 0);
+    const part = { from, to: from + PICTURE_PIECE_BYTES };
+    return { body: await readOrdinary(file, MAX_PICTURE_BYTES, part), contentType };
   } catch {
     return null;
   }

@@ -189,3 +189,37 @@ it('shows only the document that was asked for last', async () => {
   }, file);
   expect(shown).toEqual([null, false, '', true]);
 });
+
+it('puts a large picture together from its pieces', async () => {
+  const large = PICTURE.replace('</svg>', `<!--${'x'.repeat(1_200_000)}--></svg>`);
+  writeFileSync(path.join(site.folder, 'large.svg'), large);
+  await open('![large](large.svg)');
+  const picture = site.page.locator('img');
+  await picture.evaluate((image: HTMLImageElement) => image.decode());
+  expect(await picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(640);
+});
+
+it('leaves a paragraph of marks to the text view, also when they are written as entities', async () => {
+  const failure = await site.page.evaluate(() =>
+    markdownPage.openText(`a${'&#x301;'.repeat(20_000)}`).then(String, (error: Error) => error.message),
+  );
+  expect(failure).toBe('Markdown 结构过于复杂，请使用原文视图阅读');
+});
+
+it('gives up a document that takes seconds to parse, while the page goes on', async () => {
+  const seen = await site.page.evaluate(async () => {
+    const row = `${'|a'.repeat(3000)}|\n`;
+    let longest = 0;
+    let last = performance.now();
+    const watch = setInterval(() => {
+      longest = Math.max(longest, performance.now() - last);
+      last = performance.now();
+    }, 10);
+    const text = row + row.replaceAll('a', '-') + row.repeat(600);
+    const failure = await markdownPage.openText(text).then(String, (error: Error) => error.message);
+    clearInterval(watch);
+    return { failure, longest };
+  });
+  expect(seen.failure).toBe('Markdown 结构过于复杂，请使用原文视图阅读');
+  expect(seen.longest).toBeLessThan(1000);
+});

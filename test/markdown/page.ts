@@ -7,8 +7,20 @@ declare const readLines: LineReader['readLines'];
 const textView = document.body.appendChild(document.createElement('div'));
 textView.id = 'text-view';
 
+/** In place of a file's. */
+let lines: readonly string[] | null = null;
+
 const markdownPage = {
-  view: new MarkdownView(textView, { readLines }),
+  view: new MarkdownView(textView, {
+    readLines: async (path, start, count) =>
+      lines ? { lines: lines.slice(start, start + count) } : readLines(path, start, count),
+  }),
+  openText(text: string): Promise<boolean> {
+    lines = text.split('\n');
+    return this.open('/text.md', text.length).finally(() => {
+      lines = null;
+    });
+  },
   async open(path: string, bytes: number, line = 0): Promise<boolean> {
     const prepared = await this.view.prepare(path, bytes);
     return prepared !== null && this.view.show(prepared, line);

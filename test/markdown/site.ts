@@ -23,6 +23,7 @@ export async function startMarkdownSite(): Promise<MarkdownSite> {
   const { outputFiles } = await build({
     entryPoints: {
       page: path.join(import.meta.dirname, 'page.ts'),
+      'markdown.worker': path.resolve(import.meta.dirname, '../../src/renderer/markdown/markdown.worker.ts'),
       markdown: path.resolve(import.meta.dirname, '../../src/renderer/markdown/markdown.css'),
     },
     bundle: true,
@@ -47,8 +48,8 @@ export async function startMarkdownSite(): Promise<MarkdownSite> {
       if (!picture) return route.abort();
       return route.fulfill({ contentType: picture.contentType, body: Buffer.from(picture.body) });
     }
-    if (url.pathname === '/page.js') {
-      return route.fulfill({ contentType: 'text/javascript', body: bundled('page.js') });
+    if (url.pathname.endsWith('.js')) {
+      return route.fulfill({ contentType: 'text/javascript', body: bundled(url.pathname) });
     }
     const style = `<style>body { position: relative; height: 100vh; margin: 0 } ${bundled('markdown.css')}</style>`;
     const body = `<!doctype html><html lang="zh-CN">${style}<body><script type="module" src="/page.js"></script>`;

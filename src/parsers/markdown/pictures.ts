@@ -6,6 +6,10 @@
 /** Below the application's origin; the query names document and picture. */
 export const LOCAL_PICTURE_PATH = '/markdown-picture';
 
+/** A picture comes in pieces of this size, the last one shorter: a large one would hold up every window. */
+export const PICTURE_PIECE_BYTES = 512 * 1024;
+export const MAX_PICTURE_BYTES = 64 * 1024 * 1024;
+
 const PICTURE_TYPES: Readonly<Record<string, string>> = {
   png: 'image/png',
   jpg: 'image/jpeg',
@@ -54,5 +58,6 @@ function decodeSteps(path: string): string[] | null {
   }
 }
 
-export const localPictureAddress = (documentPath: string, source: string) =>
-  `${LOCAL_PICTURE_PATH}?document=${encodeURIComponent(documentPath)}&source=${encodeURIComponent(source)}`;
+/** Of the piece that begins at the byte `from`. */
+export const localPictureAddress = (document: string, source: string, from = 0) =>
+  `${LOCAL_PICTURE_PATH}?document=${encodeURIComponent(document)}&source=${encodeURIComponent(source)}&from=${from}`;

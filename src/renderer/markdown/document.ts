@@ -1,20 +1,9 @@
 /**
- * From Markdown to a document fragment that is safe to show: only known elements, no style but a column's alignment, no
- * link that leaves by itself, and every picture a button that has asked nobody for anything yet.
+ * From the HTML of a Markdown text to a document fragment that is safe to show: only known elements, no style but a
+ * column's alignment, no link that leaves by itself, and every picture a button that has asked nobody for anything yet.
  */
 
 import createSanitiser, { type Config } from 'dompurify';
-import MarkdownIt from 'markdown-it';
-import {
-  createMarkdownParser,
-  type MarkdownEnv,
-  type MarkdownHeading,
-} from '../../parsers/markdown/parser.ts';
-
-export interface RenderedMarkdown {
-  readonly fragment: DocumentFragment;
-  readonly headings: readonly MarkdownHeading[];
-}
 
 const PLACEHOLDER_ATTRIBUTES = ['data-md-src', 'data-md-alt', 'data-source-line'];
 
@@ -51,27 +40,14 @@ const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
   RETURN_DOM_FRAGMENT: true,
 };
 
-export function createMarkdownRenderer(): (source: string) => RenderedMarkdown {
-  const parser = createMarkdownParser(MarkdownIt);
-  const { escapeHtml } = parser.utils;
-  parser.renderer.rules.image = (tokens, index, options, env, self) => {
-    const token = tokens[index]!;
-    const alt = escapeHtml(self.renderInlineAsText(token.children ?? [], options, env));
-    const source = escapeHtml(token.attrGet('src') ?? '');
-    return `<button type="button" class="md-image" data-md-src="${source}" data-md-alt="${alt}">图片：${alt || '未命名'}</button>`;
-  };
-  const sanitiser = createSanitiser(window);
-  return (source) => {
-    const env: MarkdownEnv = {};
-    const html = parser.render(source, env);
-    const fragment = sanitiser.sanitize(html, ALLOWED) ?? new DocumentFragment();
-    for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) keepAlignment(element);
-    for (const link of fragment.querySelectorAll('a')) restrictLink(link);
-    for (const words of fragment.querySelectorAll('em')) {
-      if (/\p{Script=Han}/u.test(words.textContent)) words.classList.add('md-dotted');
-    }
-    return { fragment, headings: env.headings ?? [] };
-  };
+export function createDocument(html: string): DocumentFragment {
+  const fragment = createSanitiser(window).sanitize(html, ALLOWED) ?? new DocumentFragment();
+  for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) keepAlignment(element);
+  for (const link of fragment.querySelectorAll('a')) restrictLink(link);
+  for (const words of fragment.querySelectorAll('em')) {
+    if (/\p{Script=Han}/u.test(words.textContent)) words.classList.add('md-dotted');
+  }
+  return fragment;
 }
 
 function keepAlignment(element: HTMLElement): void {

@@ -6,10 +6,12 @@
 import type { MarkdownHeading } from '../../parsers/markdown/parser.ts';
 import { isRemoteAddress } from '../../parsers/markdown/pictures.ts';
 import { type LineReader, readMarkdownSource } from '../../parsers/markdown/source.ts';
-import type { RenderedMarkdown } from './document.ts';
+import { parseMarkdown } from './parse.ts';
 import { loadPicture, setupPictures } from './pictures.ts';
 
-export interface PreparedMarkdown extends RenderedMarkdown {
+export interface PreparedMarkdown {
+  readonly fragment: DocumentFragment;
+  readonly headings: readonly MarkdownHeading[];
   readonly source: string;
   readonly lineCount: number;
   readonly path: string;
@@ -38,7 +40,6 @@ export class MarkdownView {
   private path = '';
   /** Where a document was left: who comes back to that line reads on where he was. */
   private left: { readonly path: string; readonly line: number; readonly place: Place } | null = null;
-  private render: ((source: string) => RenderedMarkdown) | undefined;
   /** Raised by every `prepare` and `hide`: what was prepared under an older one is no longer wanted. */
   private generation = 0;
 
@@ -68,9 +69,12 @@ export class MarkdownView {
     const ticket = ++this.generation;
     const read = await readMarkdownSource(this.api, path, bytes, () => ticket === this.generation);
     if (!read) return null;
-    // A third of the page's code: loaded with the first document.
-    this.render ??= (await import('./document.ts')).createMarkdownRenderer();
-    return { ...read, ...this.render(read.source), path, ticket };
+    const [{ html, headings }, { createDocument }] = await Promise.all([
+      parseMarkdown(read.source),
+      // Loaded with the first document.
+      import('./document.ts'),
+    ]);
+    return { ...read, fragment: createDocument(html), headings, path, ticket };
   }
 
   /** False for a document that is no longer wanted. */

@@ -1,0 +1,30 @@
+/** Has a Markdown text parsed in a worker of its own, and gives up on one that takes too long. */
+
+import type { MarkdownHeading } from '../../parsers/markdown/parser.ts';
+import { MARKDOWN_REFUSALS } from '../../parsers/markdown/source.ts';
+
+export interface ParsedMarkdown {
+  /** Not yet safe to show. */
+  readonly html: string;
+  readonly headings: readonly MarkdownHeading[];
+}
+
+const LONGEST_PARSE_MS = 3000;
+
+/** Fails with a sentence to show. */
+export function parseMarkdown(source: string): Promise<ParsedMarkdown> {
+  const worker = new Worker(new URL('./markdown.worker.js', import.meta.url), { type: 'module' });
+  return new Promise<ParsedMarkdown>((resolve, reject) => {
+    const giveUp = () => reject(new Error(MARKDOWN_REFUSALS.tokens));
+    setTimeout(giveUp, LONGEST_PARSE_MS);
+    worker.addEventListener('error', giveUp);
+    worker.addEventListener(
+      'message',
+      ({ data }: MessageEvent<ParsedMarkdown | { readonly error: string }>) => {
+        if ('error' in data) reject(new Error(data.error));
+        else resolve(data);
+      },
+    );
+    worker.postMessage(source);
+  }).finally(() => worker.terminate());
+}
