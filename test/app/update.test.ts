@@ -9,6 +9,7 @@ import path from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { watForBundler } from '../../scripts/wat.mjs';
 import { removeFolder, startApp } from '../harness.ts';
 import { ROOT } from '../launch.ts';
 
@@ -31,6 +32,7 @@ beforeAll(async () => {
     absWorkingDir: ROOT,
     entryPoints: ['test/fixtures/update-main.ts'],
     outfile: path.join(folder, 'main.mjs'),
+    plugins: [watForBundler],
     banner: {
       js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
     },
