@@ -30,6 +30,7 @@ export async function startJsonSite(): Promise<JsonSite> {
     entryPoints: {
       'json-page': `${folder}/json-page.ts`,
       'json.worker': `${source}/json/json.worker.ts`,
+      'markdown.worker': `${source}/markdown/markdown.worker.ts`,
       page: `${folder}/page.css`,
       markdown: `${source}/markdown/markdown.css`,
     },

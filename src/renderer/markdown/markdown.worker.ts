@@ -5,7 +5,7 @@ import { messageOf } from '../../core/project/json.ts';
 import { CROWD } from '../../core/text/crowd.ts';
 import { createMarkdownParser, type MarkdownEnv } from '../../parsers/markdown/parser.ts';
 import { MARKDOWN_REFUSALS } from '../../parsers/markdown/source.ts';
-import type { ParsedMarkdown } from './parse.ts';
+import type { WorkerAnswer } from './parse.ts';
 
 const parser = createMarkdownParser(MarkdownIt);
 const { escapeHtml } = parser.utils;
@@ -17,9 +17,11 @@ parser.renderer.rules.image = (tokens, index, options, env, self) => {
   return `<button type="button" class="md-image" data-md-src="${source}" data-md-alt="${alt}">图片：${alt || '未命名'}</button>`;
 };
 
-addEventListener('message', ({ data }: MessageEvent<string>) => postMessage(parse(data)));
+const answer = (data: WorkerAnswer) => postMessage(data);
+addEventListener('message', ({ data }: MessageEvent<string>) => answer(parse(data)));
+answer('ready');
 
-function parse(source: string): ParsedMarkdown | { readonly error: string } {
+function parse(source: string): WorkerAnswer {
   const env: MarkdownEnv = {};
   try {
     const html = parser.render(source, env);
