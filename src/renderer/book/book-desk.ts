@@ -12,9 +12,10 @@ import { type BookPayload, parseByKind } from '../../parsers/book.ts';
 import { elementById } from '../dom/element.ts';
 import { wireNotes } from '../notes/notes.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import { createInfo } from '../shell/info.ts';
 import type { Book, Enter, Entry } from '../shell/open-file.ts';
+import { pageKeys } from '../shell/page-turns.ts';
 import { chapterRows, currentRow } from './contents.ts';
-import { createBookKeys } from './keys.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
 import { wirePageTurns } from './turning.ts';
 
@@ -25,7 +26,6 @@ export interface BookDesk {
   clear(): void;
 }
 
-const FLASH_MS = 2400;
 const LEVEL_NOTICE: Readonly<Record<ReaderViewChange['pagingLevel'], string>> = {
   safe: '',
   warn: '书较大，翻页略慢',
@@ -35,36 +35,20 @@ const LEVEL_NOTICE: Readonly<Record<ReaderViewChange['pagingLevel'], string>> = 
 export function createBookDesk(page: FilePage): BookDesk {
   const { state, koviReader } = page;
   const host = elementById('reader');
-  const info = elementById('info');
+  const info = createInfo(state);
   const reader = new ReaderView(elementById('viewport'), elementById('content'), koviReader);
-  const keys = createBookKeys(reader);
   // Text is selected there by the keyboard, too.
   reader.viewport.tabIndex = 0;
   reader.setFontSize(state.textSize);
   let change: ReaderViewChange | null = null;
-  let flashing: ReturnType<typeof setTimeout> | undefined;
 
   if (koviReader.testMode) Object.assign(window, { __reader: reader });
-  wirePageTurns(host, reader);
-  const notes = wireNotes({ ...page, showStatus: flashReaderInfo }, reader);
+  const keys = pageKeys(wirePageTurns(host, reader));
+  const notes = wireNotes({ ...page, showStatus: info.flash }, reader);
 
   const isShown = () => !host.hidden;
 
-  /** In the band at the top of the window. What lies over the book has the place for itself. */
-  function showInfo(): void {
-    if (state.over) return;
-    clearTimeout(flashing);
-    info.classList.remove('just-said');
-    info.textContent = isShown() && change ? LEVEL_NOTICE[change.pagingLevel] : '';
-  }
-
-  function flashReaderInfo(message: string): void {
-    if (state.over) return;
-    showInfo();
-    info.textContent = message;
-    info.classList.add('just-said');
-    flashing = setTimeout(showInfo, FLASH_MS);
-  }
+  const showInfo = () => info.show(isShown() && change ? LEVEL_NOTICE[change.pagingLevel] : '');
 
   reader.onChange((next) => {
     const isNews = next.pagingLevel !== change?.pagingLevel;
@@ -75,7 +59,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   });
   reader.fog.onRadius((value) => {
     page.options.follow();
-    flashReaderInfo(`揭示范围：${valueLabel('fogRadius', value)}`);
+    info.flash(`揭示范围：${valueLabel('fogRadius', value)}`);
   });
 
   page.onChange(['file'], () => {
@@ -123,7 +107,7 @@ export function createBookDesk(page: FilePage): BookDesk {
         const before = reader.options;
         const answer = reader.setOptions(patch);
         if (!answer.ok) {
-          flashReaderInfo(answer.reason);
+          info.flash(answer.reason);
           return { changed: [], geometry: false, ms: 0, refused: answer.reason };
         }
         return { ...diffImpact(before, reader.options), ms: performance.now() - started };

@@ -3,21 +3,25 @@
  * text and let the pointer through, so that text can be selected there and a note be pressed.
  */
 
+import { type PageTurns, turnByWheel } from '../shell/page-turns.ts';
 import type { ReaderView } from './reader-view.ts';
 
 /** Of the page's width, at each edge. */
 const ZONE_SHARE = 0.22;
-/** A notch sends several events. */
-const WHEEL_LOCK_MS = 120;
 /** A press that moves further is no click. */
 const CLICK_REACH_PX = 4;
 
 type Turn = 'prev' | 'next';
 
-export function wirePageTurns(host: HTMLElement, reader: ReaderView): void {
+export function wirePageTurns(host: HTMLElement, reader: ReaderView): PageTurns {
   const { viewport } = reader;
-  const turn = { prev: () => void reader.prevPage(), next: () => void reader.nextPage() };
-  let lockedUntil = 0;
+  const turns: PageTurns = {
+    prev: () => void reader.prevPage(),
+    next: () => void reader.nextPage(),
+    first: () => void reader.gotoPage(1),
+    last: () => void reader.gotoPage(reader.pages),
+    isSettled: true,
+  };
   let press: { readonly x: number; readonly y: number; readonly isFree: boolean } | null = null;
 
   function zoneAt({ clientX, target }: MouseEvent): Turn | null {
@@ -45,20 +49,12 @@ export function wirePageTurns(host: HTMLElement, reader: ReaderView): void {
       press?.isFree &&
       Math.hypot(event.clientX - press.x, event.clientY - press.y) < CLICK_REACH_PX &&
       document.getSelection()?.isCollapsed !== false;
-    if (zone && isClick && !reader.fog.takesClick()) turn[zone]();
+    if (zone && isClick && !reader.fog.takesClick()) turns[zone]();
   });
   for (const zone of ['prev', 'next'] as const) {
-    host.querySelector(`#tap-${zone}`)!.addEventListener('click', turn[zone]);
+    host.querySelector(`#tap-${zone}`)!.addEventListener('click', turns[zone]);
   }
 
-  // What fog takes of the wheel doesn't come so far.
-  host.addEventListener(
-    'wheel',
-    ({ deltaY }) => {
-      if (!reader.isPaged || performance.now() < lockedUntil) return;
-      lockedUntil = performance.now() + WHEEL_LOCK_MS;
-      turn[deltaY > 0 ? 'next' : 'prev']();
-    },
-    { passive: true },
-  );
+  turnByWheel(host, turns, () => reader.isPaged);
+  return turns;
 }
