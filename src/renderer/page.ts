@@ -14,6 +14,8 @@ import { wireReadingBar } from './panels/reading-bar.ts';
 import { wireSidePanel } from './panels/side-panel.ts';
 import { wireStylePanel } from './panels/style-panel.ts';
 import { wirePanelWidths } from './panels/widths.ts';
+import { wirePdfMode } from './pdf/pdf-mode.ts';
+import { wirePictureMode } from './picture/picture-mode.ts';
 import { wireEncodings } from './search/encoding-badge.ts';
 import { wireSearch } from './search/search.ts';
 import { wireAbout } from './shell/about.ts';
@@ -80,6 +82,8 @@ const page: FilePage = { ...base, leaving, conflictBanner, options, positions, o
 // The kinds of files.
 const text = wireTextMode(page);
 wireBookMode(page);
+wirePdfMode(page);
+wirePictureMode(page);
 const search = wireSearch({ ...page, text });
 const encodings = wireEncodings({ ...page, text });
 

@@ -123,10 +123,10 @@ it('opens the file that is chosen in the one dialog that several presses show', 
   await comesTo(page, 'line 1');
   expect(readFileSync(path.join(folder, 'dialogs'), 'utf8')).toBe('shown\n');
 
-  // No view for it: the file that is shown stays the one that the next start opens.
+  // It can't be read: the file that is shown stays the one that the next start opens.
   writeFileSync(choice, write('book.pdf', ['%PDF-1.4']));
   await page.evaluate(() => document.getElementById('btn-open')!.click());
-  await page.getByText('这个版本还不能阅读「PDF」文件').waitFor();
+  await page.getByText('无法打开《book.pdf》：文件已损坏，或者不是 PDF').waitFor();
   expect(await page.title()).toBe('chosen.txt — Kovi Reader');
   await page.waitForTimeout(100);
   await closeWindow(page);

@@ -3,7 +3,6 @@
  * its book when the window shows something else, until the file is closed.
  */
 
-import { DOMAIN } from '../../core/text/domains.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { BookDesk } from './book-desk.ts';
 
@@ -11,7 +10,6 @@ export function wireBookMode(page: FilePage): void {
   let desk: BookDesk | null = null;
 
   page.opening.add({
-    domains: [DOMAIN.EPUB, DOMAIN.WORD],
     takes: ({ channel }) => channel === undefined || channel === 'whole',
     async prepare(answer) {
       const { createBookDesk } = await import('./book-desk.ts');

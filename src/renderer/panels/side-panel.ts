@@ -110,7 +110,10 @@ export function wireSidePanel(page: FilePage): SidePanel {
   page.commands.add({
     'view.close-side': () => setSidePanel(false),
     'read.toc': () => setSidePanel(true, { tab: 'toc' }),
-    'read.find': () => setSidePanel(true, { tab: 'search' }),
+    'read.find': () => {
+      if (state.file?.find) state.file.find();
+      else setSidePanel(true, { tab: 'search' });
+    },
     'view.file-style': () => setSidePanel(true, { tab: 'style' }),
   });
   draw();

@@ -5,7 +5,6 @@ import type { Search } from '../search/search.ts';
 import { lastPartOf } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
-import { refusalOf } from './opening.ts';
 import type { Preferences } from './preferences.ts';
 import type { Welcome } from './welcome.ts';
 
@@ -25,8 +24,7 @@ export async function boot(page: BootPage): Promise<void> {
     // The first file is drawn in the person's own theme and size, not in others first.
     page.preferences.prefsReady,
   ]);
-  const reopen = (path: string) => async () =>
-    opening.canOpen(path) ? koviReader.reopen(path) : { error: refusalOf(path) };
+  const reopen = (path: string) => () => koviReader.reopen(path);
 
   if (intent?.kind === 'file') await opening.open(reopen(intent.path), { failure: '无法打开' });
   else if (intent?.kind === 'restore') {

@@ -6,7 +6,6 @@ import { messageOf } from '../../core/project/json.ts';
 import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
 import type { OpenFile } from './open-file.ts';
-import { refusalOf } from './opening.ts';
 import type { Welcome } from './welcome.ts';
 
 export interface FileActions {
@@ -31,23 +30,11 @@ export function wireFileActions(page: ActionsPage): FileActions {
     if (!(await page.leaving.confirmLeave('切换文件'))) return null;
     try {
       const answer = await koviReader.openFile();
-      if (!answer) return null;
-      if (answer.error === undefined && !page.opening.canOpen(answer.path)) {
-        void showAlert(refusalOf(answer.path));
-        await takeBackShownFile();
-        return null;
-      }
-      return await page.opening.open(async () => answer);
+      return answer && (await page.opening.open(async () => answer));
     } catch (error) {
       void showAlert(`无法打开这个文件：${messageOf(error)}`);
       return null;
     }
-  }
-
-  /** The main process has taken a file for the window's that the window can't show. */
-  async function takeBackShownFile(): Promise<void> {
-    const path = state.file?.path ?? null;
-    await (path === null ? koviReader.project.closeFile() : koviReader.reopen(path));
   }
 
   async function openChosenFolder(): Promise<OpenFolderReply> {

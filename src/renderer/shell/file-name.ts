@@ -7,6 +7,9 @@ export function lastPartOf(path: string): string {
   return path.split(/[\\/]/).at(-1) || path;
 }
 
+/** Without the last extension. */
+export const stemOf = (name: string): string => name.replace(/(.)\.[^.]*$/, '$1');
+
 /** Characters of the name itself that stay before the extension. */
 const KEPT = 4;
 const LONGEST_EXTENSION = 8;

@@ -57,6 +57,8 @@ interface ForPanels {
   /** To a page as `facts` counts them, from 1. It may be beyond the last one. */
   goToPage?(page: number): void;
   readonly zoom?: Zoom;
+  /** Opens the file's own place for finding something. All others are searched in the side panel. */
+  readonly find?: () => void;
   /** Veils again all that was cleared, also in the store. Every file that can be fogged has it. */
   resetFog?(): void;
   /** The size of the running text in px, for which the panels leave room. */
@@ -112,8 +114,18 @@ export interface Book extends Shown {
   readonly kind: 'book';
 }
 
+export interface PdfFile extends Shown {
+  readonly kind: 'pdf';
+  readonly path: string;
+}
+
+export interface Picture extends Shown {
+  readonly kind: 'image';
+  readonly path: string;
+}
+
 /** Each kind adds its own record here. */
-export type OpenFile = TextFile | Book;
+export type OpenFile = TextFile | Book | PdfFile | Picture;
 
 /** What lies over the file, or stands alone: a comparison, editing, an extract. */
 export interface Over {
@@ -133,11 +145,11 @@ export type Enter = (entry: Entry) => OpenFile;
 
 /** How one kind of file is opened. */
 export interface FileKind {
-  readonly domains: readonly Domain[];
   takes(answer: OpenSuccess): boolean;
   /**
    * Fetches and reads what the main process's answer left out, while the last file still shows. A failure, told in a
-   * sentence, leaves that one where it is.
+   * sentence, leaves that one where it is. `given` is aborted when something else is chosen before that: what was
+   * fetched is to be let go.
    */
-  prepare(answer: OpenSuccess): Enter | Promise<Enter>;
+  prepare(answer: OpenSuccess, given: AbortSignal): Enter | Promise<Enter>;
 }

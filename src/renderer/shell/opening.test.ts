@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
 import { createLeaving, type LeaveAnswer } from './leaving.ts';
-import type { TextFile } from './open-file.ts';
+import type { PdfFile, TextFile } from './open-file.ts';
 import { type OpeningContext, wireOpening } from './opening.ts';
 import { createStateStore } from './state.ts';
 
@@ -33,6 +33,7 @@ function openingPage(failing: readonly string[] = []) {
             ? { error: '文件已不在原位置' }
             : ({ channel: 'indexed', kind: 'text', name: path, path } as IndexedOpen),
         ),
+      project: { closeFile: async () => true as never },
     },
     dialogs: { showAlert: async (message) => void alerts.push(message) },
     leaving,
@@ -45,8 +46,7 @@ function openingPage(failing: readonly string[] = []) {
   const opening = wireOpening(page);
   const closed: string[] = [];
   opening.add({
-    domains: ['text'],
-    takes: () => true,
+    takes: ({ channel }) => channel === 'indexed',
     prepare:
       ({ path, name }) =>
       (entry) =>
@@ -112,15 +112,39 @@ describe('opening by path', () => {
     expect(state.file).toBeNull();
   });
 
-  it('tells of a file that is gone, and of a kind it has no view for without asking for it', async () => {
+  it('lets go of what was fetched for a file that something else has overtaken, and of nothing that shows', async () => {
+    const { opening, state, closed } = openingPage();
+    const given: AbortSignal[] = [];
+    let fetched = () => {};
+    opening.add({
+      takes: ({ channel }) => channel === 'pdf',
+      async prepare({ path, name }, signal) {
+        given.push(signal);
+        await new Promise<void>((resolve) => (fetched = resolve));
+        return (entry) => ({ kind: 'pdf', path, name, ...entry, close() {} }) as PdfFile;
+      },
+    });
+    const open = (name: string) =>
+      opening.openBook({ channel: 'pdf', kind: 'pdf', name, path: `/${name}`, bytes: 1 });
+    const first = open('a.pdf');
+    const second = open('b.pdf');
+    expect(given.map(({ aborted }) => aborted)).toEqual([true, false]);
+    fetched();
+    await second;
+    expect(state.file?.path).toBe('/b.pdf');
+    const text = { channel: 'indexed', kind: 'text', name: 'c.txt', path: '/c.txt' } as IndexedOpen;
+    await opening.openBook(text);
+    expect([given[1]!.aborted, state.file?.path, closed]).toEqual([false, '/c.txt', []]);
+    void first;
+  });
+
+  it('tells of a file that is gone', async () => {
     const { opening, waiting, alerts } = openingPage(['/gone.txt']);
     const gone = opening.openByPath('/gone.txt');
     await settle();
     waiting.pop()!.send();
-    expect([await gone, await opening.openByPath('/a.epub')]).toEqual([null, null]);
-    expect(waiting).toEqual([]);
-    expect(alerts[0]).toBe('无法打开这个文件：文件已不在原位置');
-    expect(alerts[1]).toContain('EPUB');
+    expect(await gone).toBeNull();
+    expect(alerts).toEqual(['无法打开这个文件：文件已不在原位置']);
   });
 
   it('asks before it drops unsaved work, also where it reads the same file again', async () => {

@@ -7,7 +7,7 @@ import type { OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
-import { domainOf, specOf } from '../../core/text/domains.ts';
+import { domainOf } from '../../core/text/domains.ts';
 import type { PageBase } from './base.ts';
 import type { Leaving } from './leaving.ts';
 import type { Enter, FileKind, OpenFile } from './open-file.ts';
@@ -27,7 +27,6 @@ type IsLatest = () => boolean;
 export interface Opening {
   /** Each kind of file brings its own way of being opened. */
   add(kind: FileKind): void;
-  canOpen(path: string): boolean;
   /** Asks first when something unsaved would be lost. */
   openByPath(path: string): Promise<OpenFile | null>;
   /**
@@ -42,7 +41,9 @@ export interface Opening {
 }
 
 export type OpeningContext = Pick<PageBase, 'state' | 'change'> & {
-  readonly koviReader: Pick<PageBase['koviReader'], 'reopen'>;
+  readonly koviReader: Pick<PageBase['koviReader'], 'reopen'> & {
+    readonly project: Pick<PageBase['koviReader']['project'], 'closeFile'>;
+  };
   readonly dialogs: Pick<PageBase['dialogs'], 'showAlert'>;
   readonly leaving: Pick<Leaving, 'hasUnsavedWork' | 'confirmLeave'>;
   readonly options: Pick<DisplayOptions, 'prefetch' | 'resolveOptions'>;
@@ -56,9 +57,13 @@ export function wireOpening(page: OpeningContext): Opening {
   const kinds: FileKind[] = [];
   let closing = new AbortController();
   let latest = 0;
+  /** Lets go of what is fetched for a file that doesn't show yet. */
+  let preparing: AbortController | null = null;
 
   function choose(): IsLatest {
     const choice = ++latest;
+    preparing?.abort();
+    preparing = null;
     return () => choice === latest;
   }
 
@@ -66,8 +71,6 @@ export function wireOpening(page: OpeningContext): Opening {
     void page.dialogs.showAlert(message);
     return null;
   }
-
-  const canOpen = (path: string) => kinds.some(({ domains }) => domains.includes(domainOf(path)));
 
   /** Everything is at hand: the old file goes and the new one is there in the same frame. */
   function show(enter: Enter, { path, name }: OpenSuccess, place: ReadingPosition | null): OpenFile {
@@ -93,18 +96,34 @@ export function wireOpening(page: OpeningContext): Opening {
     page.change({ contents: [] });
   }
 
+  /** The main process has taken a file for the window's that the window can't show. */
+  async function takeBackShownFile(): Promise<void> {
+    const path = state.file?.path ?? null;
+    await (path === null ? page.koviReader.project.closeFile() : page.koviReader.reopen(path));
+  }
+
   function openBook(
     answer: OpenSuccess,
     place: ReadingPosition | null = null,
   ): ReturnType<Opening['openBook']> {
     const kind = kinds.find((each) => each.takes(answer));
-    if (!kind) return fail(refusalOf(answer.path));
+    if (!kind) throw new Error(`No view for ${answer.name}`);
     const isLatest = choose();
-    const prepared = kind.prepare(answer);
+    const given = new AbortController();
+    const prepared = kind.prepare(answer, given.signal);
     if (!(prepared instanceof Promise)) return show(prepared, answer, place);
+    preparing = given;
     return prepared.then(
-      (enter) => (isLatest() ? show(enter, answer, place) : null),
-      (error) => (isLatest() ? fail(`${FAILURE}：${messageOf(error)}`) : null),
+      (enter) => {
+        if (!isLatest()) return null;
+        preparing = null;
+        return show(enter, answer, place);
+      },
+      (error) => {
+        if (!isLatest()) return null;
+        void takeBackShownFile().catch(() => {});
+        return fail(`无法打开《${answer.name}》：${messageOf(error)}`);
+      },
     );
   }
 
@@ -125,11 +144,9 @@ export function wireOpening(page: OpeningContext): Opening {
 
   return {
     add: (kind) => void kinds.push(kind),
-    canOpen,
     open,
     openBook,
     async openByPath(path) {
-      if (!canOpen(path)) return fail(refusalOf(path));
       const leaves = !isSameFilePath(path, state.file?.path) || page.leaving.hasUnsavedWork();
       if (leaves && !(await page.leaving.confirmLeave('切换文件'))) return null;
       return open(() => page.koviReader.reopen(path));
@@ -140,10 +157,4 @@ export function wireOpening(page: OpeningContext): Opening {
       page.change({ file: null });
     },
   };
-}
-
-/** Why a file of this kind can't be read. */
-export function refusalOf(path: string): string {
-  const { label } = specOf(domainOf(path));
-  return `这个版本还不能阅读「${label}」文件，可以打开文本、日志、JSON、Markdown、表格、EPUB 和 Word 文档`;
 }

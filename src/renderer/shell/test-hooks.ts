@@ -50,6 +50,9 @@ export function testHooks(page: HooksPage) {
   const isShown = (element: HTMLElement) => !element.hidden;
   /** The record of the open text, as an opener answers it. */
   const metaOf = (file: typeof state.file) => (file?.kind === 'text' ? file.meta : null);
+  /** What an opener answers of any file. */
+  const recordOf = (file: typeof state.file) =>
+    metaOf(file) ?? (file && { title: file.title, pages: file.facts?.().pages });
 
   return {
     __textView: textView as typeof textView & typeof itsParts,
@@ -61,9 +64,9 @@ export function testHooks(page: HooksPage) {
       positionFallback: ReadingPosition | null = null,
     ) => {
       const opened = opening.openBook({ kind, name, path, ...payload } as OpenSuccess, positionFallback);
-      return opened instanceof Promise ? opened : metaOf(opened);
+      return opened instanceof Promise ? opened.then(recordOf) : recordOf(opened);
     },
-    __openByPath: async (path: string) => metaOf(await opening.openByPath(path)),
+    __openByPath: async (path: string) => recordOf(await opening.openByPath(path)),
     __exitTextMode: opening.close,
     __switchPreset: options.switchPreset,
     __setOption: options.changeOption,

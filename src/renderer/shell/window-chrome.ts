@@ -13,7 +13,7 @@ const HIDE_DELAY_MS = 400;
 
 const TITLE_WITHOUT_FILE = '澄页阅读器';
 /** The kinds of files for which the style sheets have a layout of their own. */
-const DOMAIN_MARKS = ['text'] as const;
+const DOMAIN_MARKS = ['text', 'pdf', 'image'] as const;
 
 export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving }): void {
   const { state, koviReader, elements } = page;

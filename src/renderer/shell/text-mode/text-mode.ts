@@ -6,7 +6,7 @@
 
 import type { FileOpenMeta, IndexedOpen } from '../../../bridge/families/files.ts';
 import { isSameFilePath } from '../../../core/project/identity.ts';
-import { DOMAIN, domainOf } from '../../../core/text/domains.ts';
+import { domainOf } from '../../../core/text/domains.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
 import { describePages } from '../../../core/text/pagination.ts';
 import { metricsOf, valueLabel } from '../../../core/view/options.ts';
@@ -175,7 +175,6 @@ export function wireTextMode(shell: FilePage): TextMode {
   });
 
   page.opening.add({
-    domains: [DOMAIN.TEXT, DOMAIN.TABLE],
     takes: (answer) => answer.channel === 'indexed',
     prepare: (answer) => (entry) => enter(answer as IndexedOpen, entry),
   });

@@ -1,0 +1,82 @@
+/**
+ * The field in the title band that finds words in a PDF file. Typing counts the pages that hold them and marks the current
+ * one; Enter goes from place to place, with Shift backwards.
+ */
+
+import { elementById } from '../dom/element.ts';
+import type { PdfView } from './pdf-view.ts';
+
+export interface FindBox {
+  readonly show: () => void;
+  readonly hide: () => void;
+}
+
+const TYPING_MS = 250;
+
+export function wireFindBox(viewNow: () => PdfView | null): FindBox {
+  const field = elementById('pdf-search', HTMLInputElement);
+  const count = elementById('pdf-search-count');
+  let typing: ReturnType<typeof setTimeout> | undefined;
+  let asked = 0;
+
+  /** Shows an answer, unless something else was asked meanwhile or the file is gone. */
+  async function tell(answer: Promise<string>): Promise<void> {
+    const question = ++asked;
+    const text = await answer.catch(() => '');
+    if (question === asked) count.textContent = text;
+  }
+
+  async function countPages(view: PdfView, query: string): Promise<string> {
+    view.highlightMatches(query);
+    if (query.trim() === '') return '';
+    const pages = await view.findAll(query);
+    return pages.length > 0 ? `${pages.length} 页命中` : '无结果';
+  }
+
+  async function step(view: PdfView, query: string, back: boolean): Promise<string> {
+    if (query.trim() === '') return '';
+    const match = await (back ? view.prevMatch(query) : view.nextMatch(query));
+    if (!match) return '无结果';
+    const { page, matchOnPage, totalOnPage } = match;
+    const pages = await view.findAll(query);
+    // A word that runs on in the next line has no piece of its own.
+    const onPage = totalOnPage > 0 ? `（本页 ${matchOnPage}/${totalOnPage}）` : '';
+    return `${pages.length} 页命中 · 第 ${page} 页${onPage}`;
+  }
+
+  function setShown(isShown: boolean): void {
+    field.hidden = count.hidden = !isShown;
+  }
+
+  function hide(): void {
+    clearTimeout(typing);
+    asked++;
+    field.blur();
+    setShown(false);
+  }
+
+  field.addEventListener('input', () => {
+    clearTimeout(typing);
+    typing = setTimeout(() => {
+      const view = viewNow();
+      if (view) void tell(countPages(view, field.value));
+    }, TYPING_MS);
+  });
+  field.addEventListener('keydown', (press) => {
+    if (press.isComposing || !['Escape', 'Enter'].includes(press.key)) return;
+    press.preventDefault();
+    if (press.key === 'Escape') return hide();
+    clearTimeout(typing);
+    const view = viewNow();
+    if (view) void tell(step(view, field.value, press.shiftKey));
+  });
+
+  return {
+    show() {
+      if (!viewNow()) return;
+      setShown(true);
+      field.select();
+    },
+    hide,
+  };
+}

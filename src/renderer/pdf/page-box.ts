@@ -1,0 +1,177 @@
+/**
+ * One page of a PDF file on the screen: its picture, sharp at the width it has room for, and over it the text as
+ * transparent pieces that can be selected, each where its words stand in the picture.
+ */
+
+import { type PDFDocumentProxy, type PDFPageProxy, TextLayer } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { element } from '../dom/element.ts';
+import type { FogPicture } from '../fog/region-veil.ts';
+import { type Canvases, createCanvases } from './canvases.ts';
+import type { OpenDocument } from './document.ts';
+import { reachForPointer } from './reach.ts';
+
+/** What a page is drawn for: when it has changed, the page is drawn anew. */
+export interface Room {
+  /** Of the view, in px. */
+  readonly width: number;
+  /** 1 fits the width. */
+  readonly zoom: number;
+  /** Device pixels a px. */
+  readonly density: number;
+}
+
+export interface PageBox {
+  readonly room: Room;
+  readonly element: HTMLElement;
+  readonly picture: FogPicture;
+  /** The pieces of its text, in the file's order. */
+  readonly pieces: readonly HTMLElement[];
+  /** Shows the picture there is at the size of another room, until a sharp one comes. */
+  stretch(room: Room): void;
+  remove(): void;
+}
+
+export interface PageDrawing {
+  readonly index: number;
+  readonly room: Room;
+  readonly box: Promise<PageBox>;
+  cancel(): void;
+}
+
+const MARGIN_PX = 24;
+const NARROWEST_PX = 200;
+/** Of the width there is. */
+const PAGE_SHARE = 0.94;
+/** What a browser can hold as one picture. Beyond, the picture is drawn smaller and enlarged. */
+const MOST_PIXELS = 33e6;
+const LONGEST_SIDE = 2 ** 15 - 1;
+/** In points, for a page that can't say: A4. */
+const UNKNOWN_SIZE = { width: 595, height: 842 };
+
+export function roomOf(host: HTMLElement, zoom: number): Room {
+  return { width: host.clientWidth, zoom, density: devicePixelRatio || 1 };
+}
+
+export const isSameRoom = (a: Room, b: Room): boolean =>
+  a.width === b.width && a.zoom === b.zoom && a.density === b.density;
+
+/** Px a point. */
+const scaleOf = ({ width, zoom }: Room, pageWidth: number) =>
+  (Math.max(NARROWEST_PX, width - MARGIN_PX) / pageWidth) * PAGE_SHARE * zoom;
+
+/** The pages of one open document. */
+export interface Pages {
+  readonly document: PDFDocumentProxy;
+  /** `index` counts from 0. */
+  draw(index: number, room: Room): PageDrawing;
+  close(): void;
+}
+
+export function createPages({ document, close }: OpenDocument): Pages {
+  const canvases = createCanvases();
+  return {
+    document,
+    draw(index, room) {
+      const cancelling = new AbortController();
+      const box = document.getPage(index + 1).then(
+        (page) => drawBox({ page, index, room, canvases }, cancelling.signal),
+        () => brokenBox(index, room),
+      );
+      // Whoever cancels waits for nothing.
+      box.catch(() => {});
+      return { index, room, box, cancel: () => cancelling.abort() };
+    },
+    close() {
+      canvases.clear();
+      close();
+    },
+  };
+}
+
+interface Order {
+  readonly page: PDFPageProxy;
+  readonly index: number;
+  readonly room: Room;
+  readonly canvases: Canvases;
+}
+
+async function drawBox({ page, index, room, canvases }: Order, cancelled: AbortSignal): Promise<PageBox> {
+  cancelled.throwIfAborted();
+  const size = page.getViewport({ scale: 1 });
+  const viewport = page.getViewport({ scale: scaleOf(room, size.width) });
+  const { width, height } = viewport;
+  const density = Math.min(
+    room.density,
+    Math.sqrt(MOST_PIXELS / (width * height)),
+    LONGEST_SIDE / Math.max(width, height),
+  );
+  const canvas = canvases.take(Math.ceil(width * density), Math.ceil(height * density));
+  // The renderer measures words in no language: in another they would have other fonts, and other widths.
+  const text = element('div', { className: 'pdf-text-layer', lang: '' });
+  const drawing = page.render({ canvas, viewport: page.getViewport({ scale: viewport.scale * density }) });
+  const writing = new TextLayer({ textContentSource: page.streamTextContent(), container: text, viewport });
+  const cancel = () => {
+    drawing.cancel();
+    writing.cancel();
+  };
+  cancelled.addEventListener('abort', cancel);
+  // A scanned page has no text, and one whose text can't be read still shows.
+  const written = writing.render().catch(() => {});
+  try {
+    await drawing.promise;
+    await written;
+  } catch (error) {
+    canvases.giveBack(canvas);
+    if (cancelled.aborted) throw error;
+    return brokenBox(index, room, size);
+  } finally {
+    cancelled.removeEventListener('abort', cancel);
+  }
+  const pieces = writing.textDivs.filter(({ parentNode }) => parentNode);
+  const release = () => {
+    canvases.giveBack(canvas);
+    page.cleanup();
+  };
+  return pageBox(index, room, { size, canvas, text, pieces, release });
+}
+
+interface Parts {
+  readonly size: { readonly width: number; readonly height: number };
+  readonly canvas: HTMLCanvasElement;
+  readonly text?: HTMLElement;
+  readonly pieces?: readonly HTMLElement[];
+  readonly release?: () => void;
+}
+
+function pageBox(index: number, room: Room, { size, canvas, text, pieces = [], release }: Parts): PageBox {
+  const box = element('div', { className: 'pdf-page-wrap' }, canvas, ...(text ? [text] : []));
+  box.dataset.page = String(index);
+  const stretch = (room: Room) => {
+    const scale = scaleOf(room, size.width);
+    box.style.setProperty('--total-scale-factor', String(scale));
+    // Whole device pixels, so that the picture lies on the screen's own.
+    const whole = (points: number) => `${Math.ceil(points * scale * room.density) / room.density}px`;
+    box.style.width = whole(size.width);
+    box.style.height = whole(size.height);
+  };
+  stretch(room);
+  reachForPointer(box, pieces);
+  return {
+    room,
+    element: box,
+    picture: { unit: index, wrap: box, canvasClass: 'pdf-fog', source: canvas },
+    pieces,
+    stretch,
+    remove() {
+      box.remove();
+      release?.();
+    },
+  };
+}
+
+/** A page that can't be drawn has its place all the same. */
+function brokenBox(index: number, room: Room, size = UNKNOWN_SIZE): PageBox {
+  const box = pageBox(index, room, { size, canvas: element('canvas', { className: 'pdf-page' }) });
+  box.element.append(element('p', { className: 'pdf-broken', textContent: '这一页无法显示' }));
+  return box;
+}

@@ -1,0 +1,135 @@
+/**
+ * Opens PDF files, and keeps the rest of the page up to date with the one that shows: its place, its outline, its size.
+ * The first page is drawn while the last file still shows.
+ */
+
+import type { OpenSuccess } from '../../bridge/families/files.ts';
+import { DOMAIN } from '../../core/text/domains.ts';
+import { elementById } from '../dom/element.ts';
+import { stemOf } from '../shell/file-name.ts';
+import type { FilePage } from '../shell/file-page.ts';
+import { createInfo } from '../shell/info.ts';
+import { zoomKeys } from '../shell/keys/zoom.ts';
+import type { ContentsRow, Enter, Entry, PdfFile } from '../shell/open-file.ts';
+import { type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
+import { bytesOf, fogContext, waitForPicture, zoomOf } from '../shell/pictured-file.ts';
+import { openDocument } from './document.ts';
+import { wireFindBox } from './find-box.ts';
+import { createPages, type PageDrawing, type Pages, roomOf } from './page-box.ts';
+import { PdfView } from './pdf-view.ts';
+
+export interface PdfDesk {
+  /** Fails with a sentence for the person. */
+  prepare(answer: OpenSuccess, given: AbortSignal): Promise<Enter>;
+}
+
+const RELAYOUT_DELAY_MS = 80;
+
+export function createPdfDesk(page: FilePage): PdfDesk {
+  const { state, koviReader } = page;
+  const host = elementById('pdf-view');
+  const info = createInfo(state);
+  /** The open file's. */
+  let view: PdfView | null = null;
+  const findBox = wireFindBox(() => view);
+  // The keyboard scrolls and selects there.
+  host.tabIndex = 0;
+
+  const turns: PageTurns = {
+    next: () => view?.nextPage(),
+    prev: () => view?.prevPage(),
+    first: () => view?.gotoPage(1),
+    last: () => view?.gotoPage(view.pages),
+    get isSettled() {
+      return view?.isSettled ?? true;
+    },
+  };
+  const keys = [...zoomKeys(() => state.file?.zoom), ...pageKeys(turns)];
+  /** A wheel turned sideways moves an enlarged page. */
+  const isPaged = ({ deltaY }: WheelEvent) => deltaY !== 0 || host.scrollWidth <= host.clientWidth;
+
+  let resizing: ReturnType<typeof setTimeout> | undefined;
+  new ResizeObserver(() => {
+    clearTimeout(resizing);
+    resizing = setTimeout(() => view?.relayout(), RELAYOUT_DELAY_MS);
+  }).observe(host, { box: 'device-pixel-content-box' });
+  page.onChange(['themeId'], () => view?.refreshFog());
+
+  function showChange(): void {
+    if (!view) return;
+    info.show(view.zoom === 1 ? 'PDF' : `PDF ${Math.round(view.zoom * 100)}%`);
+    page.positions.notifyPositionChanged();
+  }
+
+  /** The rows of what leads to a page; none without an outline. */
+  async function listOutline(shown: PdfView, closed: AbortSignal): Promise<void> {
+    const entries = await shown.getOutline();
+    if (closed.aborted) return;
+    const contents = entries.flatMap(({ title, level, page }): ContentsRow[] => {
+      if (page === null) return [];
+      const go = () => void shown.gotoPage(page + 1);
+      return [{ section: 'outline', label: title, level: level + 1, data: { page: String(page) }, go }];
+    });
+    if (contents.length > 0) page.change({ contents });
+  }
+
+  function enter(
+    pages: Pages,
+    first: PageDrawing,
+    { name, path }: OpenSuccess,
+    { closed, options }: Entry,
+  ): PdfFile {
+    const shown = new PdfView({ ...fogContext(page, info), host, path, onChange: showChange }, pages, first);
+    view = shown;
+    turnByWheel(host, turns, isPaged, closed);
+    shown.setFogOptions(options);
+    if (koviReader.testMode) Object.assign(window, { __pdfView: shown });
+    return {
+      kind: 'pdf',
+      path,
+      name,
+      title: stemOf(name),
+      domain: DOMAIN.PDF,
+      closed,
+      place: () => ({ kind: 'pdf', page: shown.page + 1 }),
+      async resume(stored) {
+        void shown.restoreFog();
+        // Unless the person has turned the page already.
+        if (stored?.kind === 'pdf' && shown.page === first.index) await shown.gotoPage(stored.page);
+        void listOutline(shown, closed);
+      },
+      get options() {
+        return shown.fogOptions;
+      },
+      setOptions: (patch) => shown.setFogOptions(patch),
+      resetFog: () => shown.resetFog(),
+      keys,
+      facts: () => ({ page: shown.page + 1, pages: shown.pages }),
+      find: findBox.show,
+      goToPage: (wanted) => void shown.gotoPage(wanted),
+      zoom: zoomOf(shown),
+      contentsRow: () => state.contents.findLastIndex(({ data }) => Number(data.page) <= shown.page),
+      close() {
+        findBox.hide();
+        info.show('');
+        shown.destroy();
+        view = null;
+      },
+    };
+  }
+
+  return {
+    async prepare(answer, given) {
+      const { path } = answer;
+      const [bytes, place] = await Promise.all([
+        bytesOf(page, path),
+        koviReader.project.loadPosition(path).catch(() => null),
+      ]);
+      const pages = createPages(await openDocument(bytes, given));
+      const wanted = place?.kind === 'pdf' ? Math.min(place.page, pages.document.numPages) : 1;
+      const first = pages.draw(wanted - 1, roomOf(host, 1));
+      await waitForPicture(first.box);
+      return (entry) => enter(pages, first, answer, entry);
+    },
+  };
+}

@@ -1,0 +1,333 @@
+/**
+ * One open PDF file in the window: its pages one under another like prints on the paper, the current one at the top. At
+ * most the current page and its neighbours are drawn, one at a time; a page turned meanwhile counts at once.
+ */
+
+import { FoggedPictures, type FoggedPicturesContext } from '../fog/fogged-pictures.ts';
+import type { Point } from '../fog/gestures.ts';
+import type { FogPicture } from '../fog/region-veil.ts';
+import { type PdfOutlineEntry, readOutline } from './outline.ts';
+import { isSameRoom, type PageBox, type PageDrawing, type Pages, type Room, roomOf } from './page-box.ts';
+import { createPageTexts, normalized } from './page-texts.ts';
+
+export interface PdfViewContext extends FoggedPicturesContext {
+  /** Another page shows, or the same one at another size. */
+  readonly onChange: () => void;
+}
+
+export interface PageMatch {
+  /** From 1. */
+  readonly page: number;
+  /** The page was shown already. */
+  readonly within: boolean;
+  /** From 1. */
+  readonly matchOnPage: number;
+  readonly totalOnPage: number;
+}
+
+const ZOOM_STEP = 1.2;
+const ZOOM_MIN = 0.5;
+const ZOOM_MAX = 3;
+/** So many pages may be drawn until the renderer is tidied up, as soon as it has had nothing to do for a while. */
+const MOST_KEPT = 60;
+const REST_MS = 1000;
+/** So much of the paper shows above a page. */
+const EDGE_PX = 12;
+
+const topOf = (page: HTMLElement) => page.offsetTop - EDGE_PX;
+
+export class PdfView extends FoggedPictures {
+  readonly #pages: Pages;
+  readonly #onChange: () => void;
+  readonly #texts;
+  readonly #boxes = new Map<number, PageBox>();
+  #page: number;
+  #zoom = 1;
+  /** The page at the top of the view; the current one, once that is drawn. */
+  #shown = -1;
+  #drawing: PageDrawing | null;
+  #pass: Promise<void> | null = null;
+  #found = { page: 0, query: '', active: 0 };
+  #isClosed = false;
+  /** Pages drawn since the renderer was last tidied up. */
+  #kept = 0;
+  #tidying: ReturnType<typeof setTimeout> | undefined;
+
+  /** `first`: the page to begin with, which may be drawn already. */
+  constructor(context: PdfViewContext, pages: Pages, first: PageDrawing) {
+    super(context);
+    this.#onChange = context.onChange;
+    this.#pages = pages;
+    this.#texts = createPageTexts(pages.document);
+    this.#page = first.index;
+    this.#drawing = first;
+    void this.#draw();
+  }
+
+  get pages(): number {
+    return this.#pages.document.numPages;
+  }
+
+  /** From 0. */
+  get page(): number {
+    return this.#page;
+  }
+
+  /** Whether the current page is on the screen. */
+  get isSettled(): boolean {
+    return this.#shown === this.#page;
+  }
+
+  // Turning pages
+
+  /** `page` counts from 1. Done when the pages are drawn. */
+  gotoPage(page: number): Promise<void> {
+    this.#page = Math.max(0, Math.min(page, this.pages) - 1);
+    this.liftStroke();
+    this.#keepOnly((index) => index === this.#shown || this.#isWanted(index));
+    if (this.#drawing && !this.#isWanted(this.#drawing.index)) this.#drawing.cancel();
+    if (this.#boxes.has(this.#page)) this.#show();
+    return this.#draw();
+  }
+
+  nextPage(): boolean {
+    if (this.#page >= this.pages - 1) return false;
+    void this.gotoPage(this.#page + 2);
+    return true;
+  }
+
+  prevPage(): boolean {
+    if (this.#page <= 0) return false;
+    void this.gotoPage(this.#page);
+    return true;
+  }
+
+  // Size
+
+  /** 1 fits the width. */
+  get zoom(): number {
+    return this.#zoom;
+  }
+
+  async setZoom(factor: number): Promise<void> {
+    const zoom = Math.min(ZOOM_MAX, Math.max(ZOOM_MIN, Math.round(factor * 100) / 100));
+    if (zoom === this.#zoom) return;
+    this.#zoom = zoom;
+    const drawn = this.relayout();
+    this.#onChange();
+    await drawn;
+  }
+
+  zoomIn = (): Promise<void> => this.setZoom(this.#zoom * ZOOM_STEP);
+  zoomOut = (): Promise<void> => this.setZoom(this.#zoom / ZOOM_STEP);
+  resetZoom = (): Promise<void> => this.setZoom(1);
+
+  /** Draws the pages for the room there is now. Until that is done, the current one shows as it is, enlarged. */
+  relayout(): Promise<void> {
+    const room = this.#room;
+    if (this.#drawing && !isSameRoom(this.#drawing.room, room)) this.#drawing.cancel();
+    this.#keepOnly((index, box) => index === this.#shown || isSameRoom(box.room, room));
+    const shown = this.#boxes.get(this.#shown);
+    if (shown) {
+      this.#keepingPlace(() => shown.stretch(room));
+      this.paintFog(shown.picture);
+    }
+    return this.#draw();
+  }
+
+  // Contents and finding
+
+  getOutline(): Promise<readonly PdfOutlineEntry[]> {
+    return readOutline(this.#pages.document);
+  }
+
+  /** The pages, from 0, that hold the query. */
+  async findAll(query: string): Promise<readonly number[]> {
+    const pages: number[] = [];
+    for (let page = 0; page < this.pages; page++) if (await this.#has(page, query)) pages.push(page);
+    return pages;
+  }
+
+  /** Both go round the end of the file. −1 when no page holds the query. */
+  findNextPage = (query: string): Promise<number> => this.#findPage(query, 1);
+  findPrevPage = (query: string): Promise<number> => this.#findPage(query, -1);
+
+  /** Marks the query on the current page and shows its first place; returns the number of places. */
+  highlightMatches(query: string): number {
+    this.#found = { page: this.#page, query: normalized(query), active: 0 };
+    return this.#mark(true);
+  }
+
+  /** To the next place on this page, then to the next page that has one. Null when there is none. */
+  nextMatch = (query: string): Promise<PageMatch | null> => this.#stepMatch(query, 1);
+  prevMatch = (query: string): Promise<PageMatch | null> => this.#stepMatch(query, -1);
+
+  override destroy(): void {
+    super.destroy();
+    this.#isClosed = true;
+    clearTimeout(this.#tidying);
+    this.#drawing?.cancel();
+    this.#keepOnly(() => false);
+    this.#pages.close();
+  }
+
+  // Fog
+
+  protected override pictureAt({ x, y }: Point): FogPicture | null {
+    const box = document.elementFromPoint(x, y)?.closest('.pdf-page-wrap');
+    return [...this.#boxes.values()].find(({ element }) => element === box)?.picture ?? null;
+  }
+
+  protected override get pictures(): readonly FogPicture[] {
+    return [...this.#boxes.values()].map(({ picture }) => picture);
+  }
+
+  // Drawing
+
+  get #room(): Room {
+    return roomOf(this.host, this.#zoom);
+  }
+
+  #isWanted(index: number): boolean {
+    return Math.abs(index - this.#page) <= 1;
+  }
+
+  /** The next page to draw: the current one first. */
+  #missing(): number | undefined {
+    const room = this.#room;
+    return [this.#page, this.#page + 1, this.#page - 1].find((index) => {
+      const box = this.#boxes.get(index);
+      return index >= 0 && index < this.pages && !(box && isSameRoom(box.room, room));
+    });
+  }
+
+  #draw(): Promise<void> {
+    if (this.#missing() === undefined) return Promise.resolve();
+    this.#pass ??= this.#drawMissing();
+    return this.#pass;
+  }
+
+  async #drawMissing(): Promise<void> {
+    for (let index = this.#missing(); index !== undefined; index = this.#missing()) {
+      this.#drawing ??= this.#pages.draw(index, this.#room);
+      const { index: drawn, box } = this.#drawing;
+      const result = await box.catch(() => null);
+      this.#drawing = null;
+      if (result && !this.#isClosed && this.#isWanted(drawn)) this.#put(drawn, result);
+      else result?.remove();
+      if (this.#isClosed) return;
+    }
+    this.#pass = null;
+    this.#tidySoon();
+  }
+
+  /** The renderer keeps something of every page it has drawn, and can forget it only while it draws nothing. */
+  #tidySoon(): void {
+    clearTimeout(this.#tidying);
+    if (this.#kept < MOST_KEPT) return;
+    this.#tidying = setTimeout(() => {
+      this.#kept = 0;
+      // A page turned just now comes first.
+      this.#pages.document.cleanup(true).catch(() => {});
+    }, REST_MS);
+  }
+
+  #put(index: number, box: PageBox): void {
+    this.#kept++;
+    this.#keepingPlace(() => {
+      this.#boxes.get(index)?.remove();
+      this.#boxes.set(index, box);
+      const below = Math.min(...[...this.#boxes.keys()].filter((other) => other > index));
+      this.host.insertBefore(box.element, this.#boxes.get(below)?.element ?? null);
+    });
+    this.paintFog(box.picture);
+    if (index === this.#page && !this.isSettled) this.#show();
+    if (index === this.#found.page) this.#mark(false);
+  }
+
+  /** Brings the current page, which is drawn, to the top. */
+  #show(): void {
+    this.#shown = this.#page;
+    this.#keepOnly((index) => this.#isWanted(index));
+    this.host.scrollTop = topOf(this.#boxes.get(this.#page)!.element);
+    this.#onChange();
+  }
+
+  #keepOnly(isKept: (index: number, box: PageBox) => boolean): void {
+    this.#keepingPlace(() => {
+      for (const [index, box] of this.#boxes) {
+        if (isKept(index, box)) continue;
+        this.#boxes.delete(index);
+        box.remove();
+      }
+    });
+  }
+
+  /** Whatever the change does above the reader, the same spot of the page stays where it is. */
+  #keepingPlace(change: () => void): void {
+    const { host } = this;
+    const shown = () => this.#boxes.get(this.#shown)?.element;
+    const before = shown();
+    const down = before ? (host.scrollTop - topOf(before)) / before.offsetHeight : 0;
+    const across = (host.scrollLeft + host.clientWidth / 2) / host.scrollWidth;
+    change();
+    const after = shown();
+    if (after) host.scrollTop = topOf(after) + down * after.offsetHeight;
+    host.scrollLeft = across * host.scrollWidth - host.clientWidth / 2;
+  }
+
+  // Finding
+
+  async #has(page: number, query: string): Promise<boolean> {
+    const wanted = normalized(query);
+    return wanted !== '' && (await this.#texts.has(page, wanted));
+  }
+
+  async #findPage(query: string, step: 1 | -1): Promise<number> {
+    const { pages } = this;
+    const from = this.#page;
+    for (let n = 1; n <= pages; n++) {
+      const page = (from + step * n + pages) % pages;
+      if (await this.#has(page, query)) return page;
+    }
+    return -1;
+  }
+
+  async #stepMatch(query: string, step: 1 | -1): Promise<PageMatch | null> {
+    const wanted = normalized(query);
+    const { page, active } = this.#found;
+    const next = active + step;
+    if (wanted === this.#found.query && page === this.#page && this.#places[next]) {
+      this.#found = { ...this.#found, active: next };
+      const totalOnPage = this.#mark(true);
+      return { page: page + 1, within: true, matchOnPage: next + 1, totalOnPage };
+    }
+    const hit = await this.#findPage(wanted, step);
+    if (hit < 0) return null;
+    await this.gotoPage(hit + 1);
+    this.#found = { page: hit, query: wanted, active: 0 };
+    if (step < 0) this.#found.active = Math.max(0, this.#places.length - 1);
+    const totalOnPage = this.#mark(true);
+    return { page: hit + 1, within: false, matchOnPage: this.#found.active + 1, totalOnPage };
+  }
+
+  /** The pieces of text that hold what was looked for. */
+  get #places(): readonly HTMLElement[] {
+    const { page, query } = this.#found;
+    if (query === '') return [];
+    const pieces = this.#boxes.get(page)?.pieces ?? [];
+    return pieces.filter(({ textContent }) => textContent.toLowerCase().includes(query));
+  }
+
+  #mark(reveal: boolean): number {
+    for (const piece of this.host.querySelectorAll('.pdf-match')) {
+      piece.classList.remove('pdf-match', 'pdf-match-active');
+    }
+    const places = this.#places;
+    for (const piece of places) piece.classList.add('pdf-match');
+    const active = places[this.#found.active];
+    active?.classList.add('pdf-match-active');
+    if (reveal) active?.scrollIntoView({ block: 'center', inline: 'center' });
+    return places.length;
+  }
+}

@@ -1,0 +1,99 @@
+/** One open picture in the window: whole at first, scrolled once it is enlarged beyond the view, with fog over it. */
+
+import { element } from '../dom/element.ts';
+import { FoggedPictures, type FoggedPicturesContext } from '../fog/fogged-pictures.ts';
+import type { Point } from '../fog/gestures.ts';
+import type { FogPicture } from '../fog/region-veil.ts';
+
+export interface ImageViewContext extends FoggedPicturesContext {
+  /** It shows at another size. */
+  readonly onChange: () => void;
+}
+
+const IMAGE_UNIT = 0;
+const MARGIN_PX = 32;
+const SMALLEST_ROOM_PX = 160;
+const ZOOM_STEP = 1.25;
+const ZOOM_MIN = 0.25;
+const ZOOM_MAX = 4;
+
+export class ImageView extends FoggedPictures {
+  readonly #picture: FogPicture;
+  readonly #image: HTMLImageElement;
+  readonly #onChange: () => void;
+  #zoom = 1;
+
+  /** `image` is decoded. */
+  constructor(context: ImageViewContext, image: HTMLImageElement) {
+    super(context);
+    this.#onChange = context.onChange;
+    this.#image = image;
+    image.className = 'image-page';
+    const wrap = element('div', { className: 'image-wrap' }, image);
+    this.#picture = { unit: IMAGE_UNIT, wrap, canvasClass: 'image-fog', source: image };
+    this.host.append(wrap);
+    this.relayout();
+  }
+
+  /** 1 shows the whole picture, and none larger than it is. */
+  get zoom(): number {
+    return this.#zoom;
+  }
+
+  setZoom(factor: number): void {
+    // A long picture can be enlarged until it is as large as it is.
+    const most = Math.max(ZOOM_MAX, 1 / this.#fit);
+    const zoom = Math.min(most, Math.max(ZOOM_MIN, Math.round(factor * 100) / 100));
+    if (zoom === this.#zoom) return;
+    this.#zoom = zoom;
+    this.relayout();
+    this.#onChange();
+  }
+
+  zoomIn = (): void => this.setZoom(this.#zoom * ZOOM_STEP);
+  zoomOut = (): void => this.setZoom(this.#zoom / ZOOM_STEP);
+  resetZoom = (): void => this.setZoom(1);
+
+  /** For the room there is now. What is in the middle of the view stays there. */
+  relayout(): void {
+    const { host } = this;
+    const { wrap, source } = this.#picture;
+    const scale = this.#fit * this.#zoom;
+    const across = (host.scrollLeft + host.clientWidth / 2) / host.scrollWidth;
+    const down = (host.scrollTop + host.clientHeight / 2) / host.scrollHeight;
+    for (const { style } of [wrap, source]) {
+      style.width = `${Math.max(1, Math.round(this.#image.naturalWidth * scale))}px`;
+      style.height = `${Math.max(1, Math.round(this.#image.naturalHeight * scale))}px`;
+    }
+    host.scrollLeft = across * host.scrollWidth - host.clientWidth / 2;
+    host.scrollTop = down * host.scrollHeight - host.clientHeight / 2;
+    this.paintFog(this.#picture);
+  }
+
+  override destroy(): void {
+    super.destroy();
+    this.#picture.wrap.remove();
+    URL.revokeObjectURL(this.#image.src);
+  }
+
+  protected override pictureAt({ x, y }: Point): FogPicture | null {
+    const box = this.#image.getBoundingClientRect();
+    const isInside = x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
+    return isInside ? this.#picture : null;
+  }
+
+  protected override get pictures(): readonly FogPicture[] {
+    return [this.#picture];
+  }
+
+  /** Scroll bars don't count: they would come and go with the size that depends on them. */
+  get #fit(): number {
+    const { naturalWidth, naturalHeight } = this.#image;
+    const room = (px: number) => Math.max(SMALLEST_ROOM_PX, px - MARGIN_PX);
+    return Math.min(
+      room(this.host.offsetWidth) / naturalWidth,
+      room(this.host.offsetHeight) / naturalHeight,
+      1,
+    );
+  }
+}
