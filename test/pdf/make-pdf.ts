@@ -1,0 +1,109 @@
+/** Writes small PDF files: lines of text in a Chinese font that is not embedded, an outline, a grey picture a page. */
+
+export interface PdfPage {
+  readonly lines: readonly string[];
+  /** In points. */
+  readonly size?: readonly [width: number, height: number];
+  readonly rotate?: number;
+  /** Fills the page with red, which nothing else on a screen is. */
+  readonly red?: boolean;
+  /** Bytes of the picture at its foot, which make the file as large as wanted. */
+  readonly picture?: number;
+}
+
+export interface OutlineRow {
+  readonly title: string;
+  /** From 0; null leads nowhere. */
+  readonly page: number | null;
+  readonly rows?: readonly OutlineRow[];
+}
+
+const A4 = [595, 842] as const;
+const FONT =
+  '<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[<</Type/Font' +
+  '/Subtype/CIDFontType0/BaseFont/STSong-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 4>>' +
+  '/DW 1000/W[1 95 500 814 939 500]/FontDescriptor<</Type/FontDescriptor/FontName/STSong-Light/Flags 6' +
+  '/FontBBox[-25 -254 1000 880]/ItalicAngle 0/Ascent 880/Descent -120/CapHeight 880/StemV 93>>>>]>>';
+
+const hex = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex');
+
+export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[] = []): Buffer {
+  const objects: Buffer[] = [];
+  const add = (...parts: readonly (string | Buffer)[]) =>
+    objects.push(Buffer.concat(parts.map((part) => Buffer.from(part as string))));
+  const stream = (dictionary: string, content: Buffer) =>
+    add(`<<${dictionary}/Length ${content.length}>>stream\n`, content, '\nendstream');
+
+  // 1 is the catalogue, 2 the page tree, 3 the font; the pages follow, each with its text and its picture.
+  const pageAt = (index: number) => 4 + index * 3;
+  const outlineAt = pageAt(pages.length);
+  add(`<</Type/Catalog/Pages 2 0 R${outline.length > 0 ? `/Outlines ${outlineAt} 0 R` : ''}>>`);
+  add(`<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, i) => `${pageAt(i)} 0 R`).join(' ')}]>>`);
+  add(FONT);
+  pages.forEach(({ lines, size: [width, height] = A4, rotate = 0, red, picture = 0 }, i) => {
+    const at = pageAt(i);
+    const side = Math.ceil(Math.sqrt(picture));
+    add(
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 ${width} ${height}]/Rotate ${rotate}/Contents ${at + 1} 0 R` +
+        `/Resources<</Font<</F 3 0 R>>/XObject<</P ${at + 2} 0 R>>>>>>`,
+    );
+    const text = lines.map((line) => `<${hex(line)}> Tj T*`).join('\n');
+    const foot = side > 0 ? `q ${width - 120} 0 0 200 60 60 cm /P Do Q` : '';
+    const ground = red ? `1 0 0 rg 0 0 ${width} ${height} re f 0 g ` : '';
+    stream('', Buffer.from(`${ground}BT /F 14 Tf 24 TL 60 ${height - 80} Td\n${text}\nET\n${foot}`));
+    const grey = Buffer.alloc(side * side);
+    for (let n = 0; n < grey.length; n++) grey[n] = (n * 2654435761) >>> 24;
+    const kind = '/Type/XObject/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8';
+    stream(`${kind}/Width ${side}/Height ${side}`, grey);
+  });
+  if (outline.length > 0) addOutline(add, outline, outlineAt, pageAt);
+
+  const head = Buffer.from('%PDF-1.7\n%\xe2\xe3\xcf\xd3\n', 'latin1');
+  const whole = [head];
+  const offsets: number[] = [];
+  let offset = head.length;
+  objects.forEach((content, i) => {
+    const object = Buffer.concat([Buffer.from(`${i + 1} 0 obj\n`), content, Buffer.from('\nendobj\n')]);
+    offsets.push(offset);
+    offset += object.length;
+    whole.push(object);
+  });
+  const table = offsets.map((at) => `${String(at).padStart(10, '0')} 00000 n \n`).join('');
+  const count = objects.length + 1;
+  whole.push(
+    Buffer.from(
+      `xref\n0 ${count}\n0000000000 65535 f \n${table}trailer<</Size ${count}/Root 1 0 R>>\nstartxref\n${offset}\n%%EOF`,
+    ),
+  );
+  return Buffer.concat(whole);
+}
+
+function addOutline(
+  add: (object: string) => void,
+  outline: readonly OutlineRow[],
+  first: number,
+  pageAt: (index: number) => number,
+): void {
+  /** One object a row, its own rows behind it. */
+  const sizeOf = (rows: readonly OutlineRow[]): number =>
+    rows.reduce((sum, row) => sum + 1 + sizeOf(row.rows ?? []), 0);
+
+  function addRows(rows: readonly OutlineRow[], at: number, parent: number): void {
+    const places = rows.map((_, i) => at + sizeOf(rows.slice(0, i)));
+    rows.forEach(({ title, page, rows: below = [] }, i) => {
+      const here = places[i]!;
+      const links = [
+        i > 0 && `/Prev ${places[i - 1]} 0 R`,
+        i < rows.length - 1 && `/Next ${places[i + 1]} 0 R`,
+        page !== null && `/Dest[${pageAt(page)} 0 R/Fit]`,
+        below.length > 0 && `/First ${here + 1} 0 R/Last ${lastOf(below, here + 1)} 0 R`,
+      ];
+      add(`<</Title<feff${hex(title)}>/Parent ${parent} 0 R${links.filter(Boolean).join('')}>>`);
+      addRows(below, here + 1, here);
+    });
+  }
+
+  const lastOf = (rows: readonly OutlineRow[], at: number) => at + sizeOf(rows.slice(0, -1));
+  add(`<</Type/Outlines/First ${first + 1} 0 R/Last ${lastOf(outline, first + 1)} 0 R>>`);
+  addRows(outline, first + 1, first);
+}
