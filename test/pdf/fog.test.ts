@@ -116,8 +116,18 @@ it('covers with the right button held, and sizes the circle with the left one an
   await page.mouse.up();
   await expect.poll(async () => (await counts())[2]).toBe('1.7');
   expect(await page.locator('#pager').textContent()).toBe('1 / 2');
+  // The rest of the page comes first, then the next one.
   await page.mouse.wheel(0, 100);
-  await page.locator('#pager', { hasText: '2 / 2' }).waitFor();
+  expect(await page.locator('#pager').textContent()).toBe('1 / 2');
+  await expect
+    .poll(
+      async () => {
+        await page.mouse.wheel(0, 300);
+        return page.locator('#pager').textContent();
+      },
+      { timeout: 20_000 },
+    )
+    .toBe('2 / 2');
 
   await page.evaluate(() => (window as unknown as FogWindow).__pdfView.resetFog());
   expect((await counts()).slice(0, 2)).toEqual([0, 0]);

@@ -45,8 +45,9 @@ export function createPdfDesk(page: FilePage): PdfDesk {
     },
   };
   const keys = [...zoomKeys(() => state.file?.zoom), ...pageKeys(turns)];
-  /** A wheel turned sideways moves an enlarged page. */
-  const isPaged = ({ deltaY }: WheelEvent) => deltaY !== 0 || host.scrollWidth <= host.clientWidth;
+  /** A page taller than the window is read to its end before the next one comes. Sideways, an enlarged page moves. */
+  const isPaged = ({ deltaY }: WheelEvent) =>
+    deltaY === 0 ? host.scrollWidth <= host.clientWidth : !view?.hidesMore(deltaY > 0);
 
   let resizing: ReturnType<typeof setTimeout> | undefined;
   new ResizeObserver(() => {

@@ -90,6 +90,14 @@ export class PdfView extends FoggedPictures {
     return this.#draw();
   }
 
+  /** Whether the current page goes on beyond the lower edge of the view, or beyond the upper one. */
+  hidesMore(below: boolean): boolean {
+    const box = this.#boxes.get(this.#page)?.element;
+    if (!box) return false;
+    const above = this.host.scrollTop - topOf(box);
+    return (below ? box.offsetHeight - above - this.host.clientHeight : above) > 1;
+  }
+
   nextPage(): boolean {
     if (this.#page >= this.pages - 1) return false;
     void this.gotoPage(this.#page + 2);
