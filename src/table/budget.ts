@@ -3,6 +3,9 @@
  * them is only the first choice of a menu: a limit that is off costs a person one more click, never a wrong table.
  */
 
+/** The largest file that is read whole, and so shown as a table. */
+export const MAX_TABLE_BYTES = 8 * 1024 * 1024;
+
 // Header
 
 /** Rows at the top that are looked at. */

@@ -67,7 +67,8 @@ export function emptyProfile(): CsvProfile {
 /** By name and not by place: a column put between others leaves their settings where they are. */
 export const columnKey = (file: string, column: string) => `${file}#${column}`;
 
-const isObject = (value: unknown): value is Named<unknown> => typeof value === 'object' && value !== null;
+const isObject = (value: unknown): value is Named<unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** One bad setting never costs the others; each that is dropped is told. */
 export function parseProfile(text: string): {
@@ -83,7 +84,7 @@ export function parseProfile(text: string): {
   }
   if (!isObject(root)) return { profile: empty, errors: ['档案根节点必须是对象'] };
 
-  const errors: string[] = [];
+  const errors = leftOut(root, empty);
   const { version, syntax, defaults, negations } = root;
   if (Number(version) > PROFILE_VERSION) {
     errors.push(`档案版本 ${version} 高于当前支持的 ${PROFILE_VERSION}，部分设置可能被忽略`);
@@ -92,7 +93,8 @@ export function parseProfile(text: string): {
   /** `faultOf` tells what is wrong with an entry, and null for a good one. */
   function entriesOf<Value>(group: string, faultOf: (value: unknown) => string | null): Named<Value> {
     const kept: [string, unknown][] = [];
-    for (const [key, value] of Object.entries(isObject(root) ? (root[group] ?? {}) : {})) {
+    const entries = (root as Named<unknown>)[group];
+    for (const [key, value] of Object.entries(isObject(entries) ? entries : {})) {
       const fault = faultOf(value);
       if (fault === null) kept.push([key, value]);
       else errors.push(`${group}["${key}"]${fault}`);
@@ -122,6 +124,19 @@ export function parseProfile(text: string): {
     }),
   };
   return { profile, errors };
+}
+
+/** What a profile has no place for, or not in this form. It must be told: writing the profile would lose it. */
+function leftOut(root: Named<unknown>, empty: CsvProfile): string[] {
+  const formOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value);
+  const known: Named<unknown> = { ...empty, syntax: '' };
+  return Object.entries(root).flatMap(([field, value]) => {
+    if (!Object.hasOwn(known, field)) return `${field} 不是档案的设置，已忽略`;
+    const isWrong = value !== null && formOf(value) !== formOf(known[field]);
+    const hasWrong =
+      field === 'negations' && Array.isArray(value) && value.some((key) => formOf(key) !== 'string');
+    return isWrong || hasWrong ? `${field} 的格式不对，已忽略` : [];
+  });
 }
 
 /** Always in the same order, so that saving makes no differences but the meant ones. */

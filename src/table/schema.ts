@@ -207,8 +207,12 @@ function isHeaderOfYears(row: readonly string[], columns: readonly BodyColumn[])
   return years.length > 1 && row.some((cell) => shapeOf(cell) === 's');
 }
 
-export function parseSchema(text: string, override: SchemaOverride = {}): TableSchema {
-  const lines = text.split(/\r?\n/);
+export function parseSchema(text: string, override?: SchemaOverride): TableSchema {
+  return schemaOfLines(text.split(/\r?\n/), override);
+}
+
+/** Lines come without their ends. */
+export function schemaOfLines(lines: readonly string[], override: SchemaOverride = {}): TableSchema {
   const delim = override.delim || detectDelimiter(lines).delim;
   const rows = lines.map((line) => splitRow(line, delim));
   const inferred = inferHeaderDepth(rows);
@@ -219,7 +223,7 @@ export function parseSchema(text: string, override: SchemaOverride = {}): TableS
   const typeRowIndex = override.typeRow === undefined ? (found < 0 ? null : found) : override.typeRow;
 
   const trimmed = (cells: readonly string[]) => cells.map((cell) => cell.trim());
-  const names = trimmed(rows[0]!);
+  const names = trimmed(rows[0] ?? []);
   const types = typeRowIndex === null ? undefined : rows[typeRowIndex];
   return {
     delim,
@@ -243,6 +247,16 @@ export function parseSchema(text: string, override: SchemaOverride = {}): TableS
 /** Names for the columns of a table without a header. */
 export function syntheticColumnNames(count: number): string[] {
   return Array.from({ length: Math.max(0, Math.floor(count) || 0) }, (_, col) => `#${col + 1}`);
+}
+
+/** The names by which columns are shown and known: those of the header, or numbers where there is none. */
+export function shownNames({
+  headerDepth,
+  names,
+  rows,
+}: Pick<TableSchema, 'headerDepth' | 'names' | 'rows'>): readonly string[] {
+  if (headerDepth > 0) return names;
+  return syntheticColumnNames(rows.reduce((most, row) => Math.max(most, row.length), 0));
 }
 
 /** The cells of the rows that reach that far, as they stand. */

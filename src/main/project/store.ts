@@ -9,6 +9,7 @@ import { type StoreFrame, type StoreOptions, storeFrame } from './frame.ts';
 import { type NarrationOperations, narrationOperations } from './narration.ts';
 import { type PositionOperations, positionOperations } from './positions.ts';
 import { type SettingsOperations, settingsOperations } from './settings.ts';
+import { type TableProfileOperations, tableProfileOperations } from './table-profile.ts';
 import { type ViewOperations, viewOperations } from './views.ts';
 
 export interface ProjectStore
@@ -18,7 +19,8 @@ export interface ProjectStore
     ViewOperations,
     PositionOperations,
     FogOperations,
-    NarrationOperations {}
+    NarrationOperations,
+    TableProfileOperations {}
 
 /** Creates nothing on disk. */
 export function openProject(root: string | null, options: StoreOptions): ProjectStore {
@@ -31,5 +33,6 @@ export function openProject(root: string | null, options: StoreOptions): Project
     ...positionOperations(frame),
     ...fogOperations(frame),
     ...narrationOperations(frame),
+    ...tableProfileOperations(frame),
   };
 }
