@@ -1,14 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import { type AlignOptions, alignLines, normalizeLine } from './align.ts';
 import { MAX_ALIGN_LINES } from './budget.ts';
-import { rowAt, statsOf } from './rows.ts';
+import { type DiffRuns, readRuns, statsOf, totalOf } from './runs.ts';
+
+const allOf = (runs: DiffRuns) => readRuns(runs, 0, totalOf(runs));
 
 const rowsOf = (a: readonly string[], b: readonly string[], options?: AlignOptions) => {
-  const { rows } = alignLines(a, b, options);
-  return Array.from(rows.status, (_, row) => {
-    const { status, a: inA, b: inB } = rowAt(rows, row);
-    return `${status} ${inA ?? '-'} ${inB ?? '-'}`;
-  });
+  const { runs } = alignLines(a, b, options);
+  return allOf(runs).map(({ status, a: inA, b: inB }) => `${status} ${inA ?? '-'} ${inB ?? '-'}`);
 };
 
 /** The same numbers in every run. */
@@ -81,11 +80,10 @@ describe('aligning lines', () => {
         blankLines: run % 2 ? 'content' : 'separator',
         maxWork: run % 5 ? 1e6 : 50,
       };
-      const { rows, truncated } = alignLines(a, b, options);
-      const numbers = (side: Int32Array) => [...side].filter((line) => line >= 0);
-      expect(numbers(rows.a)).toEqual([...a.keys()]);
-      expect(numbers(rows.b)).toEqual([...b.keys()]);
-      const all = Array.from(rows.status, (_, row) => rowAt(rows, row));
+      const { runs, truncated } = alignLines(a, b, options);
+      const all = allOf(runs);
+      expect(all.flatMap((row) => row.a ?? [])).toEqual([...a.keys()]);
+      expect(all.flatMap((row) => row.b ?? [])).toEqual([...b.keys()]);
       const equal = all.filter(({ status }) => status === 'equal');
       expect(equal.every((row) => a[row.a!] === b[row.b!])).toBe(true);
       // Anchors are lines that stand once on each side: cutting there may cost a common line, never add one.
@@ -98,8 +96,8 @@ describe('aligning lines', () => {
     const unique = Array.from({ length: 200_000 }, (_, line) => `line ${line}`);
     const edited = unique.map((line, at) => (at % 20_000 === 7 ? `${line} edited` : line));
     edited.splice(100_000, 1);
-    const { rows, truncated } = alignLines(unique, edited);
-    expect([truncated, statsOf(rows)]).toMatchObject([
+    const { runs, truncated } = alignLines(unique, edited);
+    expect([truncated, statsOf(runs)]).toMatchObject([
       false,
       { equal: 199_989, changed: 10, removed: 1, added: 0 },
     ]);
@@ -110,7 +108,7 @@ describe('aligning lines', () => {
     const other = dialogue.flatMap((line, at) => (at % 16 === 5 ? [] : [line]));
     const windows = alignLines(dialogue, other);
     expect(windows.truncated).toBe(false);
-    expect(statsOf(windows.rows)).toMatchObject({ removed: 1250, added: 0, changed: 0 });
+    expect(statsOf(windows.runs)).toMatchObject({ removed: 1250, added: 0, changed: 0 });
   });
 
   it('refuses what its callers have to bring in smaller pieces', () => {

@@ -8,7 +8,7 @@ import { alignLimitMessage, DEFAULT_DIFF_IGNORE, type DiffIgnore, MAX_ALIGN_LINE
 import { type CommonLinesOptions, commonLines } from './common-lines.ts';
 import { Numbering } from './matching.ts';
 import { type PairingOptions, pairChanges } from './pairing.ts';
-import { isChanged, type RowColumns, RowWriter } from './rows.ts';
+import { type DiffRuns, RunWriter, runsFrom } from './runs.ts';
 
 export interface AlignOptions extends PairingOptions, Omit<CommonLinesOptions, 'giveUp'> {
   readonly ignore?: DiffIgnore;
@@ -17,7 +17,7 @@ export interface AlignOptions extends PairingOptions, Omit<CommonLinesOptions, '
 }
 
 export interface LineAlignment {
-  readonly rows: RowColumns;
+  readonly runs: DiffRuns;
   /** A stretch is shown as replaced, since it was beyond a limit. */
   readonly truncated: boolean;
 }
@@ -69,14 +69,14 @@ export function alignSides(
   const separate = options.blankLines !== 'content';
   const inA = contentOf(a, separate);
   const inB = contentOf(b, separate);
-  const { rows, truncated } = alignContent(inA.numbers, inB.numbers, count, options);
+  const { runs, truncated } = alignContent(inA.numbers, inB.numbers, count, options);
   const paired = pairChanges(
-    rows,
+    runs,
     (place) => a.keyOf(inA.lines[place]!),
     (place) => b.keyOf(inB.lines[place]!),
     options,
   );
-  return { rows: separate ? putBlanksBack(paired, a, b, inA.lines, inB.lines) : paired, truncated };
+  return { runs: separate ? putBlanksBack(paired, a, b, inA.lines, inB.lines) : paired, truncated };
 }
 
 interface Content {
@@ -85,20 +85,25 @@ interface Content {
   readonly numbers: Int32Array;
 }
 
-function contentOf({ numbers, isBlank }: AlignSide, withoutBlanks: boolean): Content {
-  const all = numbers.map((_, line) => line);
-  if (!withoutBlanks) return { lines: all, numbers };
-  const lines = all.filter((line) => !isBlank(line));
-  return { lines, numbers: lines.map((line) => numbers[line]!) };
+function contentOf(side: AlignSide, withoutBlanks: boolean): Content {
+  const lines = new Int32Array(side.numbers.length);
+  const numbers = new Int32Array(lines.length);
+  let places = 0;
+  for (let line = 0; line < lines.length; line++) {
+    if (withoutBlanks && side.isBlank(line)) continue;
+    lines[places] = line;
+    numbers[places++] = side.numbers[line]!;
+  }
+  return { lines: lines.subarray(0, places), numbers: numbers.subarray(0, places) };
 }
 
 function alignContent(a: Int32Array, b: Int32Array, count: number, options: AlignOptions): LineAlignment {
   const common = commonLines(a, b, count, options);
-  const write = new RowWriter(a.length + b.length);
+  const write = new RunWriter();
   let [atA, atB] = [0, 0];
   const writeUpTo = (toA: number, toB: number) => {
-    write.removed(atA, toA);
-    write.added(atB, toB);
+    write.removed(atA, toA - atA);
+    write.added(atB, toB - atB);
   };
   for (let pair = 0; pair < common.a.length; pair++) {
     const [i, j] = [common.a[pair]!, common.b[pair]!];
@@ -107,44 +112,45 @@ function alignContent(a: Int32Array, b: Int32Array, count: number, options: Alig
     [atA, atB] = [i + 1, j + 1];
   }
   writeUpTo(a.length, b.length);
-  return { rows: write.finish(), truncated: common.truncated };
+  return { runs: write.finish(), truncated: common.truncated };
 }
 
 /** Blank lines follow the line that they stood behind in their own text. They are never changed, only there or not. */
 function putBlanksBack(
-  rows: RowColumns,
+  runs: DiffRuns,
   a: AlignSide,
   b: AlignSide,
   linesOfA: Int32Array,
   linesOfB: Int32Array,
-): RowColumns {
-  const write = new RowWriter(a.numbers.length + b.numbers.length);
+): DiffRuns {
+  const write = new RunWriter();
   /** The next line of each side. */
   let [atA, atB] = [0, 0];
 
   function blanks(toA: number, toB: number): void {
     while (atA < toA && atB < toB && a.numbers[atA] === b.numbers[atB]) write.equal(atA++, atB++);
-    write.removed(atA, toA);
-    write.added(atB, toB);
+    write.removed(atA, toA - atA);
+    write.added(atB, toB - atB);
     [atA, atB] = [toA, toB];
   }
-  const lineOf = (lines: Int32Array, place: number, end: number) =>
-    place < lines.length ? lines[place]! : end;
+  /** Of the line in a place; behind the last one the end of the text. */
+  const lineOf = (lines: Int32Array, place: number, { numbers }: AlignSide) =>
+    place < lines.length ? lines[place]! : numbers.length;
 
-  blanks(lineOf(linesOfA, 0, a.numbers.length), lineOf(linesOfB, 0, b.numbers.length));
-  for (let row = 0; row < rows.status.length; row++) {
-    const [placeA, placeB] = [rows.a[row]!, rows.b[row]!];
-    if (placeA >= 0 && placeB >= 0) {
-      if (isChanged(rows, row)) write.changed(atA, atB);
-      else write.equal(atA, atB);
-    } else if (placeA >= 0) write.removed(atA);
-    else write.added(atB);
-    if (placeA >= 0) atA++;
-    if (placeB >= 0) atB++;
-    blanks(
-      placeA >= 0 ? lineOf(linesOfA, placeA + 1, a.numbers.length) : atA,
-      placeB >= 0 ? lineOf(linesOfB, placeB + 1, b.numbers.length) : atB,
-    );
+  blanks(lineOf(linesOfA, 0, a), lineOf(linesOfB, 0, b));
+  for (const run of runsFrom(runs)) {
+    for (let at = 0; at < run.count; at++) {
+      if (run.status === 'equal') write.equal(atA, atB);
+      else if (run.status === 'changed') write.changed(atA, atB);
+      else if (run.status === 'removed') write.removed(atA);
+      else write.added(atB);
+      if (run.a >= 0) atA++;
+      if (run.b >= 0) atB++;
+      blanks(
+        run.a >= 0 ? lineOf(linesOfA, run.a + at + 1, a) : atA,
+        run.b >= 0 ? lineOf(linesOfB, run.b + at + 1, b) : atB,
+      );
+    }
   }
   return write.finish();
 }

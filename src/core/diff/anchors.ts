@@ -34,17 +34,18 @@ export class Anchors {
     const [a, b, onlyInA, onlyInB] = [this.#a, this.#b, this.#onlyInA, this.#onlyInB];
     for (let i = aLo; i < aHi; i++) onlyInA[a[i]!] = onlyInA[a[i]!] === 0 ? i + 1 : REPEATED;
     for (let j = bLo; j < bHi; j++) onlyInB[b[j]!] = onlyInB[b[j]!] === 0 ? j + 1 : REPEATED;
-    const inA: number[] = [];
-    const inB: number[] = [];
+    const shorter = Math.min(aHi - aLo, bHi - bLo);
+    const [inA, inB] = [new Int32Array(shorter), new Int32Array(shorter)];
+    let pairs = 0;
     for (let i = aLo; i < aHi; i++) {
       const other = onlyInB[a[i]!]!;
       if (onlyInA[a[i]!] !== i + 1 || other <= 0) continue;
-      inA.push(i);
-      inB.push(other - 1);
+      inA[pairs] = i;
+      inB[pairs++] = other - 1;
     }
     for (let i = aLo; i < aHi; i++) onlyInA[a[i]!] = 0;
     for (let j = bLo; j < bHi; j++) onlyInB[b[j]!] = 0;
-    return longestIncreasingByB(inA, inB);
+    return longestIncreasingByB(inA.subarray(0, pairs), inB.subarray(0, pairs));
   }
 
   #uniqueWindows({ aLo, aHi, bLo, bHi }: Range): Pairs {
@@ -60,7 +61,7 @@ export class Anchors {
       a.push(i);
       b.push(j);
     }
-    return longestIncreasingByB(a, b);
+    return longestIncreasingByB(Int32Array.from(a), Int32Array.from(b));
   }
 
   /** Two windows may have the same signature and differ. */
@@ -94,14 +95,17 @@ function windowsOf(numbers: Int32Array, from: number, to: number): Map<number, n
  * The longest chain of pairs that rises in B too, of pairs that rise in A. Of equally long ones, the one that ends with
  * the pair placed last.
  */
-function longestIncreasingByB(a: readonly number[], b: readonly number[]): Pairs {
+function longestIncreasingByB(a: Int32Array, b: Int32Array): Pairs {
   if (a.length === 0) return NO_PAIRS;
   /** The last pair of the best chain of each length, and for each pair the one before it. */
-  const tops: number[] = [];
+  const tops = new Int32Array(a.length);
   const before = new Int32Array(a.length);
+  let longest = 0;
   for (let pair = 0; pair < a.length; pair++) {
-    let low = 0;
-    let high = tops.length;
+    // Mostly the chain just goes on.
+    const goesOn = longest === 0 || b[tops[longest - 1]!]! < b[pair]!;
+    let low = goesOn ? longest : 0;
+    let high = longest;
     while (low < high) {
       const middle = (low + high) >>> 1;
       if (b[tops[middle]!]! < b[pair]!) low = middle + 1;
@@ -109,9 +113,10 @@ function longestIncreasingByB(a: readonly number[], b: readonly number[]): Pairs
     }
     before[pair] = low > 0 ? tops[low - 1]! : -1;
     tops[low] = pair;
+    longest = Math.max(longest, low + 1);
   }
-  const chain = { a: new Int32Array(tops.length), b: new Int32Array(tops.length) };
-  for (let pair = tops.at(-1)!, place = tops.length - 1; place >= 0; pair = before[pair]!, place--) {
+  const chain = { a: new Int32Array(longest), b: new Int32Array(longest) };
+  for (let pair = tops[longest - 1]!, place = longest - 1; place >= 0; pair = before[pair]!, place--) {
     chain.a[place] = a[pair]!;
     chain.b[place] = b[pair]!;
   }

@@ -10,10 +10,12 @@
 export const MAX_ALIGN_EDIT_DISTANCE = 1_000;
 /** Steps of all searches of one alignment: below half a second. */
 export const MAX_ALIGN_WORK = 20_000_000;
-/** Of each side of an interval. */
+/** Of each side, where lines are held as texts. */
 export const MAX_ALIGN_LINES = 500_000;
-/** UTF-16 units of both sides: catches files of few, very long lines. */
+/** UTF-16 units of the lines of both sides that are held as texts: catches few, very long ones. */
 export const MAX_ALIGN_CHARS = 64_000_000;
+/** Of each side, where 64 bits stand for each line. */
+export const MAX_HASHED_ALIGN_LINES = 2_000_000;
 export const MAX_ANCHOR_DEPTH = 64;
 
 /** Windows of lines serve as anchors where no single line is unique, as in dialogues. */
@@ -22,13 +24,11 @@ export const GRAM_WINDOW = 8;
 export const MIN_GRAM_RANGE = 512;
 export const MAX_GRAM_LINES = 300_000;
 
-// Intervals over these limits are compared in blocks of lines
+// Beyond, lines are compared in blocks
 
 export const BLOCK_ALIGN_LINES = 1_000;
-/** Of each side. */
-export const MAX_BLOCK_ALIGN_LINES = 2_000_000;
-/** Of both sides: beyond, reading them once more to be finer takes too long. */
-export const MAX_BLOCK_ALIGN_BYTES = 192 * 1024 ** 2;
+/** Of each side: their hashes take 160 MB each. */
+export const MAX_BLOCK_ALIGN_LINES = 8_000_000;
 /** Rows that changed blocks may add when they are aligned line by line. */
 export const MAX_BLOCK_DETAIL_ROWS = 100_000;
 

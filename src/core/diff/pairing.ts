@@ -4,7 +4,7 @@
  */
 
 import { MAX_PAIR_CANDIDATES, MIN_PAIR_SIMILARITY } from './budget.ts';
-import { type RowColumns, RowWriter, rewriteRuns } from './rows.ts';
+import { type DiffRuns, RunWriter, runsFrom } from './runs.ts';
 
 export interface PairingOptions {
   readonly pairing?: 'similarity' | 'position';
@@ -16,43 +16,70 @@ export interface PairingOptions {
 export type KeyOf = (line: number) => string;
 
 export function pairChanges(
-  rows: RowColumns,
+  runs: DiffRuns,
   keyOfA: KeyOf,
   keyOfB: KeyOf,
   options: PairingOptions = {},
-): RowColumns {
-  const write = new RowWriter(rows.status.length);
-  return rewriteRuns(rows, write, (removed, added) => {
+): DiffRuns {
+  const write = new RunWriter();
+  /** The removed lines right before the run. */
+  let removed = NOTHING;
+  for (const { status, a, b, count } of runsFrom(runs)) {
+    const added = status === 'added' ? { from: b, count } : NOTHING;
     const pairs =
       options.pairing === 'position' ? null : pairRunBySimilarity(removed, added, keyOfA, keyOfB, options);
-    // Where nothing is alike, or there are too many to compare, the places decide.
-    const shorter = Math.min(removed.length, added.length);
-    let i = 0;
-    let j = 0;
-    const leaveUpTo = (toI: number, toJ: number) => {
-      for (; i < toI; i++) write.removed(removed[i]!);
-      for (; j < toJ; j++) write.added(added[j]!);
-    };
-    for (const [a, b] of pairs ?? Array.from({ length: shorter }, (_, at) => [at, at] as const)) {
+    writePairs(write, removed, added, pairs);
+    removed = status === 'removed' ? { from: a, count } : NOTHING;
+    if (status === 'equal') write.equal(a, b, count);
+  }
+  write.removed(removed.from, removed.count);
+  return write.finish();
+}
+
+/** Lines that follow each other. */
+interface Lines {
+  readonly from: number;
+  readonly count: number;
+}
+const NOTHING: Lines = { from: 0, count: 0 };
+
+type PairedPlaces = readonly (readonly [number, number])[];
+
+function writePairs(write: RunWriter, removed: Lines, added: Lines, pairs: PairedPlaces | null): void {
+  let [i, j] = [0, 0];
+  const leaveUpTo = (toI: number, toJ: number) => {
+    write.removed(removed.from + i, toI - i);
+    write.added(added.from + j, toJ - j);
+    [i, j] = [toI, toJ];
+  };
+  if (pairs) {
+    for (const [a, b] of pairs) {
       leaveUpTo(a, b);
-      write.changed(removed[i++]!, added[j++]!);
+      write.changed(removed.from + i++, added.from + j++);
     }
-    leaveUpTo(removed.length, added.length);
-  });
+  } else {
+    // Where nothing is alike, or there are too many to compare, the places decide.
+    i = j = Math.min(removed.count, added.count);
+    write.changed(removed.from, added.from, i);
+  }
+  leaveUpTo(removed.count, added.count);
 }
 
 /** Places in both runs, rising, whose likeness sums up to the most; null when there are none or too many candidates. */
-export function pairRunBySimilarity(
-  removed: Int32Array,
-  added: Int32Array,
+function pairRunBySimilarity(
+  removed: Lines,
+  added: Lines,
   keyOfA: KeyOf,
   keyOfB: KeyOf,
   { minSimilarity = MIN_PAIR_SIMILARITY, maxPairCandidates = MAX_PAIR_CANDIDATES }: PairingOptions = {},
-): readonly (readonly [number, number])[] | null {
-  const [n, m] = [removed.length, added.length];
+): PairedPlaces | null {
+  const [n, m] = [removed.count, added.count];
   if (n === 0 || m === 0 || n * m > maxPairCandidates) return null;
-  const tokensOf = (lines: Int32Array, keyOf: KeyOf) =>
-    Array.from(lines, (line) => ({ key: keyOf(line), tokens: similarityTokens(keyOf(line)) }));
+  const tokensOf = ({ from, count }: Lines, keyOf: KeyOf) =>
+    Array.from({ length: count }, (_, at) => {
+      const key = keyOf(from + at);
+      return { key, tokens: similarityTokens(key) };
+    });
   const inA = tokensOf(removed, keyOfA);
   const inB = tokensOf(added, keyOfB);
 
