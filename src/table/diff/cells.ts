@@ -1,0 +1,29 @@
+/** Which cells of two rows differ. */
+
+import { splitRow } from '../cells.ts';
+import { COMPARE_MODE, equalUnder } from '../compare.ts';
+import type { DiffCompare } from './budget.ts';
+import type { MatchedColumn } from './columns.ts';
+
+/** The places in `matched` of the cells that differ. A cell that a row hasn't is an empty one. */
+export function compareRowCells(
+  rowA: readonly string[],
+  rowB: readonly string[],
+  matched: readonly MatchedColumn[],
+  compare: DiffCompare,
+): number[] {
+  const mode = compare === 'exact' ? COMPARE_MODE.EXACT : COMPARE_MODE.NUMERIC;
+  return matched.flatMap(({ aCol, bCol }, place) =>
+    equalUnder(mode, rowA[aCol] ?? '', rowB[bCol] ?? '') ? [] : place,
+  );
+}
+
+/** The cells of a line as the file has it. */
+export function cellsOfLine(line: string, delim: string): string[] {
+  return splitRow(withoutReturns(line), delim);
+}
+
+/** A line's end is no part of its last cell. */
+export function withoutReturns(line: string): string {
+  return line.endsWith('\r') ? line.replace(/\r+$/, '') : line;
+}

@@ -1,0 +1,132 @@
+/** Which column tells the rows of a table apart, and the rows of two tables put together by it. */
+
+import { hashText } from '../../core/diff/text-hash.ts';
+import { splitColumn } from '../cells.ts';
+import { columnIsUnique, detectKeyColumn, looksLikeForeignKey } from '../references.ts';
+import { isBlankRow } from '../schema.ts';
+import { MAX_TABLE_KEYS } from './budget.ts';
+import { cellsOfLine } from './cells.ts';
+import { type ComparedTable, dataLines, dataRowCount } from './table.ts';
+
+export interface KeyChoice {
+  /** −1 for none. */
+  readonly col: number;
+  readonly name: string | null;
+}
+
+const choiceOf = ({ names }: ComparedTable, col: number): KeyChoice => ({
+  col,
+  name: names[col]?.trim() || null,
+});
+
+/** Looks at the rows too: a column that is named like an id may tell them apart. */
+export function chooseKey(table: ComparedTable, declared: string | null): KeyChoice {
+  const { names, synthetic } = table;
+  const named = detectKeyColumn({ names }, [], declared);
+  if (named >= 0) return choiceOf(table, named);
+  const likely = names.map((name) => looksLikeForeignKey(name));
+  if (!likely.includes(true) && !synthetic) return choiceOf(table, -1);
+  const rows = Array.from(dataLines(table), ({ text }) =>
+    likely.map((isLikely, col) => (isLikely || col === 0 ? splitColumn(text, table.delim, col) : '')),
+  );
+  const found = detectKeyColumn({ names }, rows);
+  return choiceOf(table, found < 0 && synthetic && columnIsUnique(rows, 0) ? 0 : found);
+}
+
+/** By the names alone, for tables that are too large to be read for it. */
+export function chooseKeyByName(table: ComparedTable, declared: string | null): KeyChoice {
+  const { names, synthetic } = table;
+  if (declared !== null) {
+    const named = names.findIndex((name) => name.trim() === declared.trim());
+    return choiceOf(table, named);
+  }
+  const found = detectKeyColumn({ names });
+  return choiceOf(table, found < 0 && synthetic && names.length > 0 ? 0 : found);
+}
+
+/** The rows of one side that have a key, in their order. */
+export interface KeyedRows {
+  /** Their lines in the file. */
+  readonly lines: Int32Array;
+  /** Two numbers a row: the same for rows that read the same. */
+  readonly digests: Int32Array;
+  /** The row of the other side with the same key, −1 for none. */
+  readonly partner: Int32Array;
+  /** The lines of rows that have no key but hold something. */
+  readonly keyless: readonly number[];
+}
+
+export interface PairedRows {
+  readonly a: KeyedRows;
+  readonly b: KeyedRows;
+}
+
+/** What must be the same for two rows that are equal; anything else is compared cell by cell. */
+export type RowText = (line: string, table: ComparedTable) => string;
+
+/** Null when a key stands in more than one row of a side, or there are too many. */
+export function pairByKey(
+  [a, keyA]: readonly [ComparedTable, number],
+  [b, keyB]: readonly [ComparedTable, number],
+  textOf: RowText,
+): PairedRows | null {
+  const rowOfKey = new Map<string, number>();
+  const inA = readRows(a, keyA, textOf, (key, row) => {
+    if (rowOfKey.has(key)) return false;
+    rowOfKey.set(ownCopy(key), row);
+    return true;
+  });
+  if (!inA) return null;
+  const onlyInB = new Set<string>();
+  const inB = readRows(b, keyB, textOf, (key, row) => {
+    const partner = rowOfKey.get(key);
+    if (partner === undefined) {
+      if (onlyInB.has(key)) return false;
+      onlyInB.add(ownCopy(key));
+      return true;
+    }
+    if (inA.partner[partner]! >= 0) return false;
+    inA.partner[partner] = row;
+    return true;
+  });
+  if (!inB) return null;
+  for (const [row, partner] of inA.partner.entries()) if (partner >= 0) inB.partner[partner] = row;
+  return { a: inA, b: inB };
+}
+
+/** `take` refuses a key that it has seen. */
+function readRows(
+  table: ComparedTable,
+  keyCol: number,
+  textOf: RowText,
+  take: (key: string, row: number) => boolean,
+): KeyedRows | null {
+  const room = dataRowCount(table);
+  const lines = new Int32Array(room);
+  const digests = new Int32Array(2 * room);
+  const keyless: number[] = [];
+  let rows = 0;
+  for (const { text, line } of dataLines(table)) {
+    const key = splitColumn(text, table.delim, keyCol).trim();
+    if (key === '') {
+      if (!isBlankRow(cellsOfLine(text, table.delim))) keyless.push(line);
+      continue;
+    }
+    if (rows === MAX_TABLE_KEYS || !take(key, rows)) return null;
+    hashText(textOf(text, table), digests, 2 * rows);
+    lines[rows++] = line;
+  }
+  return {
+    lines: lines.subarray(0, rows),
+    digests,
+    partner: new Int32Array(rows).fill(-1),
+    keyless,
+  };
+}
+
+/** Engines keep the whole text that a longer part was cut from. */
+const SHARED_LENGTH = 13;
+
+function ownCopy(part: string): string {
+  return part.length < SHARED_LENGTH ? part : (JSON.parse(JSON.stringify(part)) as string);
+}
