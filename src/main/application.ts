@@ -6,6 +6,7 @@ import type { Desktop } from '../platform/types.ts';
 import { registerAppPathChannels, registerMemoryChannel } from './app/machine-channels.ts';
 import { createPrefs, registerPrefsChannels } from './app/prefs.ts';
 import { createContext } from './context.ts';
+import { registerDiffChannels } from './diff/channels.ts';
 import { registerFileChannels } from './files/channels.ts';
 import { answerLocalPicture } from './local-pictures.ts';
 import { registerProjectChannels } from './project/channels.ts';
@@ -51,6 +52,7 @@ export function startApplication(options: ApplicationOptions): Application {
     },
     async release() {
       options.lock.refuseLaunches();
+      ctx.comparisons.close();
       ctx.files.closeAll();
       await updates.startPreparedInstaller();
     },
@@ -66,6 +68,7 @@ export function startApplication(options: ApplicationOptions): Application {
   const revive = createRevival(ctx);
   desktop.onPageDestroyed((page) => {
     revive(page);
+    ctx.comparisons.close(page);
     ctx.files.releaseViewsOf(page);
     ctx.workspaces.releaseWindowStores(page);
   });
@@ -74,6 +77,7 @@ export function startApplication(options: ApplicationOptions): Application {
     updates.promptUpdateCheck().catch((error) => ({ status: 'error', error: messageOf(error) })),
   );
   registerFileChannels(ctx, ctx.files);
+  registerDiffChannels(ctx);
   registerPrefsChannels(ctx.handlers, prefs);
   registerProjectChannels(ctx);
   registerAppPathChannels(ctx);

@@ -11,6 +11,8 @@ import { systemDialogs } from '../platform/system/dialogs.ts';
 import type { Desktop } from '../platform/types.ts';
 import { createWindowDialogs, type WindowDialogs } from './app/dialogs.ts';
 import { createFileWatch, type FileWatch } from './app/file-watch.ts';
+import { type Comparisons, createComparisons } from './diff/comparisons.ts';
+import { diffThreads } from './diff/thread.ts';
 import { createFileService, type FileService } from './files/service.ts';
 import { createWorkspaces, type Workspaces } from './project/workspaces.ts';
 import type { Run } from './run-channel.ts';
@@ -40,6 +42,7 @@ export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
   /** The file whose lines the window shows as an extract; null for any other window. */
   extractSourceOf(page: PageId): string | null;
   readonly files: FileService;
+  readonly comparisons: Comparisons;
   readonly releaseCurrentFileOf: FileService['releaseCurrentFileOf'];
 }
 
@@ -53,6 +56,14 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
   const watch = createFileWatch(handlers.push);
   const scanRunner = startScanThreads({ script: path.join(run.folder, 'scan.worker.js') });
   const files = createFileService({ ...watch, handlers, logError: console.error, isPageAlive, scanRunner });
+  const comparisons = createComparisons({
+    handlers,
+    logError: console.error,
+    isPageAlive,
+    registry: files.registry,
+    startDiff: diffThreads(path.join(run.folder, 'diff.worker.js')),
+    workspaces,
+  });
   return {
     ...createWindowDialogs(systemDialogs(), isPageAlive),
     ...watch,
@@ -78,6 +89,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
       return intent?.kind === 'extract' ? intent.source : null;
     },
     files,
+    comparisons,
     releaseCurrentFileOf: files.releaseCurrentFileOf,
   };
 }

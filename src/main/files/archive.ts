@@ -48,3 +48,13 @@ export async function unpackArchive(
   }
   return unpacked;
 }
+
+/** The entries that make up the text of a book, and none of its pictures, fonts and style sheets. */
+const TEXT_ENTRY = /\.(xhtml|html|htm|opf|ncx|xml|rels)$/i;
+
+/** By their full names. */
+export async function readBookTexts(archive: Buffer | string): Promise<Readonly<Record<string, string>>> {
+  const entries = await unpackArchive(archive, (name) => TEXT_ENTRY.test(name));
+  const decoder = new TextDecoder();
+  return Object.fromEntries([...entries].map(([name, content]) => [name, decoder.decode(content)]));
+}

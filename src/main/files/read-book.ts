@@ -10,13 +10,10 @@ import { sentenceOf } from '../../core/app/system-errors.ts';
 import { canReadWholeAsString } from '../../core/text/budgets.ts';
 import { detectKind, unsupportedReason } from '../../parsers/kind.ts';
 import { readOrdinary } from '../ordinary-file.ts';
-import { unpackArchive } from './archive.ts';
+import { readBookTexts } from './archive.ts';
 import { type BookPictures, EPUB_ARCHIVE_MAX_BYTES } from './book-pictures.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 import type { FileRegistry } from './registry.ts';
-
-/** The archive entries that travel with a book: its texts, and none of its pictures, fonts and style sheets. */
-const TEXT_ENTRY = /\.(xhtml|html|htm|opf|ncx|xml|rels)$/i;
 
 export interface BookReader {
   readonly registry: Pick<FileRegistry, 'openBigFile'>;
@@ -74,10 +71,9 @@ async function readTexts(
   const size = await sizeOf(path);
   // Only the archives that are kept for their pictures are read whole.
   const bytes = kind === 'epub' && size <= EPUB_ARCHIVE_MAX_BYTES ? await readOrdinary(path, size) : null;
-  const entries = await unpackArchive(bytes ?? path, (name) => TEXT_ENTRY.test(name));
+  const texts = await readBookTexts(bytes ?? path);
   if (bytes) pictures.retainEpubArchive(path, bytes);
-  const decoder = new TextDecoder();
-  return Object.fromEntries([...entries].map(([name, content]) => [name, decoder.decode(content)]));
+  return texts;
 }
 
 /** Of a regular file: opening anything else might wait for ever. */

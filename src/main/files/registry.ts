@@ -27,7 +27,7 @@ export interface RegistryContext {
   readonly scanRunner?: ScanRunner | undefined;
 }
 
-export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | 'hold'> {
+export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | 'hold' | 'onChanged'> {
   /** Answers with the first screen at once and builds the index behind it. Fails when the file can't be read. */
   openBigFile(path: string, page?: PageId): IndexedOpen;
   /** Fails for a path that isn't open. */
@@ -151,6 +151,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     isOpen: sessions.isOpen,
     sessionFor,
     hold: sessions.hold,
+    onChanged: sessions.onChanged,
     viewOf,
     dropViews,
     rebuildSession,

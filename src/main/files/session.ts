@@ -78,6 +78,8 @@ export interface SessionOptions {
   readonly encoding?: EncodingId | undefined;
   /** Where whole-file scans run. */
   readonly runner?: ScanRunner | undefined;
+  /** Called when the same lines read differently from now on, or are other ones. */
+  readonly onChanged?: () => void;
 }
 
 const REPLACED: IndexGrowth = { grew: false, addedLines: 0, truncated: true };
@@ -91,6 +93,7 @@ export class BigFileSession {
   index: LineIndex;
 
   readonly #runner: ScanRunner | undefined;
+  readonly #onChanged: (() => void) | undefined;
   #version: ReadVersion;
   /** Another file was found at the path. That holds even if appends make it look like this one, grown. */
   #outdated = false;
@@ -99,7 +102,7 @@ export class BigFileSession {
   #slice: Promise<unknown> | null = null;
 
   /** Fails as the file system fails, and then holds nothing. */
-  constructor(path: string, { encoding, runner }: SessionOptions = {}) {
+  constructor(path: string, { encoding, runner, onChanged }: SessionOptions = {}) {
     // Opening a pipe waits for its other end, and all windows would wait with it.
     if (!statSync(path).isFile()) throw new Error(NO_FILE);
     this.path = path;
@@ -109,6 +112,7 @@ export class BigFileSession {
       encoding ?? (this.detected.supported ? (this.detected.id as EncodingId) : DEFAULT_ENCODING);
     this.userChosenEncoding = encoding !== undefined;
     this.#runner = runner;
+    this.#onChanged = onChanged;
     this.index = new LineIndex(path, { encoding: this.encoding });
     this.#version = readVersionOf(this.index.fd!, this.index.size);
   }
@@ -176,6 +180,7 @@ export class BigFileSession {
       this.index.setEncoding(encoding);
       this.encoding = encoding;
       this.userChosenEncoding = true;
+      this.#onChanged?.();
     }
     return { changed, encoding: this.encodingInfo(), indexRebuilt: false };
   }
@@ -271,6 +276,7 @@ export class BigFileSession {
     this.index = new LineIndex(this.path, { encoding: this.encoding });
     this.#version = readVersionOf(this.index.fd!, this.index.size);
     this.index.build();
+    this.#onChanged?.();
   }
 
   close(): void {

@@ -4,6 +4,8 @@
  */
 
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
+import { createNotice } from '../../platform/notice.ts';
+import type { Listen } from '../../platform/types.ts';
 import { BigFileSession } from './session.ts';
 
 export interface Hold {
@@ -26,6 +28,8 @@ export interface Sessions {
    * person's choice goes on.
    */
   replace(path: string, options: { readonly keepEncoding: boolean }): Replacement;
+  /** Tells the path of a file whose lines are other ones now, or are read in another encoding, for whatever reason. */
+  readonly onChanged: Listen<string>;
   closeAll(): void;
 }
 
@@ -43,6 +47,10 @@ interface HeldFile {
 
 export function createSessions(runner: ScanRunner | undefined): Sessions {
   const files = new Map<string, HeldFile>();
+  const changed = createNotice<string>();
+
+  const open = (path: string, encoding?: BigFileSession['encoding']) =>
+    new BigFileSession(path, { encoding, runner, onChanged: () => changed.send(path) });
 
   function sessionFor(path: string): BigFileSession {
     const session = files.get(path)?.session;
@@ -52,10 +60,11 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
 
   return {
     isOpen: (path) => files.has(path),
+    onChanged: changed.listen,
     sessionFor,
 
     hold(path, onReplaced) {
-      const file = files.get(path) ?? { session: new BigFileSession(path, { runner }), holders: new Set() };
+      const file = files.get(path) ?? { session: open(path), holders: new Set() };
       files.set(path, file);
       const holder = () => onReplaced();
       file.holders.add(holder);
@@ -76,11 +85,12 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       const file = files.get(path)!;
       const old = file.session;
       const encoding = keepEncoding && old.userChosenEncoding ? old.encoding : undefined;
-      file.session = new BigFileSession(path, { encoding, runner });
+      file.session = open(path, encoding);
       // Closed before its time: the application itself has written the file.
       const isAnother = old.closed || old.fate() === 'replaced';
       old.close();
       if (isAnother) for (const tell of [...file.holders]) tell();
+      if (isAnother || file.session.encoding !== old.encoding) changed.send(path);
       return { old, isAnother };
     },
 

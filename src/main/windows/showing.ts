@@ -1,6 +1,7 @@
 /** Finds the window that shows a file or a comparison, or is about to, however the paths are written. */
 import type { PageId } from '../../bridge/transport.ts';
 import type { AppWindow } from '../../platform/types.ts';
+import type { Comparisons } from '../diff/comparisons.ts';
 import { fileIdentityKey } from '../file-identity.ts';
 import type { FileService } from '../files/service.ts';
 import type { Intents } from './intents.ts';
@@ -11,6 +12,7 @@ export interface ShowingContext {
   readonly intents: Pick<Intents, 'unclaimed'>;
   readonly windowActiveFile: ReadonlyMap<PageId, string>;
   readonly files: Pick<FileService, 'openingFileOf'>;
+  readonly comparisons: Pick<Comparisons, 'pairsOf'>;
 }
 
 export function windowShowingFile(ctx: ShowingContext, filePath: string): AppWindow | null {
@@ -32,11 +34,8 @@ export function windowShowingDiff(ctx: ShowingContext, pathA: string, pathB: str
   if (!keyA || !keyB) return null;
   const compares = (window: AppWindow) => {
     const intent = ctx.intents.unclaimed(window.id);
-    return (
-      intent?.kind === 'diff' &&
-      fileIdentityKey(intent.pathA) === keyA &&
-      fileIdentityKey(intent.pathB) === keyB
-    );
+    const pairs = [...ctx.comparisons.pairsOf(window.page), ...(intent?.kind === 'diff' ? [intent] : [])];
+    return pairs.some((pair) => fileIdentityKey(pair.pathA) === keyA && fileIdentityKey(pair.pathB) === keyB);
   };
   return ctx.windows().find((window) => window.pageAlive && compares(window)) ?? null;
 }

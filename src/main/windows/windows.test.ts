@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createKoviReader } from '../../bridge/api.ts';
 import type { WindowIntent } from '../../bridge/families/app.ts';
+import type { DiffPair } from '../../bridge/families/diff.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
 import { createFakeDesktop } from '../test-support.ts';
@@ -27,6 +28,7 @@ afterAll(() => rmSync(folder, { recursive: true }));
 describe('createWindow', () => {
   const windowActiveFile = new Map<PageId, string>();
   const openingFile = new Map<PageId, string>();
+  const pairs = new Map<PageId, DiffPair[]>();
   const lastFocused: { wcId: PageId | null } = { wcId: null };
   const windowProjectRoot = new Map<PageId, string>();
   let ctx: WindowsContext;
@@ -40,6 +42,7 @@ describe('createWindow', () => {
       lastFocused,
       workspaces: { windowProjectRoot },
       files: { openingFileOf: (page: PageId) => openingFile.get(page) },
+      comparisons: { pairsOf: (page: PageId) => pairs.get(page) ?? [] },
     } as unknown as WindowsContext;
     createWindow = createWindowFactory(ctx);
   });
@@ -87,6 +90,9 @@ describe('createWindow', () => {
     expect(createWindow(file(other))).toBe(first);
     windowActiveFile.delete(first.page);
     expect(createWindow(file())).not.toBe(first);
+    pairs.set(first.page, [{ pathA: notes, pathB: other }]);
+    expect(createWindow(diff(notes, other))).toBe(first);
+    pairs.clear();
   });
 
   it('prefers the window used last of two that show the file', () => {

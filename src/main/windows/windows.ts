@@ -13,7 +13,14 @@ import { answerStart } from './start-answers.ts';
 
 export type WindowsContext = Pick<
   AppContext,
-  'desktop' | 'handlers' | 'workspaces' | 'windowActiveFile' | 'lastFocused' | 'intents' | 'files'
+  | 'desktop'
+  | 'handlers'
+  | 'workspaces'
+  | 'windowActiveFile'
+  | 'lastFocused'
+  | 'intents'
+  | 'files'
+  | 'comparisons'
 >;
 
 /** Near its parent, when there is one. */
@@ -30,6 +37,7 @@ export function createWindowFactory(ctx: WindowsContext): CreateWindow {
   const showing = {
     intents,
     files: ctx.files,
+    comparisons: ctx.comparisons,
     windowActiveFile: ctx.windowActiveFile,
     windows: () => desktop.windows().toSorted((a, b) => Number(wasLast(b)) - Number(wasLast(a))),
   };

@@ -1,0 +1,291 @@
+/**
+ * One window's comparison of an ordered pair of files: how it is to be compared, and its result. It compares anew whenever
+ * that changes or the files do; only what was asked for last is ever told.
+ */
+
+import { IndexClosedError } from '../../bigfile/line-index.ts';
+import { yieldToLoop } from '../../bigfile/scan/pass.ts';
+import type {
+  DiffChange,
+  DiffMode,
+  DiffOpened,
+  DiffOptions,
+  DiffProgress,
+  DiffSearchOptions,
+  DiffSearchStarted,
+  DiffSummary,
+  NoDiffSummary,
+} from '../../bridge/families/diff.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
+import { DEFAULT_DIFF_IGNORE } from '../../core/diff/budget.ts';
+import { DEFAULT_DIFF_COMPARE } from '../../table/diff/budget.ts';
+import type { FileSettings } from '../../table/profile.ts';
+import { DiffFind, type FindNotices } from './find.ts';
+import { HeldPair, type HoldingRegistry } from './held-pair.ts';
+import { mayBeJson, modeOfPair } from './pair.ts';
+import type { ShownResult } from './rows.ts';
+import { summaryOf } from './summary.ts';
+import { textsOfFile, textsOfResult } from './texts.ts';
+import type { DiffThread, StartDiff } from './thread.ts';
+import type { Both, DiffJob, DiffResult } from './work/job.ts';
+
+export interface ComparisonContext {
+  readonly registry: HoldingRegistry;
+  readonly startDiff: StartDiff;
+  /** What is settled about a table. */
+  tableSettings(path: string): Promise<FileSettings>;
+}
+
+/** How a comparison ends, and how far it is. */
+export interface ComparisonNotices {
+  progress(progress: DiffProgress): void;
+  done(summary: DiffSummary | NoDiffSummary): void;
+  failed(message: string, cancelled: boolean): void;
+}
+
+export interface ComparisonSettings extends Required<DiffOptions> {
+  /** Null: the mode in which the pair was opened. */
+  readonly mode: DiffMode | null;
+}
+
+export const NOT_COMPARED = '对比视图不存在，请先发起对比';
+
+/** Work under way. With another one in its place nobody waits for it any more. */
+interface Run {
+  thread: DiffThread | null;
+}
+
+export class Comparison {
+  readonly paths: Both<string>;
+  /** Null until there is a result, and while the pair is compared anew. */
+  shown: ShownResult | null = null;
+
+  readonly #ctx: ComparisonContext;
+  readonly #notices: ComparisonNotices;
+  readonly #find = new DiffFind();
+  /** Null for books, which are read whole each time. */
+  #files: HeldPair | null = null;
+  /** The first is that in which the pair was opened; none before that. */
+  #modes: readonly DiffMode[] = [];
+  #settings: ComparisonSettings = {
+    compare: DEFAULT_DIFF_COMPARE,
+    keyColumnName: null,
+    ignore: DEFAULT_DIFF_IGNORE,
+    mode: null,
+  };
+  #run: Run | null = null;
+  /** The tables are too large to be compared as such. */
+  #isBlocked = false;
+  #isClosed = false;
+  /** While the pair is being opened it isn't known how to compare it. */
+  #isOpening = true;
+  #isOutdated = false;
+  #lastOpening: Promise<unknown> = Promise.resolve();
+
+  constructor(ctx: ComparisonContext, paths: Both<string>, notices: ComparisonNotices) {
+    this.#ctx = ctx;
+    this.paths = paths;
+    this.#notices = notices;
+  }
+
+  /** Compares what is on the disk now. Answers how; the result is told later. */
+  open(options: DiffOptions = {}): Promise<DiffOpened> {
+    const opening = this.#lastOpening.then(() => this.#open(options));
+    this.#lastOpening = opening.catch(() => {});
+    return opening;
+  }
+
+  async #open(options: DiffOptions): Promise<DiffOpened> {
+    this.#mustBeOpen();
+    const isNew = this.#modes.length === 0;
+    if (isNew) this.#settings = { ...this.#settings, ...options };
+    this.#isOpening = true;
+    let trial: DiffResult | null = null;
+    try {
+      const mode = modeOfPair(this.paths);
+      if (mode !== 'doc') {
+        this.#files ??= new HeldPair(this.#ctx.registry, this.paths);
+        this.#isOutdated = (await this.#files.takeUpChanges()) || this.#isOutdated;
+      }
+      if (isNew || this.#isOutdated || mode === 'doc') {
+        trial = mode === 'text' ? await this.#tryJson(this.#files!) : null;
+        this.#modes = trial ? ['json', 'text'] : mode === 'table' ? ['table', 'text'] : [mode];
+        this.#isOutdated = true;
+      }
+      this.#mustBeOpen();
+    } finally {
+      this.#isOpening = false;
+    }
+    // The page hears first that the pair is open.
+    if (this.#isOutdated || !(this.shown || this.#run)) this.#start(trial);
+    else if (this.shown) void yieldToLoop().then(() => this.#notices.done(this.summary()));
+    const [pathA, pathB] = this.paths;
+    return { ok: true, pathA, pathB, mode: this.#modes[0]!, modes: this.#modes };
+  }
+
+  #mustBeOpen(): void {
+    if (this.#isClosed) throw new Error(NOT_COMPARED);
+  }
+
+  /** Only a comparison tells whether both files are JSON. Null: they aren't. */
+  async #tryJson(files: HeldPair): Promise<DiffResult | null> {
+    if (!files.sessions.every(mayBeJson)) return null;
+    // Whatever is wrong with a file: as text it can be compared, or says so itself.
+    return this.#ctx
+      .startDiff({ mode: 'json', files: files.files, ignore: this.#settings.ignore }, () => {})
+      .result.catch(() => null);
+  }
+
+  /** Drops the result. Nobody hears of work that was under way. */
+  compareAgain(): void {
+    if (this.#isOpening) this.#isOutdated = true;
+    else this.#start(null);
+  }
+
+  /** `known`: the result, where there is one already. */
+  #start(known: DiffResult | null): void {
+    this.#end();
+    this.#isOutdated = false;
+    const run: Run = { thread: null };
+    this.#run = run;
+    const isUsed = known !== null && this.#mode === known.mode;
+    (isUsed ? yieldToLoop().then(() => known) : this.#compare(run)).then(
+      (result) => {
+        if (this.#run === run) this.#finish(result);
+      },
+      (error) => {
+        if (this.#run !== run) return;
+        this.#end();
+        this.#notices.failed(sentenceOf(error), false);
+      },
+    );
+  }
+
+  /** The mode in force. */
+  get #mode(): DiffMode {
+    const { mode } = this.#settings;
+    return mode !== null && this.#modes.includes(mode) ? mode : this.#modes[0]!;
+  }
+
+  async #compare(run: Run): Promise<DiffResult> {
+    const files = this.#files;
+    const { ignore } = this.#settings;
+    if (!files) return this.#work(run, { mode: 'doc', paths: this.paths, ignore });
+    const indexed = files.indexed();
+    try {
+      const mode = this.#mode;
+      // Only tables need the index to be compared; the rows of all are read by it.
+      const result =
+        mode === 'table'
+          ? indexed.then(() => this.#tableJob(files)).then((job) => this.#work(run, job))
+          : this.#work(run, { mode: mode === 'json' ? mode : 'text', files: files.files, ignore });
+      await Promise.all([result, indexed]);
+      if (await files.wereReplaced()) throw new Error('文件在对比时被其他程序改动，请重新对比');
+      return await result;
+    } catch (error) {
+      // A window has read the same file anew meanwhile.
+      const isReadAnew = error instanceof IndexClosedError && files.sessions.every(({ closed }) => !closed);
+      if (!isReadAnew || this.#run !== run) throw error;
+      run.thread?.end();
+      return this.#compare(run);
+    }
+  }
+
+  #work(run: Run, job: DiffJob): Promise<DiffResult> {
+    if (this.#run !== run) throw new Error('Nobody waits for this comparison');
+    run.thread = this.#ctx.startDiff(job, (progress) => {
+      if (this.#run === run) this.#notices.progress(progress);
+    });
+    return run.thread.result;
+  }
+
+  async #tableJob(files: HeldPair): Promise<DiffJob> {
+    const { mode, ...settings } = this.#settings;
+    const [a, b] = this.paths;
+    return {
+      ...settings,
+      mode: 'table',
+      files: files.files,
+      lineCounts: files.lineCounts,
+      settings: [await this.#ctx.tableSettings(a), await this.#ctx.tableSettings(b)],
+      isForced: mode === 'table',
+    };
+  }
+
+  #finish(result: DiffResult): void {
+    const { texts } = result;
+    const [a, b] = this.#files?.holds ?? [];
+    this.#run = null;
+    if (result.mode === 'table') this.#isBlocked = false;
+    if (result.table?.degradedReason === 'too-large') this.#isBlocked = true;
+    this.shown = {
+      result,
+      texts: texts ? [textsOfResult(texts[0]), textsOfResult(texts[1])] : [textsOfFile(a!), textsOfFile(b!)],
+      compare: this.#settings.compare,
+    };
+    this.#notices.progress({ phase: 'done', done: 1, total: 1, ratio: 1 });
+    this.#notices.done(this.summary());
+  }
+
+  #end(): void {
+    this.#run?.thread?.end();
+    this.#run = null;
+    this.shown = null;
+  }
+
+  /** Whether there was anything to be cancelled. */
+  cancel(): boolean {
+    if (!this.#run) return false;
+    this.#end();
+    this.#notices.failed('对比已取消', true);
+    return true;
+  }
+
+  /** Answers whether the pair is compared anew. Fails for a mode that it can't be compared in. */
+  reconfigure({ mode, ...options }: DiffChange): boolean {
+    if (mode !== undefined && mode !== 'auto' && !this.#modes.includes(mode)) {
+      throw new Error(`这一对文件不支持「${mode}」对比`);
+    }
+    const before = this.#settings;
+    const given = Object.entries(options).filter(([, value]) => value !== undefined);
+    this.#settings = {
+      ...before,
+      ...Object.fromEntries(given),
+      mode: mode === undefined ? before.mode : mode === 'auto' ? null : mode,
+    };
+    const names = Object.keys(before) as (keyof ComparisonSettings)[];
+    const isChanged = names.some((name) => this.#settings[name] !== before[name]);
+    if (isChanged) this.compareAgain();
+    return isChanged;
+  }
+
+  summary(): DiffSummary | NoDiffSummary {
+    if (!this.shown) return { ready: false };
+    return summaryOf({
+      result: this.shown.result,
+      settings: this.#settings,
+      modes: this.#modes,
+      isBlocked: this.#isBlocked,
+      encodings: this.#files?.encodings ?? null,
+    });
+  }
+
+  /** Fails without a result and for an empty query. */
+  search(options: DiffSearchOptions, notices: FindNotices): DiffSearchStarted {
+    const { shown } = this;
+    if (!shown) throw new Error('对比结果还没算好，请稍后再试');
+    if (!options.query) throw new Error('查找内容为空');
+    return this.#find.start(shown, options, () => this.shown === shown, notices);
+  }
+
+  stopSearch(): void {
+    this.#find.stop();
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    this.#find.stop();
+    this.#end();
+    this.#files?.release();
+  }
+}

@@ -1,0 +1,106 @@
+/** The comparisons of all windows. Each window has its own of every ordered pair of files, and they end with it. */
+
+import { dirname } from 'node:path';
+import type { DiffOpened, DiffOptions, DiffPair } from '../../bridge/families/diff.ts';
+import type { Pusher } from '../../bridge/handlers.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import { relativeInProject } from '../../core/project/paths.ts';
+import { fileSettings } from '../../table/folder.ts';
+import type { FileSettings } from '../../table/profile.ts';
+import { fileNameOf } from '../files/names.ts';
+import type { FileRegistry } from '../files/registry.ts';
+import type { ProjectStore } from '../project/store.ts';
+import type { Workspaces } from '../project/workspaces.ts';
+import { Comparison, NOT_COMPARED } from './comparison.ts';
+import type { StartDiff } from './thread.ts';
+
+export interface ComparisonsContext {
+  readonly handlers: Pusher;
+  readonly logError: (message: string) => void;
+  isPageAlive(page: PageId): boolean;
+  readonly registry: FileRegistry;
+  readonly startDiff: StartDiff;
+  readonly workspaces: Pick<Workspaces, 'projectStoreForWindow'>;
+}
+
+export interface Comparisons {
+  /** Compares the files as they are on the disk now. */
+  open(page: PageId, pair: DiffPair, options: DiffOptions): Promise<DiffOpened>;
+  /** Fails for a pair that the window doesn't compare. */
+  comparisonOf(page: PageId, pair: DiffPair): Comparison;
+  /** What a window compares. */
+  pairsOf(page: PageId): readonly DiffPair[];
+  /** One pair of a window, all of a window, or everything. To be called before the files are let go. */
+  close(page?: PageId, pair?: DiffPair): void;
+}
+
+export function createComparisons(ctx: ComparisonsContext): Comparisons {
+  const { registry, startDiff } = ctx;
+  const { push } = ctx.handlers;
+  const comparisons = new Map<PageId, readonly Comparison[]>();
+
+  const find = (page: PageId, { pathA, pathB }: DiffPair) =>
+    comparisons.get(page)?.find(({ paths }) => paths[0] === pathA && paths[1] === pathB);
+
+  function create(page: PageId, pair: DiffPair): Comparison {
+    const tableSettings = (path: string) =>
+      settingsOf(ctx.workspaces.projectStoreForWindow(page, path), path);
+    const comparison = new Comparison({ registry, startDiff, tableSettings }, [pair.pathA, pair.pathB], {
+      progress: (progress) => push(page, 'diff:progress', { ...pair, ...progress }),
+      done: (summary) => push(page, 'diff:done', { ...pair, summary }),
+      failed(message, cancelled) {
+        if (!cancelled) ctx.logError(`[diff] 对齐失败：${message}`);
+        push(page, 'diff:error', { ...pair, message, cancelled });
+      },
+    });
+    comparisons.set(page, [...(comparisons.get(page) ?? []), comparison]);
+    return comparison;
+  }
+
+  function drop(page: PageId, comparison: Comparison): void {
+    const left = (comparisons.get(page) ?? []).filter((each) => each !== comparison);
+    if (left.length > 0) comparisons.set(page, left);
+    else comparisons.delete(page);
+    comparison.close();
+  }
+
+  registry.onChanged((path) => {
+    for (const comparison of [...comparisons.values()].flat()) {
+      if (comparison.paths.includes(path)) comparison.compareAgain();
+    }
+  });
+
+  return {
+    async open(page, pair, options) {
+      const known = find(page, pair);
+      const comparison = known ?? create(page, pair);
+      let isOpen = known !== undefined;
+      try {
+        const opened = await comparison.open(options);
+        isOpen = true;
+        return opened;
+      } finally {
+        // A window that has closed meanwhile would never let go of the files.
+        if (!isOpen || !ctx.isPageAlive(page)) drop(page, comparison);
+      }
+    },
+    comparisonOf(page, pair) {
+      const comparison = find(page, pair);
+      if (!comparison) throw new Error(NOT_COMPARED);
+      return comparison;
+    },
+    pairsOf: (page) => (comparisons.get(page) ?? []).map(({ paths: [pathA, pathB] }) => ({ pathA, pathB })),
+    close(page, pair) {
+      for (const each of page === undefined ? [...comparisons.keys()] : [page]) {
+        const wanted = pair ? [find(each, pair)] : [...(comparisons.get(each) ?? [])];
+        for (const comparison of wanted) if (comparison) drop(each, comparison);
+      }
+    },
+  };
+}
+
+/** What a person has settled about a table: that of its workspace counts, else that of its own folder. */
+async function settingsOf(store: ProjectStore, path: string): Promise<FileSettings> {
+  const { profile } = await store.readCsvProfile();
+  return fileSettings(profile, relativeInProject(store.root ?? dirname(path), path) || fileNameOf(path));
+}

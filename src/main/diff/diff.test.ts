@@ -1,0 +1,298 @@
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { zip } from '../../../test/zip.ts';
+import type { DiffRow, DiffSummary } from '../../bridge/families/diff.ts';
+import { MAX_ALIGN_LINES } from '../../core/diff/budget.ts';
+import { compared, nextEnd, testDiffs } from './test-support.ts';
+
+const shown = (rows: readonly DiffRow[]) =>
+  rows.map(
+    ({ status, aLine, bLine, aText, bText }) => `${status} ${aLine ?? '-'} ${bLine ?? '-'} ${bText ?? aText}`,
+  );
+
+describe('comparing two files', () => {
+  it('shows every line of both beside each other', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.txt', 'one\ntwo words here\nthree\nfour\n');
+    const b = files.write('b.txt', 'one\r\ntwo words there\r\nfour\r\nfive');
+    const { opened, summary, rows } = await compared(files, window, [a, b]);
+    expect(opened).toEqual({ ok: true, pathA: a, pathB: b, mode: 'text', modes: ['text'] });
+    expect(shown(rows)).toEqual([
+      'equal 1 1 one\r',
+      'changed 2 2 two words there\r',
+      'removed 3 - three',
+      'equal 4 3 four\r',
+      'added - 4 five',
+    ]);
+    expect(summary).toMatchObject({
+      mode: 'text',
+      stats: { equal: 2, changed: 1, removed: 1, added: 1, changedCells: 0 },
+      total: 5,
+      truncated: false,
+      coarse: false,
+      encodingA: { id: 'utf8' },
+    });
+    expect((await window.diff.hunks(a, b)).hunks).toEqual([
+      [1, 2],
+      [4, 4],
+    ]);
+    expect((await window.diff.statuses(a, b)).statuses).toEqual(rows.map(({ status }) => status));
+  });
+
+  it('compares what is on the disk now when it is asked again, and keeps the chosen encoding', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.txt', 'one\ntwo\n');
+    const b = files.write('b.txt', 'one\nzwei\n');
+    const { summary } = await compared(files, window, [a, b]);
+    expect(summary.stats.changed).toBe(1);
+    expect((await compared(files, window, [a, b])).summary).toEqual(summary);
+    expect(files.startDiff).toHaveBeenCalledTimes(1);
+
+    await window.encoding.set(b, 'latin1');
+    expect(await nextEnd(files, window)).toMatchObject({ encodingB: { id: 'latin1' } });
+    renameSync(files.write('new.txt', 'one\ntwo\n'), b);
+    const again = await compared(files, window, [a, b]);
+    expect(again.summary).toMatchObject({ stats: { equal: 2, changed: 0 }, encodingB: { id: 'latin1' } });
+    writeFileSync(a, 'one\ntwo\nthree\n');
+    expect((await compared(files, window, [a, b])).summary.stats).toMatchObject({ equal: 2, removed: 1 });
+  });
+
+  it('compares again in every window when one reads a file anew, and outlives the windows of the others', async () => {
+    const files = testDiffs();
+    const [one, other] = [files.window(), files.window()];
+    const a = files.write('a.txt', 'one\n');
+    const b = files.write('b.txt', 'two\n');
+    await compared(files, one, [a, b]);
+    await compared(files, other, [b, a]);
+    writeFileSync(b, 'one\n');
+    files.files.registry.rebuildSession(b);
+    for (const window of [one, other]) {
+      expect(((await nextEnd(files, window)) as DiffSummary).stats.equal).toBe(1);
+    }
+    await one.diff.close(a, b);
+    expect(await one.diff.readRows(a, b, 0, 1)).toEqual({
+      rows: [],
+      total: 0,
+      ready: false,
+      error: '对比视图不存在，请先发起对比',
+    });
+    expect((await other.diff.readRows(b, a, 0, 1)).rows).toHaveLength(1);
+    files.comparisons.close(other.page);
+    expect(files.files.registry.isOpen(a)).toBe(false);
+  });
+
+  it('tells only of what was asked for last, and of a cancel at once', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.txt', 'A b\n');
+    const b = files.write('b.txt', 'ab\n');
+    await window.diff.open(a, b);
+    expect(await window.diff.reconfigure(a, b, { ignore: 'whitespace' })).toEqual({
+      ok: true,
+      changed: true,
+    });
+    expect(await window.diff.reconfigure(a, b, { ignore: 'case' })).toEqual({ ok: true, changed: true });
+    expect(await nextEnd(files, window)).toMatchObject({ ignore: 'case', stats: { changed: 1 } });
+    expect(await window.diff.reconfigure(a, b, { ignore: 'case' })).toEqual({ ok: true, changed: false });
+    expect(await window.diff.reconfigure(a, b, { mode: 'json' })).toEqual({
+      error: '这一对文件不支持「json」对比',
+    });
+
+    expect((await window.diff.cancel(a, b)).ok).toBe(false);
+    await window.diff.reconfigure(a, b, { ignore: 'none' });
+    expect((await window.diff.cancel(a, b)).ok).toBe(true);
+    expect(await nextEnd(files, window)).toMatchObject({ message: '对比已取消', cancelled: true });
+    expect(await window.diff.summary(a, b)).toEqual({ ready: false });
+    expect(files.pushes.filter(({ channel }) => channel === 'diff:done')).toEqual([]);
+  });
+
+  it.each([
+    ['a.txt', 'a.txt', '两个文件相同，无法对比'],
+    ['a.pdf', 'b.txt', 'PDF 是固定版式：没有可逐行对齐的行/段，暂不支持对比'],
+    ['a.png', 'b.png', '图片没有可逐行对齐的行/段，暂不支持对比'],
+    ['a.epub', 'b.txt', 'EPUB / Word 目前只能与另一份 EPUB / Word 对比'],
+    ['a.txt', 'missing.txt', '文件已不在原位置'],
+  ])('%s with %s: %s', async (nameA, nameB, error) => {
+    const files = testDiffs();
+    const a = files.write(nameA, '');
+    const b = nameB === 'missing.txt' ? `${a}-missing` : files.write(nameB, '');
+    expect(await files.window().diff.open(a, b)).toEqual({ error });
+    expect(files.files.registry.isOpen(a)).toBe(false);
+  });
+
+  it('sends no more of long lines than can be shown, and the rest when asked for one row', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const line = 'x'.repeat(60_000);
+    const a = files.write('a.txt', `${line}\n`.repeat(100));
+    const b = files.write('b.txt', `${line}\n`.repeat(99));
+    const { rows } = await compared(files, window, [a, b]);
+    expect(rows).toHaveLength(100);
+    expect(rows[0]).toMatchObject({ aText: 'x'.repeat(10_000), aCut: true, bCut: true });
+    const { rows: alone } = await window.diff.readRows(a, b, 0, 1);
+    expect(alone[0]).toMatchObject({ aText: line });
+    expect(alone[0]).not.toHaveProperty('aCut');
+  });
+});
+
+describe('comparing JSON', () => {
+  it('finds one change however both files are written, and folds both sides', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.lock', '{"name":"x","packages":{"b":{"version":"1.0"},"a":[1,2]}}');
+    const b = files.write(
+      'b.txt',
+      JSON.stringify({ packages: { a: [1, 2], b: { version: '1.1' } }, name: 'x' }, null, 4),
+    );
+    const { opened, summary, rows } = await compared(files, window, [a, b]);
+    expect(opened.modes).toEqual(['json', 'text']);
+    expect(summary).toMatchObject({ mode: 'json', json: { valuesA: 4, valuesB: 4 }, stats: { changed: 1 } });
+    expect(rows[2]).toMatchObject({
+      bText: '  "packages": {',
+      jsonNode: { key: '/packages', side: 'a', depth: 1 },
+    });
+    expect(await window.diff.jsonFold(a, b, { key: '/packages', side: 'a' })).toEqual({
+      key: '/packages',
+      ranges: [[3, 9]],
+      hidden: 7,
+      changed: 1,
+      added: 0,
+      removed: 0,
+    });
+    expect(await window.diff.jsonFold(a, b, { key: '/name', side: 'a' })).toEqual({
+      error: '这个节点不能折叠',
+    });
+
+    await window.diff.reconfigure(a, b, { mode: 'text' });
+    expect(await nextEnd(files, window)).toMatchObject({ mode: 'text', modeOverride: 'text', total: 12 });
+    writeFileSync(a, 'no JSON');
+    await window.diff.reconfigure(a, b, { mode: 'auto' });
+    await nextEnd(files, window);
+    expect((await compared(files, window, [a, b])).opened.modes).toEqual(['text']);
+  });
+});
+
+describe('comparing tables', () => {
+  it('tells the changed cell, with the numbers of the rows and of the lines', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.csv', 'id,name,price\n1,pen,2.50\n2,ink,4.00\n3,pad,1.00\n');
+    const b = files.write('b.csv', 'price,name,id\r\n4.0,ink,2\r\n2.75,pen,1\r\n');
+    const { opened, summary, rows } = await compared(files, window, [a, b]);
+    expect(opened.modes).toEqual(['table', 'text']);
+    expect(summary).toMatchObject({
+      mode: 'table',
+      stats: { equal: 1, changed: 1, removed: 1, changedCells: 1 },
+      key: { aCol: 0, bCol: 2, name: 'id', reliable: true },
+      columns: { matched: 3, overlap: 1, widthsA: [3, 4, 5] },
+      degraded: false,
+    });
+    expect(rows[1]).toMatchObject({
+      ...{ status: 'changed', a: 0, aLine: 2, b: 1, bLine: 3 },
+      aCells: ['1', 'pen', '2.50'],
+      bCells: ['2.75', 'pen', '1'],
+      changedCols: [0],
+    });
+    expect(rows[0]).toMatchObject({ status: 'equal', bText: '4.0,ink,2\r', bCells: null });
+
+    // A person knows better how many lines the header has.
+    mkdirSync(join(files.folder, '.kovi-reader'));
+    files.write('.kovi-reader/csv.json', '{"version":1,"files":{"a.csv":{"headerRows":2}}}');
+    await window.diff.reconfigure(a, b, { compare: 'exact' });
+    expect(await nextEnd(files, window)).toMatchObject({ stats: { changed: 1, removed: 1, added: 1 } });
+  });
+
+  it('shows lines where no key tells the rows apart, unless a person wants the table', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.csv', 'name,price\npen,2\nink,4\nink,4\n');
+    const b = files.write('b.csv', 'name,price\npen,3\nink,4\nink,4\n');
+    const { summary, rows } = await compared(files, window, [a, b]);
+    expect(summary).toMatchObject({
+      ...{ mode: 'text', degraded: true, degradedReason: 'no-key', recommend: null },
+      columns: { matched: 2, widthsA: null },
+    });
+    expect(rows).toHaveLength(4);
+    await window.diff.reconfigure(a, b, { mode: 'table' });
+    expect(await nextEnd(files, window)).toMatchObject({
+      ...{ mode: 'table', modeOverride: 'table', degraded: true, degradedReason: null, recommend: 'text' },
+      stats: { equal: 2, changed: 1, changedCells: 1 },
+    });
+  });
+
+  it('gives up large tables without a key, and says so from then on', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.csv', `name\n${'x\n'.repeat(MAX_ALIGN_LINES)}`);
+    const b = files.write('b.csv', 'name\nx\n');
+    const { summary } = await compared(files, window, [a, b]);
+    const blocked = { mode: 'text', tableBlocked: true, allowedModes: ['text'] };
+    expect(summary).toMatchObject({ ...blocked, degradedReason: 'too-large', columns: { order: [] } });
+    await window.diff.reconfigure(a, b, { mode: 'text' });
+    expect(await nextEnd(files, window)).toMatchObject({ ...blocked, degraded: false });
+  });
+});
+
+describe('comparing books', () => {
+  const book = (...paragraphs: string[]) =>
+    zip({
+      'word/document.xml': `<w:document><w:body>${paragraphs
+        .map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`)
+        .join('')}</w:body></w:document>`,
+    });
+
+  it('sets paragraph beside paragraph', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.docx', book('春天来了。', '再见。'));
+    const b = files.write('b.docx', book('春天来了。', '她说：', '再见！'));
+    const { opened, summary, rows } = await compared(files, window, [a, b]);
+    expect(opened.modes).toEqual(['doc']);
+    expect(summary).toMatchObject({ mode: 'doc', encodingA: null });
+    expect(rows.map(({ status, bKind, bText }) => `${status} ${bKind} ${bText}`)).toEqual([
+      'equal heading 正文',
+      'equal para 春天来了。',
+      'added para 她说：',
+      'changed para 再见！',
+    ]);
+    const old = files.write('old.doc', '');
+    await window.diff.open(old, b);
+    expect(await nextEnd(files, window)).toMatchObject({
+      message: '文档对比只支持 EPUB / Word；纯文本请与纯文本对比',
+      cancelled: false,
+    });
+  });
+});
+
+describe('finding in a comparison', () => {
+  it('tells as many hits as there are marks to see', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.txt', 'aa\nsame aa\nold aa\n');
+    const b = files.write('b.txt', 'aa\nsame aa\nnew AAa\n');
+    await compared(files, window, [a, b]);
+    const hitsOf = async (searchId: number, options: object) => {
+      await window.diff.search(a, b, { query: 'aa', searchId, ...options });
+      const done = await vi.waitUntil(() =>
+        files.pushes.find(
+          ({ channel, payload }) => channel === 'diff:search-done' && payload.searchId === searchId,
+        ),
+      );
+      expect(done.payload).toMatchObject({ scanned: 3, total: 3, truncated: false, partial: false });
+      return files.pushes
+        .filter(({ channel, payload }) => channel === 'diff:search-batch' && payload.searchId === searchId)
+        .flatMap(({ payload }) => payload.matches)
+        .map(({ row, side, start, line }) => `${row}${side}${start} ${line}`);
+    };
+    expect(await hitsOf(1, {})).toEqual(['0b0 1', '1b5 2', '2a4 3', '2b4 3']);
+    expect(await hitsOf(2, { side: 'a' })).toEqual(['0a0 1', '1a5 2', '2a4 3']);
+    expect(await hitsOf(3, { caseSensitive: true, side: 'b' })).toEqual(['0b0 1', '1b5 2']);
+    expect(await window.diff.search(a, b, { query: '', searchId: 4 })).toEqual({
+      ok: false,
+      error: '查找内容为空',
+    });
+  });
+});

@@ -1,0 +1,78 @@
+/** The two files of a comparison, which stay open as long as it lasts. */
+
+import type { EncodingInfo } from '../../bridge/families/encoding.ts';
+import type { FileRegistry } from '../files/registry.ts';
+import type { BigFileSession } from '../files/session.ts';
+import type { Hold } from '../files/sessions.ts';
+import type { Both, ComparedFile } from './work/job.ts';
+
+export type HoldingRegistry = Pick<FileRegistry, 'hold' | 'rebuildSession' | 'extend'>;
+
+const bothOf = <From, To>([a, b]: Both<From>, make: (from: From) => To): Both<To> => [make(a), make(b)];
+
+export class HeldPair {
+  readonly #registry: HoldingRegistry;
+  readonly holds: Both<Hold>;
+
+  /** Fails as the file system fails, and then holds nothing. */
+  constructor(registry: HoldingRegistry, [pathA, pathB]: Both<string>) {
+    this.#registry = registry;
+    // The registry tells of changes, whoever made them.
+    const a = registry.hold(pathA, () => {});
+    try {
+      this.holds = [a, registry.hold(pathB, () => {})];
+    } catch (error) {
+      a.release();
+      throw error;
+    }
+  }
+
+  /** Those of now: asked for again after every wait. */
+  get sessions(): Both<BigFileSession> {
+    return bothOf(this.holds, ({ session }) => session);
+  }
+
+  /** For the thread that reads them. */
+  get files(): Both<ComparedFile> {
+    return bothOf(this.sessions, ({ path, encoding, index, version: { device, inode } }) => ({
+      ...{ path, encoding, device, inode },
+      size: index.size,
+    }));
+  }
+
+  get lineCounts(): Both<number> {
+    return bothOf(this.sessions, ({ index }) => index.lineCount);
+  }
+
+  get encodings(): Both<EncodingInfo> {
+    return bothOf(this.sessions, (session) => session.encodingInfo());
+  }
+
+  /** Reads what is on the disk now, in the encodings that a person has chosen. Answers whether it is something else. */
+  async takeUpChanges(): Promise<boolean> {
+    let isChanged = false;
+    for (const hold of this.holds) {
+      const { path, closed } = hold.session;
+      const fate = closed ? 'replaced' : await hold.session.settledFate();
+      if (fate === 'replaced') this.#registry.rebuildSession(path, { keepEncoding: true });
+      if (fate === 'grown') await this.#registry.extend(path);
+      isChanged ||= fate !== 'same';
+    }
+    return isChanged;
+  }
+
+  /** Until any line can be read at once. */
+  async indexed(): Promise<void> {
+    await Promise.all(bothOf(this.sessions, (session) => session.buildIndex()));
+  }
+
+  async wereReplaced(): Promise<boolean> {
+    return (await Promise.all(bothOf(this.sessions, (session) => session.settledFate()))).includes(
+      'replaced',
+    );
+  }
+
+  release(): void {
+    for (const hold of this.holds) hold.release();
+  }
+}

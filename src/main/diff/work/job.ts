@@ -1,0 +1,78 @@
+/** What a comparison is asked for in its thread, and what it answers: columns of numbers and packed texts, never an object a line. */
+
+import type { PackedTexts } from '../../../bigfile/scan/packed-texts.ts';
+import type { DiffKey, DiffMode, DiffProgress } from '../../../bridge/families/diff.ts';
+import type { DiffIgnore } from '../../../core/diff/budget.ts';
+import type { LineComparison } from '../../../core/diff/comparison.ts';
+import type { DiffStats } from '../../../core/diff/rows.ts';
+import { statsOf } from '../../../core/diff/runs.ts';
+import type { EncodingId } from '../../../core/text/encodings.ts';
+import type { DiffCompare } from '../../../table/diff/budget.ts';
+import type { ColumnAlignment } from '../../../table/diff/columns.ts';
+import type { FileSettings } from '../../../table/profile.ts';
+
+export type Both<Value> = readonly [a: Value, b: Value];
+
+/** An open file: its first bytes, as long as it is the same one. */
+export interface ComparedFile {
+  readonly path: string;
+  readonly device: bigint;
+  readonly inode: bigint;
+  readonly size: number;
+  readonly encoding: EncodingId;
+}
+
+export type DiffJob = { readonly ignore: DiffIgnore } & (
+  | { readonly mode: 'text' | 'json'; readonly files: Both<ComparedFile> }
+  | { readonly mode: 'doc'; readonly paths: Both<string> }
+  | {
+      readonly mode: 'table';
+      readonly files: Both<ComparedFile>;
+      readonly lineCounts: Both<number>;
+      /** What a person has settled about each table. */
+      readonly settings: Both<FileSettings>;
+      readonly compare: DiffCompare;
+      readonly keyColumnName: string | null;
+      /** A person wants the tables, whatever they are like. */
+      readonly isForced: boolean;
+    }
+);
+
+export interface DiffResult extends LineComparison {
+  /** "text" also for tables that couldn't be compared as such. */
+  readonly mode: DiffMode;
+  readonly stats: DiffStats;
+  /** The lines of JSON and books; those of other files stand in the files. */
+  readonly texts: Both<PackedTexts> | null;
+  /** Of books: 1 for each line that is a title. */
+  readonly titles: Both<Uint8Array> | null;
+  readonly json: Both<JsonNodes> | null;
+  readonly table: TableResult | null;
+}
+
+export interface JsonNodes {
+  readonly values: number;
+  readonly paths: PackedTexts;
+  /** Three numbers a node: the lines of its brackets, and its depth. */
+  readonly places: Int32Array;
+}
+
+export interface TableResult {
+  readonly columns: ColumnAlignment;
+  readonly key: DiffKey;
+  /** Null for a comparison by lines. */
+  readonly widths: Both<readonly number[]> | null;
+  readonly delims: Both<string>;
+  readonly depths: Both<number>;
+  readonly degraded: boolean;
+  readonly degradedReason: 'no-key' | 'too-large' | null;
+  readonly recommend: 'text' | null;
+}
+
+export type DiffMessage =
+  { readonly progress: DiffProgress } | { readonly result: DiffResult } | { readonly error: string };
+
+export function resultOf(mode: DiffMode, lines: LineComparison, more: Partial<DiffResult> = {}): DiffResult {
+  const nothing = { texts: null, titles: null, json: null, table: null };
+  return { mode, ...lines, stats: statsOf(lines.runs), ...nothing, ...more };
+}

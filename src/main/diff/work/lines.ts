@@ -1,0 +1,146 @@
+/**
+ * Compares two files line by line, whatever their size: by their bytes from both ends, then what lies between by the hashes
+ * of its lines. Only lines that have changed are read as text.
+ */
+
+import { commonEnds } from '../../../bigfile/common-ends.ts';
+import { decode } from '../../../bigfile/decoder.ts';
+import { HashedLines, hashBytes, hashTexts, type Stretch } from '../../../bigfile/line-hashes.ts';
+import { readAt } from '../../../bigfile/reads.ts';
+import { type AlignSide, alignSides, normalizeLine } from '../../../core/diff/align.ts';
+import { alignBlocks } from '../../../core/diff/blocks.ts';
+import {
+  type DiffIgnore,
+  MAX_ALIGN_CHARS,
+  MAX_BLOCK_ALIGN_LINES,
+  MAX_HASHED_ALIGN_LINES,
+} from '../../../core/diff/budget.ts';
+import type { LineComparison } from '../../../core/diff/comparison.ts';
+import { numberHashes } from '../../../core/diff/hash-numbers.ts';
+import { RunWriter } from '../../../core/diff/runs.ts';
+import type { EncodingId } from '../../../core/text/encodings.ts';
+import { withFiles } from './files.ts';
+import { type Both, type ComparedFile, type DiffResult, resultOf } from './job.ts';
+import type { Report } from './report.ts';
+
+export function compareLineFiles(files: Both<ComparedFile>, ignore: DiffIgnore, report: Report): DiffResult {
+  return resultOf(
+    'text',
+    withFiles(files, (a, b) => compareLines(a, b, ignore, report)),
+  );
+}
+
+export function compareLines(a: Stretch, b: Stretch, ignore: DiffIgnore, report: Report): LineComparison {
+  const haveSameBytes = withoutMark(a.encoding) === withoutMark(b.encoding);
+  const largest = Math.max(a.to - a.from, b.to - b.from);
+  const ends = haveSameBytes
+    ? commonEnds(a, b, (bytes) => report('trim', bytes, largest, 0, 0.45))
+    : { prefix: 0, suffix: 0, a, b };
+  const keyOf = (text: string) => normalizeLine(text, ignore);
+  const sideOf = (stretch: Stretch): Side => {
+    const hashes = haveSameBytes && ignore === 'none' ? hashBytes(stretch) : hashTexts(stretch, keyOf);
+    return { stretch, lines: new HashedLines(stretch.from, hashes) };
+  };
+  const sides = [sideOf(ends.a), sideOf(ends.b)] as const;
+  const [inA, inB] = [sides[0].lines, sides[1].lines];
+
+  const write = new RunWriter();
+  const prefix = ends.prefix + dropCommonStart(inA, inB);
+  write.equal(0, 0, prefix);
+  const isShortA = readOn(sides[0], (done, total) => report('read-a', done, total, 0.45, 0.2));
+  const isShortB = readOn(sides[1], (done, total) => report('read-b', done, total, 0.65, 0.2));
+  report('align', 0, 1, 0.85, 0);
+  if (!isShortA || !isShortB) {
+    const [linesA, linesB] = [inA.countAll(), inB.countAll()];
+    write.removed(prefix, linesA);
+    write.added(prefix, linesB);
+    write.equal(prefix + linesA, prefix + linesB, ends.suffix);
+    return { runs: write.finish(), truncated: true, coarse: true, blockAligned: false };
+  }
+  const tail = commonTail(inA, inB);
+  const counts = [inA.count - tail, inB.count - tail] as const;
+  const aligned = alignRest(sides, counts, keyOf, write, prefix);
+  write.equal(prefix + counts[0], prefix + counts[1], tail + ends.suffix);
+  return { runs: write.finish(), ...aligned };
+}
+
+/** What is left of a file between the common ends. */
+interface Side {
+  readonly stretch: Stretch;
+  readonly lines: HashedLines;
+}
+
+/** Answers whether there are few enough lines to be compared. */
+function readOn(
+  { lines, stretch: { from, to } }: Side,
+  onRead: (done: number, total: number) => void,
+): boolean {
+  while (lines.count <= MAX_BLOCK_ALIGN_LINES && lines.readOn()) {
+    onRead(lines.startOf(lines.count) - from, to - from);
+  }
+  return lines.count <= MAX_BLOCK_ALIGN_LINES;
+}
+
+/** Writes the rows of the first lines of both sides, `from` being their number in the files. */
+function alignRest(
+  [a, b]: Both<Side>,
+  counts: Both<number>,
+  keyOf: (text: string) => string,
+  write: RunWriter,
+  from: number,
+): Omit<LineComparison, 'runs'> {
+  const hashesOf = ({ lines }: Side, count: number) => lines.hashes.subarray(0, 2 * count);
+  const numbers = numberHashes(hashesOf(a, counts[0]), hashesOf(b, counts[1]));
+  const texts = { left: MAX_ALIGN_CHARS };
+  const sideOf = ({ lines, stretch }: Side, numbersOfSide: Int32Array): AlignSide => ({
+    numbers: numbersOfSide,
+    isBlank: (line) => lines.blank[line] === 1,
+    keyOf: (line) => keyOf(readText(stretch, lines.startOf(line), lines.startOf(line + 1), texts)),
+  });
+  const sides = [sideOf(a, numbers.a), sideOf(b, numbers.b)] as const;
+  if (Math.max(...counts) > MAX_HASHED_ALIGN_LINES) {
+    const { truncated } = alignBlocks(...sides, write, from);
+    return { truncated, coarse: true, blockAligned: true };
+  }
+  const { runs, truncated } = alignSides(...sides, numbers.count);
+  write.append(runs, from, from);
+  return { truncated, coarse: false, blockAligned: false };
+}
+
+const withoutMark = (encoding: EncodingId) => (encoding === 'utf8-bom' ? 'utf8' : encoding);
+
+function areEqual(a: HashedLines, i: number, b: HashedLines, j: number): boolean {
+  return a.hashes[2 * i] === b.hashes[2 * j] && a.hashes[2 * i + 1] === b.hashes[2 * j + 1];
+}
+
+/** Keeps nothing of what is equal, so that two whole files may be. */
+function dropCommonStart(a: HashedLines, b: HashedLines): number {
+  let dropped = 0;
+  for (;;) {
+    if (a.count === 0) a.readOn();
+    if (b.count === 0) b.readOn();
+    const ready = Math.min(a.count, b.count);
+    let equal = 0;
+    while (equal < ready && areEqual(a, equal, b, equal)) equal++;
+    a.drop(equal);
+    b.drop(equal);
+    dropped += equal;
+    if (ready === 0 || equal < ready) return dropped;
+  }
+}
+
+function commonTail(a: HashedLines, b: HashedLines): number {
+  const shorter = Math.min(a.count, b.count);
+  let equal = 0;
+  while (equal < shorter && areEqual(a, a.count - 1 - equal, b, b.count - 1 - equal)) equal++;
+  return equal;
+}
+
+/** The text of a line, or "" once too much was read: such lines are paired by their places. */
+function readText({ fd, encoding }: Stretch, start: number, end: number, texts: { left: number }): string {
+  texts.left -= end - start;
+  if (texts.left < 0) return '';
+  const bytes = Buffer.allocUnsafe(end - start);
+  readAt(fd, bytes, 0, bytes.length, start);
+  return decode(bytes, encoding).replace(/\n$/, '');
+}

@@ -1,0 +1,82 @@
+/** Compares two files as tables, or by their lines where no key tells their rows apart. */
+
+import { MAX_ALIGN_LINES } from '../../../core/diff/budget.ts';
+import { compareByPlace, compareTables } from '../../../table/diff/compare.ts';
+import type { ComparedTable } from '../../../table/diff/table.ts';
+import { columnWidthsOfLines, WIDTH_SAMPLE_ROWS } from '../../../table/widths.ts';
+import { readTableHeader } from '../../table/read.ts';
+import { type Both, type DiffJob, type DiffResult, resultOf, type TableResult } from './job.ts';
+import { compareLineFiles } from './lines.ts';
+import type { Report } from './report.ts';
+import { openTableLines, type TableLines } from './table-lines.ts';
+
+type TableJob = Extract<DiffJob, { mode: 'table' }>;
+
+/** Of both files together; their lines are kept in memory up to here. */
+const MAX_MEMORY_BYTES = 256 * 1024 * 1024;
+
+const NO_KEY = { aCol: -1, bCol: -1, name: null, reliable: false } as const;
+const NO_COLUMNS = { matched: [], order: [], overlap: 0 } as const;
+
+export function compareTableFiles(job: TableJob, report: Report): DiffResult {
+  const { files, lineCounts } = job;
+  const isLarge =
+    files[0].size + files[1].size > MAX_MEMORY_BYTES || Math.max(...lineCounts) > MAX_ALIGN_LINES;
+  const phases = isLarge ? (['key-a', 'key-b'] as const) : (['read-a', 'read-b'] as const);
+  const open = (side: 0 | 1) =>
+    openTableLines({
+      file: files[side],
+      lineCount: lineCounts[side],
+      isLarge,
+      onRead: (line) => report(phases[side], line, lineCounts[side], 0.45 * side, 0.45),
+    });
+  const lines: TableLines[] = [];
+  try {
+    lines.push(open(0), open(1));
+    return compareOpened(job, [tableOf(job, 0, lines[0]!), tableOf(job, 1, lines[1]!)], isLarge, report);
+  } finally {
+    for (const each of lines) each.close();
+  }
+}
+
+/** A header that can't be read leaves the table without names, and so without a key. */
+function tableOf({ files, settings }: TableJob, side: 0 | 1, lines: TableLines): ComparedTable {
+  const { path, encoding } = files[side];
+  const header = readTableHeader(path, { ...settings[side], encoding });
+  return { ...(header ?? { depth: 0, names: [], synthetic: false, delim: ',' }), ...lines };
+}
+
+function compareOpened(
+  job: TableJob,
+  [a, b]: Both<ComparedTable>,
+  isLarge: boolean,
+  report: Report,
+): DiffResult {
+  const { compare, keyColumnName, isForced } = job;
+  const { runs, stats, ...found } = compareTables(a, b, { compare, keyColumnName, isLarge });
+  const table: TableResult = {
+    ...found,
+    widths: [widthsOf(a), widthsOf(b)],
+    delims: [a.delim, b.delim],
+    depths: [a.depth, b.depth],
+    degraded: runs === null,
+    degradedReason: null,
+  };
+  const byPlace = runs === null && isForced && !isLarge ? compareByPlace(a, b, compare) : null;
+  const aligned = byPlace ?? (runs && { runs, stats });
+  if (aligned) {
+    const whole = { truncated: false, coarse: false, blockAligned: false };
+    return resultOf('table', { runs: aligned.runs, ...whole }, { stats: aligned.stats, table });
+  }
+  const asLines = { ...table, widths: null, recommend: null };
+  return {
+    ...compareLineFiles(job.files, job.ignore, report),
+    table: isLarge
+      ? { ...asLines, columns: NO_COLUMNS, key: NO_KEY, degradedReason: 'too-large' }
+      : { ...asLines, degradedReason: 'no-key' },
+  };
+}
+
+function widthsOf(table: ComparedTable): readonly number[] {
+  return columnWidthsOfLines(table.readLines(table.depth, WIDTH_SAMPLE_ROWS), table.delim, table.names);
+}

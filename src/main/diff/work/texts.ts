@@ -1,0 +1,59 @@
+/** Compares what is no line of a file: JSON by its structure, books by their paragraphs. */
+
+import { packTexts } from '../../../bigfile/scan/packed-texts.ts';
+import { bookLines } from '../../../core/diff/book-lines.ts';
+import type { DiffIgnore } from '../../../core/diff/budget.ts';
+import { compareTexts } from '../../../core/diff/comparison.ts';
+import { type CanonicalJson, canonicalJsonLines } from '../../../core/diff/json.ts';
+import { parseByKind } from '../../../parsers/book.ts';
+import { detectKind, isZipKind } from '../../../parsers/kind.ts';
+import { readBookTexts } from '../../files/archive.ts';
+import { fileNameOf } from '../../files/names.ts';
+import { readText, withFiles } from './files.ts';
+import { type Both, type ComparedFile, type DiffResult, type JsonNodes, resultOf } from './job.ts';
+import type { Report } from './report.ts';
+
+export function compareJson(files: Both<ComparedFile>, ignore: DiffIgnore, report: Report): DiffResult {
+  const [a, b] = withFiles(files, (a, b) => [canonicalOf(readText(a)), canonicalOf(readText(b))] as const);
+  report('align', 0, 1, 1, 0);
+  return resultOf('json', compareTexts(a.lines, b.lines, ignore), {
+    texts: [packTexts(a.lines), packTexts(b.lines)],
+    json: [packNodes(a), packNodes(b)],
+  });
+}
+
+function canonicalOf(text: string): CanonicalJson {
+  const result = canonicalJsonLines(text);
+  if (result.ok) return result;
+  throw new Error(`JSON 解析失败（${result.detail}）；可切到「按行」查看原文`);
+}
+
+function packNodes({ nodes, values }: CanonicalJson): JsonNodes {
+  return {
+    values,
+    paths: packTexts(nodes.map(({ path }) => path)),
+    places: Int32Array.from(nodes.flatMap(({ start, end, depth }) => [start, end, depth])),
+  };
+}
+
+export async function compareBooks(
+  [pathA, pathB]: Both<string>,
+  ignore: DiffIgnore,
+  report: Report,
+): Promise<DiffResult> {
+  const a = await linesOfBook(pathA);
+  report('read-a', 1, 1, 0, 0.5);
+  const b = await linesOfBook(pathB);
+  report('align', 0, 1, 1, 0);
+  return resultOf('doc', compareTexts(a.lines, b.lines, ignore), {
+    texts: [packTexts(a.lines), packTexts(b.lines)],
+    titles: [Uint8Array.from(a.isTitle, Number), Uint8Array.from(b.isTitle, Number)],
+  });
+}
+
+async function linesOfBook(path: string) {
+  const name = fileNameOf(path);
+  const kind = detectKind(name);
+  if (!isZipKind(kind)) throw new Error('文档对比只支持 EPUB / Word；纯文本请与纯文本对比');
+  return bookLines(parseByKind(kind, { files: await readBookTexts(path) }, name));
+}
