@@ -50,9 +50,7 @@ export function isAnalysable(value: string): boolean {
   return ![BASE64_BLOB, WEB_ADDRESS, MARKUP_TAG, UNICODE_ESCAPE].some((noise) => noise.test(text));
 }
 
-/** Parts of numbers, names, Chinese sentences, quotes and paths never separate. */
-const NO_SEPARATOR = /[\w.+\-\s\u4e00-\u9fff\u3000-\u303f\uff00-\uffef"'/\\]/;
+/** Whatever isn't a part of numbers, names, Chinese sentences, quotes and paths: those never separate. */
+const SEPARATOR = /[^\w.+\-\s\u4e00-\u9fff\u3000-\u303f\uff00-\uffef"'/\\]/;
 
-export function isSeparatorCandidate(char: string): boolean {
-  return char.length === 1 && !NO_SEPARATOR.test(char);
-}
+export const holdsSeparator = (text: string) => SEPARATOR.test(text);

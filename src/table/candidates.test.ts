@@ -36,7 +36,7 @@ it.each<[string, readonly string[], readonly (string | null)[]]>([
 it('lives with one wrong value in fifty, not with two', () => {
   const good = repeat(48, (n) => `${n};${n + 1}`);
   const passes = (values: readonly string[]) =>
-    analyseColumn(values, { exact: true }).all.find(({ name }) => name === 'list(;)<int>');
+    analyseColumn(values).all.find(({ name }) => name === 'list(;)<int>');
   // A wrong value leaves the type out of what is offered; the structure is scored on texts then.
   expect(passes([...good, '5;6', '7;8'])).toMatchObject({ passed: true, fit: 1 });
   expect(observeSeparators([...good, 'a#b'])).toEqual([{ ch: ';', count: 48, ratio: 48 / 49 }]);

@@ -6,11 +6,12 @@
 import {
   AMBIGUITY_MARGIN,
   FIT_GATE,
+  holdsSeparator,
   isAnalysable,
-  isSeparatorCandidate,
   SEPARATOR_MAX_CANDIDATES,
   SEPARATOR_MIN_COUNT,
 } from './budget.ts';
+import { type Forms, formsOf } from './forms.ts';
 import {
   type AtomType,
   type ColumnSpec,
@@ -31,13 +32,11 @@ export interface SeparatorObservation {
 }
 
 export interface SpecScore {
-  /** The share of the values that it reads; a lower bound is enough to tell that it doesn't pass. */
+  /** The share of the values that it reads. */
   readonly fit: number;
   /** The share of the slips that it refuses; 0 when it doesn't pass. */
   readonly disc: number;
   readonly passed: boolean;
-  /** Values that it can't read, 20 at most. */
-  readonly rejected: readonly string[];
 }
 
 export interface SpecCandidate extends SpecScore {
@@ -65,14 +64,7 @@ export interface ColumnAnalysis {
   readonly atomFallback?: SpecCandidate | null;
 }
 
-export interface AnalyseOptions {
-  readonly includeRaw?: boolean;
-  /** Also counts how far each structure that doesn't pass would read: for a menu, not for a verdict. */
-  readonly exact?: boolean;
-}
-
 const RAW: ColumnSpec = { k: 'raw' };
-const MOST_REJECTED = 20;
 const MOST_TUPLE_PARTS = { alone: 6, inList: 4 };
 
 const analysable = (values: readonly string[]) => values.filter(isAnalysable).map((value) => value.trim());
@@ -80,9 +72,11 @@ const analysable = (values: readonly string[]) => values.filter(isAnalysable).ma
 export function observeSeparators(values: readonly string[]): SeparatorObservation[] {
   const texts = analysable(values);
   const counts = new Map<string, number>();
-  for (const text of texts) for (const ch of new Set(text)) counts.set(ch, (counts.get(ch) ?? 0) + 1);
+  for (const text of texts.filter(holdsSeparator)) {
+    for (const ch of new Set(text)) counts.set(ch, (counts.get(ch) ?? 0) + 1);
+  }
   return [...counts]
-    .filter(([ch, count]) => count >= SEPARATOR_MIN_COUNT && isSeparatorCandidate(ch))
+    .filter(([ch, count]) => count >= SEPARATOR_MIN_COUNT && ch.length === 1 && holdsSeparator(ch))
     .sort(([, a], [, b]) => b - a)
     .slice(0, SEPARATOR_MAX_CANDIDATES)
     .map(([ch, count]) => ({ ch, count, ratio: count / texts.length }));
@@ -99,37 +93,36 @@ export function observeLeafTypes(tokens: readonly string[]): AtomType[] {
 
 const atom = (t: AtomType): ColumnSpec => ({ k: 'atom', t });
 
-export function generateCandidates(
-  values: readonly string[],
-  { includeRaw = true }: AnalyseOptions = {},
-): ColumnSpec[] {
-  const texts = analysable(values);
-  const byName = new Map<string, ColumnSpec>();
-  if (texts.length > 0) {
-    for (const spec of structuresOf(texts)) if (!byName.has(specName(spec))) byName.set(specName(spec), spec);
-  }
-  return [...byName.values(), ...(includeRaw ? [RAW] : [])];
-}
-
-function* structuresOf(texts: readonly string[]): Generator<ColumnSpec> {
+/** All that the types and separators of a column allow, the same structure perhaps more than once. */
+function* candidatesOf(
+  texts: readonly string[],
+  forms: readonly string[],
+  separators: readonly string[],
+): Generator<ColumnSpec> {
+  yield* observeLeafTypes(forms).map(atom);
   const isMostly = (form: RegExp) => texts.filter((text) => form.test(text)).length > texts.length / 2;
-  yield* observeLeafTypes(texts).map(atom);
   if (isMostly(/^[A-Za-z0-9+/]{16,}={0,2}$/)) {
     yield { k: 'decode', codec: 'base64', inner: { k: 'decode', codec: 'json' } };
     yield { k: 'decode', codec: 'base64' };
   }
   if (isMostly(/^[[{]/)) yield { k: 'decode', codec: 'json' };
 
-  const separators = observeSeparators(texts).map(({ ch }) => ch);
   for (const outer of separators) {
-    const parts = texts.flatMap((text) => text.split(outer));
-    for (const type of observeLeafTypes(parts)) yield { k: 'list', sep: outer, item: atom(type) };
-    yield* tuplesOf(texts, outer, MOST_TUPLE_PARTS.alone, observeLeafTypes(parts));
+    const parts = partsOf(forms, outer);
+    const types = observeLeafTypes(parts);
+    for (const type of types) yield { k: 'list', sep: outer, item: atom(type) };
+    yield* tuplesOf(forms, outer, MOST_TUPLE_PARTS.alone, types);
     for (const inner of separators) {
       if (inner !== outer) yield* listsOf(parts, outer, inner, separators);
     }
   }
+  yield RAW;
 }
+
+/** Each different part once: what is asked of them is whether some or all are so. */
+const partsOf = (texts: readonly string[], sep: string) => [
+  ...new Set(texts.flatMap((text) => text.split(sep))),
+];
 
 /** Tuples, where every text that is divided has the same number of parts. */
 function* tuplesOf(
@@ -159,7 +152,7 @@ function* listsOf(
       for (const val of values) yield list({ k: 'pair', sep: inner, key: atom(key), val: atom(val) });
     }
   }
-  const leaves = parts.flatMap((part) => part.split(inner));
+  const leaves = partsOf(parts, inner);
   const types = observeLeafTypes(leaves);
   for (const type of types) yield list({ k: 'list', sep: inner, item: atom(type) });
   if (isDivided)
@@ -182,65 +175,60 @@ function pairTypes(parts: readonly string[], sep: string) {
   };
 }
 
-export function scoreSpec(
-  spec: ColumnSpec,
-  values: readonly string[],
-  mutants: readonly string[],
-  { exact = true }: AnalyseOptions = {},
-): SpecScore {
-  const texts = analysable(values);
-  return score(spec, texts, mutants, exact);
+/** How many of the texts a spec reads. What it decodes is read as it stands, anything else by its form. */
+function countRead(spec: ColumnSpec, texts: readonly string[], forms: Forms): number {
+  if (spec.k === 'decode') return texts.filter((text) => parseBy(spec, text).ok).length;
+  let read = 0;
+  for (const [form, count] of forms) if (parseBy(spec, form).ok) read += count;
+  return read;
 }
 
-function score(
-  spec: ColumnSpec,
-  texts: readonly string[],
-  mutants: readonly string[],
-  exact: boolean,
-): SpecScore {
-  const nothing = { fit: 0, disc: 0, passed: false, rejected: [] };
-  if (texts.length === 0) return nothing;
-  const rejected: string[] = [];
-  let failures = 0;
-  for (const text of texts) {
-    if (parseBy(spec, text).ok) continue;
-    failures++;
-    if (!exact && (texts.length - failures) / texts.length < FIT_GATE) return nothing;
-    if (rejected.length < MOST_REJECTED) rejected.push(text);
-  }
-  const fit = (texts.length - failures) / texts.length;
-  if (fit < FIT_GATE) return { ...nothing, fit, rejected };
-  const refused = isTrivial(spec) ? 0 : mutants.filter((mutant) => !parseBy(spec, mutant).ok).length;
-  return { fit, disc: mutants.length > 0 ? refused / mutants.length : 0, passed: true, rejected };
-}
-
-export function analyseColumn(values: readonly string[], options: AnalyseOptions = {}): ColumnAnalysis {
-  const texts = analysable(values);
-  const candidateOf = (spec: ColumnSpec, scored: SpecScore): SpecCandidate => ({
+function candidateOf(spec: ColumnSpec, name: string, scored: SpecScore): SpecCandidate {
+  return {
     spec,
-    name: specName(spec),
+    name,
     shape: shapeSig(spec),
     trivial: isTrivial(spec),
     structural: spec.k !== 'atom' && spec.k !== 'raw',
     cx: complexity(spec),
     ...scored,
-  });
+  };
+}
+
+function scoreAll(texts: readonly string[]): SpecCandidate[] {
+  const separators = observeSeparators(texts).map(({ ch }) => ch);
+  const forms = formsOf(texts, separators);
+  const mutants = generateMutants(texts);
+  const slips = formsOf(mutants, separators);
+  const candidates = new Map<string, SpecCandidate>();
+  for (const spec of candidatesOf(texts, [...forms.keys()], separators)) {
+    const name = specName(spec);
+    if (candidates.has(name)) continue;
+    const fit = countRead(spec, texts, forms) / texts.length;
+    const passed = fit >= FIT_GATE;
+    const tells = passed && mutants.length > 0 && !isTrivial(spec);
+    const disc = tells ? 1 - countRead(spec, mutants, slips) / mutants.length : 0;
+    candidates.set(name, candidateOf(spec, name, { fit, disc, passed }));
+  }
+  return [...candidates.values()];
+}
+
+export function analyseColumn(values: readonly string[]): ColumnAnalysis {
+  const texts = analysable(values);
   if (texts.length === 0) {
-    const raw = candidateOf(RAW, { fit: 1, disc: 0, passed: true, rejected: [] });
     return {
       recommended: [],
       compatible: [],
-      all: [raw],
+      all: [candidateOf(RAW, 'raw', { fit: 1, disc: 0, passed: true })],
       verdict: 'unknown',
       ambiguity: null,
       defaultSpec: RAW,
     };
   }
 
-  const mutants = generateMutants(texts);
-  const all = generateCandidates(texts, options)
-    .map((spec) => candidateOf(spec, score(spec, texts, mutants, options.exact === true)))
-    .sort((a, b) => Number(b.passed) - Number(a.passed) || b.disc - a.disc || a.cx - b.cx);
+  const all = scoreAll(texts).sort(
+    (a, b) => Number(b.passed) - Number(a.passed) || b.disc - a.disc || a.cx - b.cx,
+  );
   const compatible = all.filter(({ passed }) => passed);
   const structures = compatible.filter(({ structural }) => structural);
   const recommended = structures.filter(
