@@ -14,6 +14,7 @@ import type { Run } from './run-channel.ts';
 import { recordLastWindow, registerSessionChannels } from './session/activity.ts';
 import { createShutdown } from './shutdown.ts';
 import { projectWritesSettled } from './stored/write-queue.ts';
+import { registerTableChannels } from './table/channels.ts';
 import type { StartProgram } from './update/installer.ts';
 import type { UpdateSource } from './update/source.ts';
 import { createUpdates } from './update/updates.ts';
@@ -80,6 +81,7 @@ export function startApplication(options: ApplicationOptions): Application {
   registerDiffChannels(ctx);
   registerPrefsChannels(ctx.handlers, prefs);
   registerProjectChannels(ctx);
+  registerTableChannels(ctx);
   registerAppPathChannels(ctx);
   registerWindowControls(ctx);
   registerMemoryChannel(ctx);

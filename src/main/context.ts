@@ -19,6 +19,8 @@ import type { Run } from './run-channel.ts';
 import { createWindowActivity, type WindowActivity } from './session/activity.ts';
 import { SessionStore } from './session/session-store.ts';
 import { createStartMark, type StartMark } from './session/start-mark.ts';
+import { startTableThreads } from './table/threads.ts';
+import type { RunTableWork } from './table/work.ts';
 import { createIntents, type Intents } from './windows/intents.ts';
 
 export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
@@ -43,6 +45,8 @@ export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
   extractSourceOf(page: PageId): string | null;
   readonly files: FileService;
   readonly comparisons: Comparisons;
+  /** Reads and describes tables in threads of their own. */
+  readonly tableWork: RunTableWork;
   readonly releaseCurrentFileOf: FileService['releaseCurrentFileOf'];
 }
 
@@ -90,6 +94,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
     },
     files,
     comparisons,
+    tableWork: startTableThreads(path.join(run.folder, 'table.worker.js')),
     releaseCurrentFileOf: files.releaseCurrentFileOf,
   };
 }

@@ -14,7 +14,7 @@ import {
   resolveFile,
 } from './profile.ts';
 import { buildGraph, detectKeyColumn, extractKeySet, type ReferenceGraph } from './references.ts';
-import { columnValues, isBlankRow, type TableSchema } from './schema.ts';
+import { columnValues, isBlankRow, shownNames, type TableSchema } from './schema.ts';
 
 export const TABLE_EXT = /\.[ct]sv$/i;
 /** Values of a column that are looked at for its structure. */
@@ -86,8 +86,9 @@ export function describeFolder(
     graph: buildGraph(
       tables.map(({ file, schema }) => {
         const { keyColumn } = fileSettings(profile, relOf(file));
-        const key = detectKeyColumn(schema, schema.dataRows, keyColumn);
-        const names = schema.names.map(columnName);
+        const shown = shownNames(schema);
+        const key = detectKeyColumn({ names: shown }, schema.dataRows, keyColumn);
+        const names = shown.map(columnName);
         return {
           table: tableName(file),
           ...(key >= 0 && { keyColumn: names[key]! }),
@@ -100,9 +101,9 @@ export function describeFolder(
 }
 
 function columnsOf({ file, schema }: TableFile, profile: CsvProfile, rel: string): ScanColumn[] {
-  const { rows, headerDepth, names, declaredTypes } = schema;
+  const { rows, headerDepth, declaredTypes } = schema;
   const lines = rows.flatMap((cells, row) => (row < headerDepth || isBlankRow(cells) ? [] : row));
-  return names.flatMap((name, colIndex): ScanColumn[] => {
+  return shownNames(schema).flatMap((name, colIndex): ScanColumn[] => {
     const filled = lines.filter((row) => (rows[row]![colIndex] ?? '').trim() !== '');
     if (filled.length === 0) return [];
     const column = columnName(name, colIndex);

@@ -48,13 +48,91 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
   ],
   ['one column', ',', 1, ['word', ...rowsOf(20, (n) => `w${n}`)]],
   ['mostly empty', ',', 1, ['id,note,flag', ...rowsOf(30, (n) => `${n},,${n % 4 ? '' : 'x'}`)]],
+
+  // Exports of spreadsheets and shops
+  [
+    'orders',
+    ',',
+    1,
+    ['订单号,下单时间,金额,状态', ...rowsOf(20, (n) => `20240${n},2024-05-01 08:${n},${n}.50,已发货`)],
+  ],
+  ['money with thousands', ',', 1, ['item,price', ...rowsOf(20, (n) => `thing ${n},"1,${100 + n}.00"`)]],
+  [
+    'semicolons and decimal commas',
+    ';',
+    1,
+    ['Artikel;Preis;Menge', ...rowsOf(20, (n) => `Stuhl ${n};${n},99;${n}`)],
+  ],
+  ['everything quoted', ',', 1, ['"id","name"', ...rowsOf(20, (n) => `"${n}","item ${n}"`)]],
+  ['quoted semicolons', ';', 1, ['"id";"text"', ...rowsOf(20, (n) => `"${n}";"a, b, c"`)]],
+  ['inches', ',', 1, ['part,size', ...rowsOf(20, (n) => `rack,"${n}"" wide"`)]],
+  ['a title with spaces', ',', 1, ['First Name,Last Name,Age', ...rowsOf(20, (n) => `Ann,Lee,${20 + n}`)]],
+  ['percentages', ',', 1, ['region,share', ...rowsOf(20, (n) => `north,${n}%`)]],
+  ['truth', ',', 1, ['feature,on', ...rowsOf(20, (n) => `f${n},${n % 2 ? 'true' : 'false'}`)]],
+  ['a column without a name', ',', 1, [',a,b', ...rowsOf(20, (n) => `${n},${n * 2},${n * 3}`)]],
+  ['trailing commas', ',', 1, ['a,b,,,', ...rowsOf(20, (n) => `${n},${n},,,`)]],
+  ['unequal rows', ',', 1, ['id,tags', ...rowsOf(20, (n) => `${n}${',t'.repeat(1 + (n % 3))}`)]],
+  ['blank lines between', ',', 1, ['id,v', ...rowsOf(20, (n) => (n % 5 === 3 ? '' : `${n},${n}`))]],
+  ['one line of data', ',', 1, ['id,name', '1,a']],
+  ['a header alone', ',', 1, ['id,name']],
+  [
+    'years and a total',
+    ',',
+    1,
+    ['city,2020,2021,2022,total', ...rowsOf(20, (n) => `c${n},${n},${n},${n},${3 * n}`)],
+  ],
+  [
+    '250 columns',
+    ',',
+    1,
+    [rowsOf(250, (n) => `c${n}`).join(), ...rowsOf(10, (n) => rowsOf(250, (c) => `${n * c}`).join())],
+  ],
+
+  // Tab-separated and others
+  ['tabs', '\t', 1, ['id\tname', ...rowsOf(20, (n) => `${n}\tx`)]],
+  ['tabs with empty cells', '\t', 1, ['gene\tchr\tpos', ...rowsOf(20, (n) => `G${n}\t\t${n}`)]],
+  ['pipes', '|', 1, ['id|name|city', ...rowsOf(20, (n) => `${n}|a|b`)]],
+  ['pipes inside a comma table', ',', 1, ['id,range,cost', ...rowsOf(20, (n) => `${n},1|${n},2|3|4`)]],
+  ['commas inside a pipe table', '|', 1, ['id|names', ...rowsOf(20, (n) => `${n}|a,b,c,d`)]],
+  ['sensor readings', ',', 0, rowsOf(20, (n) => `2024-01-01T00:00:${10 + n}Z,${n}.5,-${n}.25`)],
+  ['coordinates', ',', 0, rowsOf(20, (n) => `${n}.1,${n}.2,${n}.3`)],
+  ['a log with a header', ',', 1, ['time,level,code', ...rowsOf(20, (n) => `12:00:${10 + n},WARN,${n}`)]],
+  ['numbers of one column', ',', 0, rowsOf(20, (n) => `${n}`)],
+  ['phones', ',', 1, ['姓名,电话', ...rowsOf(20, (n) => `员工,1380013${8000 + n}`)]],
+  ['addresses of pages', ',', 1, ['title,url', ...rowsOf(20, (n) => `t,https://a.org/?p=${n}`)]],
+
+  // Data of games
+  ['names and types', ',', 2, ['id,hp,name', 'int,int,string', ...rowsOf(20, (n) => `${n},${n * 10},orc`)]],
+  [
+    'comment first',
+    ',',
+    3,
+    ['编号,血量,名称', 'id,hp,name', 'int,int,string', ...rowsOf(20, (n) => `${n},${n},orc`)],
+  ],
+  ['comment last', ',', 2, ['id,reward', '编号,奖励', ...rowsOf(20, (n) => `${n},${2000 + n}|1;3|2`)]],
+  [
+    'types of lists',
+    ',',
+    2,
+    ['id,path,rate', 'int,int[],float', ...rowsOf(20, (n) => `${n},1|2,0.${n + 1}`)],
+  ],
+  [
+    'four header lines',
+    ',',
+    4,
+    ['id,atk', 'int,int', '编号,攻击', 'key,server', ...rowsOf(20, (n) => `${n},${n}`)],
+  ],
+  ['ids of 32 digits', ',', 1, ['guid,level', ...rowsOf(20, (n) => `${'ab01'.repeat(8)},${n}`)]],
+  ['translations', ',', 1, ['id,i18n', ...rowsOf(20, (n) => `${1000 + n},第${n}条文本`)]],
+  ['keys that are words', ',', 1, ['key,zh,en', ...rowsOf(20, (n) => `ui_${n},确定,OK`)]],
+  ['probabilities', ',', 1, ['drop,chance', ...rowsOf(20, (n) => `${n},.${n + 1}`)]],
 ];
 
 describe('a table is read as a person would', () => {
   it.each(TABLES)('%s', (_name, delim, depth, lines) => {
     const schema = parseSchema(`${lines.join('\n')}\n`);
     expect([schema.delim, schema.headerDepth]).toEqual([delim, depth]);
-    expect(schema.dataRows).toHaveLength(lines.length - depth);
+    expect(schema.dataRows).toHaveLength(lines.filter((line) => line !== '').length - depth);
   });
 });
 

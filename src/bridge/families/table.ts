@@ -1,10 +1,83 @@
 /** What the page and the main process tell each other about tables. */
 
 import type { FileStamp } from '../../core/app/file-version.ts';
+import type { SpecCandidate, Verdict } from '../../table/candidates.ts';
+import type { CandidateMenu, TableDescription } from '../../table/describe.ts';
+import type { ColumnFacet } from '../../table/facet.ts';
+import type { ColumnSpec } from '../../table/grammar.ts';
+import type { LintIssue, LintReport, LintScope } from '../../table/health.ts';
+import type { FileSettings } from '../../table/profile.ts';
+import type { ReferenceEdge } from '../../table/references.ts';
+import type { SortDirection } from '../../table/sort.ts';
 import { method, one, reply } from '../contract.ts';
+import type { LineCountReply } from './lines.ts';
 import type { Failure } from './replies.ts';
 
-export type SortDirection = 'asc' | 'desc' | 'none';
+/** An answer, or the sentence that tells why there is none. */
+type Or<Reply> = (Reply & { readonly error?: undefined }) | Failure;
+
+/** `stamp`: the state of the file that was described; null when it can't be told. */
+export type TableDescriptionReply = Or<TableDescription & { readonly stamp: FileStamp | null }>;
+
+// Folders
+
+export interface ScanSuggestion {
+  readonly show: boolean;
+  readonly fileCount?: number;
+  /** A sentence. */
+  readonly reason: string;
+}
+
+export interface ReferenceFound
+  extends Pick<ReferenceEdge, 'fromTable' | 'fromColumn' | 'toTable' | 'coverage' | 'verdict' | 'dangling'> {
+  /** The file of `toTable`, in the same folder. */
+  readonly toFile: string;
+}
+
+export interface TableScanResult extends Pick<LintReport, 'summary' | 'bySeverity' | 'byType'> {
+  readonly dir: string;
+  readonly tables: number;
+  readonly columns: number;
+  /** Those that are certain first, then the suspects. */
+  readonly edges: readonly ReferenceFound[];
+  readonly issues: readonly LintIssue[];
+  readonly scope: LintScope;
+  readonly skipped: readonly SkippedTable[];
+  readonly errors: readonly { readonly file: string; readonly message: string }[];
+}
+
+export interface SkippedTable {
+  readonly file: string;
+  readonly reason: 'too-large-or-not-file' | 'over-budget';
+}
+
+export interface GroupMember {
+  readonly file: string;
+  readonly column: string;
+}
+
+/** Columns that are built alike, as far as can be told: one answer of a person settles them all. */
+export interface AmbiguousGroup extends Pick<SpecCandidate, 'spec'> {
+  readonly key: string;
+  readonly specName: string;
+  readonly verdict: Verdict;
+  readonly count: number;
+  readonly members: readonly GroupMember[];
+  readonly samples: readonly string[];
+}
+
+export interface AmbiguousGroups {
+  readonly dir: string;
+  readonly totalColumns: number;
+  readonly groups: readonly AmbiguousGroup[];
+}
+
+/** `path`: the profile that keeps the decision. */
+export type DecisionReply<More extends object = object> = Or<
+  { readonly ok: true; readonly path: string } & More
+>;
+
+// The view of a table
 
 export interface TableViewReply {
   readonly active: boolean;
@@ -15,10 +88,7 @@ export interface TableViewReply {
   readonly error?: string;
 }
 
-export interface ColumnFacet {
-  readonly values?: readonly { readonly value: string; readonly count: number }[];
-  readonly error?: string;
-}
+export type FacetReply = Or<ColumnFacet> | (Failure & { readonly values: readonly [] });
 
 /** A whole new line by its original line number. */
 export interface CellEdit {
@@ -27,22 +97,19 @@ export interface CellEdit {
 }
 
 export type CellSaveReply =
-  | { readonly ok: true; readonly touched: number; readonly stamp: FileStamp; readonly lineCount: number }
-  | ({ readonly ok: false } & Failure);
-
-export interface GroupMember {
-  readonly file: string;
-  readonly column: string;
-}
-
-/** Replies whose fields belong to the table inference: completed with it. */
-export interface TableReply {
-  readonly error?: string;
-  readonly [field: string]: unknown;
-}
+  | {
+      readonly ok: true;
+      readonly touched: number;
+      readonly lost: 0;
+      /** The state of the file that was written. */
+      readonly stamp: FileStamp;
+      readonly lineCount: LineCountReply;
+      readonly error?: undefined;
+    }
+  | ({ readonly ok: false; readonly lost?: number; readonly samples?: readonly string[] } & Failure);
 
 export const table = {
-  describe: method('table:describe', (path: string) => one({ path }), reply<TableReply>),
+  describe: method('table:describe', (path: string) => one({ path }), reply<TableDescriptionReply>),
   sort: method(
     'table:sort',
     (path: string, col: number, dir: SortDirection, delim: string, headerDepth: number) =>
@@ -52,18 +119,12 @@ export const table = {
   facet: method(
     'table:facet',
     (path: string, col: number, delim: string, headerDepth: number) => one({ path, col, delim, headerDepth }),
-    reply<ColumnFacet>,
+    reply<FacetReply>,
   ),
   filterColumn: method(
     'table:filter-column',
-    (
-      path: string,
-      col: number,
-      keep: readonly string[] | null,
-      keepEmpty: boolean,
-      delim: string,
-      headerDepth: number,
-    ) => one({ path, col, keep, keepEmpty, delim, headerDepth }),
+    (path: string, col: number, keep: readonly string[] | null, delim: string, headerDepth: number) =>
+      one({ path, col, keep, delim, headerDepth }),
     reply<TableViewReply>,
   ),
   resetView: method('table:reset-view', (path: string) => one({ path }), reply<TableViewReply>),
@@ -73,29 +134,45 @@ export const table = {
     reply<CellSaveReply>,
   ),
   fileStamp: method('table:file-stamp', (path: string) => one({ path }), reply<FileStamp | Failure | null>),
-  scan: method('table:scan', (path: string) => one({ path }), reply<TableReply>),
-  suggest: method('table:suggest', (path: string) => one({ path }), reply<TableReply>),
+  scan: method('table:scan', (path: string) => one({ path }), reply<Or<TableScanResult>>),
+  suggest: method('table:suggest', (path: string) => one({ path }), reply<ScanSuggestion>),
   confirmSpec: method(
     'table:confirm-spec',
-    (path: string, column: string, spec: unknown) => one({ path, column, spec }),
-    reply<TableReply>,
+    (path: string, column: string, spec: ColumnSpec) => one({ path, column, spec }),
+    reply<DecisionReply>,
   ),
   setFileSetting: method(
     'table:set-file-setting',
-    (path: string, patch: unknown) => one({ path, patch }),
-    reply<TableReply>,
+    (path: string, patch: FileSettings) => one({ path, patch }),
+    reply<DecisionReply<{ readonly applied: FileSettings }>>,
   ),
   candidates: method(
     'table:candidates',
     (path: string, column: string) => one({ path, column }),
-    reply<TableReply>,
+    reply<Or<CandidateMenu>>,
   ),
-  negate: method('table:negate', (path: string, column: string) => one({ path, column }), reply<TableReply>),
-  ambiguousGroups: method('table:ambiguous-groups', (path: string) => one({ path }), reply<TableReply>),
+  negate: method(
+    'table:negate',
+    (path: string, column: string) => one({ path, column }),
+    reply<DecisionReply>,
+  ),
+  ambiguousGroups: method(
+    'table:ambiguous-groups',
+    (path: string) => one({ path }),
+    reply<Or<AmbiguousGroups>>,
+  ),
   confirmGroup: method(
     'table:confirm-group',
-    (path: string, members: readonly GroupMember[], spec: unknown) => one({ path, members, spec }),
-    reply<TableReply>,
+    (path: string, members: readonly GroupMember[], spec: ColumnSpec) => one({ path, members, spec }),
+    reply<DecisionReply<{ readonly confirmed: number; readonly failed: readonly string[] }>>,
   ),
-  saveReport: method('table:save-report', (path: string) => one({ path }), reply<TableReply>),
+  saveReport: method(
+    'table:save-report',
+    (path: string) => one({ path }),
+    reply<
+      | { readonly ok: true; readonly path: string; readonly canceled: false; readonly error?: undefined }
+      | { readonly canceled: true; readonly error?: undefined }
+      | (Failure & { readonly canceled?: undefined })
+    >,
+  ),
 } as const;

@@ -350,6 +350,15 @@ export class BigFileSession {
     return { encoding: this.encoding, runner: isQuick ? undefined : this.#runner };
   }
 
+  /** For whoever reads the file by its path: as much of it as is shown. Fails when another one is there now. */
+  async shownFile(): Promise<{
+    readonly path: string;
+    readonly size: number;
+    readonly encoding: EncodingId;
+  }> {
+    return { path: await this.#shownPath(), size: this.index.size, encoding: this.encoding };
+  }
+
   /** Scans read from the path. What they found in another file would be shown on the lines of this one. */
   async #shownPath(): Promise<string> {
     if ((await this.settledFate()) === 'replaced') {

@@ -1,24 +1,10 @@
 import { expect, it } from 'vitest';
 import type { PageId } from '../../bridge/transport.ts';
+import { workHere } from '../table/test-support.ts';
 import { testFiles } from './test-support.ts';
-import type { FileView, TableKernels } from './view.ts';
+import type { FileView } from './view.ts';
 
-/** As much of the table's rules as the view needs: texts in order of their units, exact values. */
-const KERNELS: TableKernels = {
-  sortRows: ({ rows, keys, dir }) => {
-    const places = [...rows.keys()].sort((a, b) =>
-      keys[a]! < keys[b]! ? -1 : keys[a]! > keys[b]! ? 1 : a - b,
-    );
-    return (dir === 'desc' ? places.reverse() : places).map((place) => rows[place]!);
-  },
-  applyFilters: ({ rows, filters }) =>
-    rows.filter((_, i) => filters.every(({ keys, keep }) => keep.has(keys[i]!))),
-  buildFacet: ({ keys }) => ({
-    values: [...new Set(keys)].map((value) => ({ value, count: keys.filter((key) => key === value).length })),
-  }),
-};
-
-const TABLE = { delim: ',', headerDepth: 1, ...KERNELS };
+const TABLE = { delim: ',', headerDepth: 1, work: workHere };
 
 function open(content: string | Uint8Array): FileView {
   const test = testFiles();
@@ -44,8 +30,8 @@ it('sorts and filters the data lines, header apart, by whole cells', async () =>
   await view.setColumnFilter({ ...TABLE, col: 1, keep: ['x', 'y'] });
   await view.setColumnFilter({ ...TABLE, col: 0, keep: ['c,1', 'a'] });
   expect(await texts(view)).toEqual(['"c,1",x', 'a,y']);
-  expect(await view.facetOfColumn({ ...TABLE, col: 0 })).toEqual({
-    values: ['c,1', 'a', 'b'].map((value) => ({ value, count: 1 })),
+  expect(await view.facetOfColumn({ ...TABLE, col: 0 })).toMatchObject({
+    values: ['a', 'b', 'c,1'].map((value) => ({ value, count: 1 })),
   });
   expect(await view.setColumnFilter({ ...TABLE, col: 1, keep: [] })).toMatchObject({
     filtered: true,
@@ -94,7 +80,7 @@ it('waits for the index, so that no row is missing and the limit is the real one
   const refusal = { error: '行数过多（11700），暂不支持排序与筛选' };
   const maxRows = all - 1;
   expect(await view.sortByColumn({ ...table, dir: 'desc', maxRows })).toEqual({ ...refusal, active: true });
-  expect(await view.facetOfColumn({ ...table, maxRows })).toEqual({ ...refusal, values: [] });
+  await expect(view.facetOfColumn({ ...table, maxRows })).rejects.toThrow(refusal.error);
 });
 
 it('goes on with a sort while another window reads the same file anew', async () => {
@@ -103,37 +89,14 @@ it('goes on with a sort while another window reads the same file anew', async ()
   const path = test.write('table.csv', `${'9,x\n'.repeat(30_000)}1,y\n`);
   await page.reopen(path);
   const view = test.files.registry.viewOf(page.page, path);
-  const sorted = view.sortByColumn({ ...TABLE, headerDepth: 0, col: 0, dir: 'asc' });
-  await new Promise(setImmediate);
-  test.files.registry.rebuildSession(path);
+  // The other window comes first.
+  const work = (async (name, ...args) => {
+    test.files.registry.rebuildSession(path);
+    return workHere(name, ...args);
+  }) as typeof workHere;
+  const sorted = view.sortByColumn({ ...TABLE, work, headerDepth: 0, col: 0, dir: 'asc' });
   expect(await sorted).toMatchObject({ active: true, matched: 30_001 });
   expect((await view.readLines(0, 2)).lines).toEqual(['1,y', '9,x']);
-});
-
-it('shows the new content after its cells were saved, in the encoding a person chose', async () => {
-  const test = testFiles();
-  const page = test.window();
-  const path = test.write('table.csv', Buffer.from('b4ba0ab4ba0a', 'hex'));
-  await page.reopen(path);
-  await page.encoding.set(path, 'gb18030');
-  const view = test.files.registry.viewOf(page.page, path);
-  await view.sortByColumn({ ...TABLE, col: 0, dir: 'asc' });
-  const save = ({
-    encoding,
-    replacements,
-  }: {
-    encoding: string;
-    replacements: ReadonlyMap<number, string>;
-  }) => {
-    expect([encoding, [...replacements]]).toEqual(['gb18030', [[1, 'spring']]]);
-    test.write('table.csv', Buffer.from('b4ba0a737072696e670a', 'hex'));
-    return { ok: true };
-  };
-  expect(await view.saveCells({ replacements: [[1, 'spring']], save })).toEqual({ ok: true });
-  expect(await texts(view)).toEqual(['春', 'spring']);
-  expect(await view.saveCells({ save: () => ({ ok: false, error: 'changed' }) })).toMatchObject({
-    error: 'changed',
-  });
 });
 
 it('ends with the file: nobody waits for its index any more', async () => {

@@ -8,13 +8,16 @@
 
 import { IndexClosedError } from '../../bigfile/line-index.ts';
 import type { FilterReply, LineCountReply, LinesReply } from '../../bridge/families/lines.ts';
-import type { ColumnFacet, SortDirection, TableViewReply } from '../../bridge/families/table.ts';
+import type { TableViewReply } from '../../bridge/families/table.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
+import type { ColumnFacet } from '../../table/facet.ts';
+import type { SortDirection } from '../../table/sort.ts';
+import type { RowOrder, TableShape } from '../table/rows.ts';
+import type { RunTableWork } from '../table/work.ts';
 import { readRows, readWindow } from './line-window.ts';
 import { type BigFileSession, linesToRead } from './session.ts';
 import type { Hold } from './sessions.ts';
-import { readColumns, type TableShape } from './table-columns.ts';
 
 export interface ViewFilter {
   /** Null for the rows of a table, which may stand in any order. */
@@ -23,42 +26,21 @@ export interface ViewFilter {
   readonly lines: Uint32Array;
 }
 
-export interface TableViewState {
-  readonly sort: { readonly col: number; readonly dir: 'asc' | 'desc' } | null;
-  /** By column, the values to keep. */
-  readonly filters: ReadonlyMap<number, ReadonlySet<string>>;
-}
-
-/** What knows tables; the view only knows rows and texts. Keys are aligned with the rows. */
-export interface TableKernels {
-  sortRows(input: {
-    readonly rows: readonly number[];
-    readonly keys: readonly string[];
-    readonly dir: SortDirection;
-  }): readonly number[] | Promise<readonly number[]>;
-  applyFilters(input: {
-    readonly rows: readonly number[];
-    readonly filters: readonly { readonly keys: readonly string[]; readonly keep: ReadonlySet<string> }[];
-  }): readonly number[] | Promise<readonly number[]>;
-  buildFacet(input: {
-    readonly rows: readonly number[];
-    readonly keys: readonly string[];
-  }): ColumnFacet | Promise<ColumnFacet>;
-}
-
-export interface TableRequest extends TableShape, Pick<TableKernels, 'sortRows' | 'applyFilters'> {
+export interface TableRequest extends TableShape {
+  /** Reads the table's columns in a thread, and answers row numbers. */
+  readonly work: RunTableWork;
   readonly maxRows?: number;
 }
 
 /** Lines of a file up to which its columns can be sorted, filtered and counted. */
 const MAX_TABLE_ROWS = 200_000;
 
-const UNTOUCHED: TableViewState = { sort: null, filters: new Map() };
+const UNTOUCHED: RowOrder = { sort: null, filters: new Map() };
 
 export class FileView {
   /** Null: row n is line n. */
   filter: ViewFilter | null = null;
-  tableView: TableViewState = UNTOUCHED;
+  tableView: RowOrder = UNTOUCHED;
 
   #changes = 0;
   #lastChange: Promise<unknown> = Promise.resolve();
@@ -178,29 +160,18 @@ export class FileView {
   }
 
   /** The rows anew from the stored settings: filters first, then the sort. Header lines are never among them. */
-  rebuildTableView({
-    sortRows,
-    applyFilters,
-    maxRows = MAX_TABLE_ROWS,
-    ...shape
-  }: TableRequest): Promise<TableViewReply> {
-    const { sort, filters } = this.tableView;
+  rebuildTableView({ work, maxRows = MAX_TABLE_ROWS, ...shape }: TableRequest): Promise<TableViewReply> {
+    const order = this.tableView;
     return this.#change(
       async (isOvertaken) => {
         const total = await this.#exactLineCount();
         if (total > maxRows) return { error: tooManyRows(total), active: this.filter !== null };
-        let lines: Uint32Array | null = null;
-        if (sort || filters.size > 0) {
-          const columns = new Set([...filters.keys(), ...(sort ? [sort.col] : [])]);
-          const { rows, keysOf } = await readColumns(this.session, shape, columns, isOvertaken);
-          let kept: readonly number[] = rows;
-          if (filters.size > 0) kept = await applyFilters({ rows, filters: keysToKeep(filters, keysOf) });
-          if (sort) {
-            const keys = keysAt(kept, rows, keysOf.get(sort.col)!);
-            kept = await sortRows({ rows: kept, keys, dir: sort.dir });
-          }
-          lines = Uint32Array.from(kept);
-        }
+        const isWhole = order.sort === null && order.filters.size === 0;
+        const lines = isWhole
+          ? null
+          : await work('rows', { ...(await this.session.shownFile()), ...shape }, order);
+        // Another window may have had the file read anew: its rows can be read once it is indexed.
+        await this.#exactLineCount();
         if (!isOvertaken()) this.filter = lines && { query: null, lines };
         return this.#tableReply(total);
       },
@@ -218,46 +189,13 @@ export class FileView {
   /** The values of a column in the rows that the filters of the other columns keep. */
   async facetOfColumn({
     col,
-    applyFilters,
-    buildFacet,
+    work,
     maxRows = MAX_TABLE_ROWS,
     ...shape
-  }: TableShape &
-    Pick<TableKernels, 'applyFilters' | 'buildFacet'> & {
-      readonly col: number;
-      readonly maxRows?: number;
-    }): Promise<ColumnFacet> {
-    const others = new Map(this.tableView.filters);
-    others.delete(col);
+  }: TableRequest & { readonly col: number }): Promise<ColumnFacet> {
     const total = await this.#exactLineCount();
-    if (total > maxRows) return { values: [], error: tooManyRows(total) };
-    const { rows, keysOf } = await readColumns(this.session, shape, [...others.keys(), col], () => false);
-    const kept = await applyFilters({ rows, filters: keysToKeep(others, keysOf) });
-    return buildFacet({ rows: kept, keys: keysAt(kept, rows, keysOf.get(col)!) });
-  }
-
-  /** Whole new lines by their original number. Other windows keep their rows: no line comes or goes. */
-  async saveCells<Result extends { readonly ok: boolean }, Stamp>({
-    replacements,
-    expect = null,
-    save,
-  }: {
-    readonly replacements?: Iterable<readonly [line: number, text: string]> | null;
-    readonly expect?: Stamp | null;
-    readonly save: (request: {
-      readonly path: string;
-      readonly encoding: BigFileSession['encoding'];
-      readonly replacements: ReadonlyMap<number, string>;
-      readonly expect: Stamp | null;
-    }) => Result | Promise<Result>;
-  }): Promise<Result> {
-    const { path, encoding } = this.session;
-    const result = await save({ path, encoding, replacements: new Map(replacements), expect });
-    if (result.ok) {
-      this.session.reindex();
-      this.resetTableView();
-    }
-    return result;
+    if (total > maxRows) throw new Error(tooManyRows(total));
+    return work('facet', { ...(await this.session.shownFile()), ...shape }, col, this.tableView);
   }
 
   /** Drops the rows, as their line numbers mean nothing any more, and whatever change of them is under way. */
@@ -310,18 +248,4 @@ export class FileView {
 
 function tooManyRows(total: number): string {
   return `行数过多（${total}），暂不支持排序与筛选`;
-}
-
-function keysToKeep(
-  filters: TableViewState['filters'],
-  keysOf: ReadonlyMap<number, readonly string[]>,
-): { keys: readonly string[]; keep: ReadonlySet<string> }[] {
-  return [...filters]
-    .sort(([a], [b]) => a - b)
-    .map(([column, keep]) => ({ keys: keysOf.get(column)!, keep }));
-}
-
-/** The keys of some of the rows. All rows follow each other in the file. */
-function keysAt(some: readonly number[], rows: readonly number[], keys: readonly string[]): string[] {
-  return some.map((row) => keys[row - rows[0]!]!);
 }

@@ -1,0 +1,174 @@
+/** One table as its window needs it: header, widths, and how the cells of each column are read. Never the cells themselves. */
+
+import { analyseColumn, type ColumnAnalysis, type SpecCandidate, type Verdict } from './candidates.ts';
+import {
+  columnName,
+  columnSettings,
+  fileSettings,
+  isSettled,
+  MAX_SAMPLE_PER_COLUMN,
+  type TableFile,
+} from './folder.ts';
+import { type ColumnSpec, parseBy } from './grammar.ts';
+import type { CsvProfile } from './profile.ts';
+import { detectKeyColumn } from './references.ts';
+import { shownNames, type TableSchema } from './schema.ts';
+import { computeColumnWidths } from './widths.ts';
+
+export interface ColumnDescription {
+  readonly name: string;
+  readonly declaredType: string;
+  /** Null for a column without values, and for one that a person wants as it stands. */
+  readonly spec: ColumnSpec | null;
+  /** "confirmed": from the profile. */
+  readonly verdict?: Verdict | 'confirmed';
+  /** A person has settled the spec. */
+  readonly confirmed?: boolean;
+  /** The likeliest structures; none where the profile names one. */
+  readonly candidates?: readonly Pick<SpecCandidate, 'name' | 'spec' | 'disc' | 'shape'>[];
+}
+
+export interface TableDescription
+  extends Pick<TableFile, 'file' | 'encoding' | 'encodingConfidence'>,
+    Pick<
+      TableSchema,
+      'delim' | 'headerDepth' | 'headerConfidence' | 'headerReason' | 'typeRowIndex' | 'declaredTypes'
+    > {
+  /** As in the header; numbers for a table without one. */
+  readonly names: readonly string[];
+  /** In character cells, from the whole table, so that they hold wherever it is scrolled. */
+  readonly widths: readonly number[];
+  /** −1 when no column names the rows. */
+  readonly keyColumn: number;
+  /** Null: up to the key column. */
+  readonly freezeCols: number | null;
+  /** What the frozen header shows. Never empty, though the file may have no header line. */
+  readonly headerRows: readonly (readonly string[])[];
+  readonly columns: readonly ColumnDescription[];
+  readonly hasProfile: boolean;
+}
+
+const MOST_CANDIDATES = 8;
+
+export function describeTable(
+  { file, encoding, encodingConfidence, schema }: TableFile,
+  profile: CsvProfile,
+  rel: string,
+): TableDescription {
+  const { delim, headerDepth, headerConfidence, headerReason, typeRowIndex, declaredTypes, rows } = schema;
+  const names = shownNames(schema);
+  const { keyColumn, freezeCols } = fileSettings(profile, rel);
+  const widths = computeColumnWidths({ names, dataRows: schema.dataRows });
+  const header = headerDepth === 0 ? [names] : rows.slice(0, headerDepth);
+  return {
+    file,
+    encoding,
+    encodingConfidence,
+    delim,
+    headerDepth,
+    headerConfidence,
+    headerReason,
+    typeRowIndex,
+    names,
+    declaredTypes,
+    widths,
+    keyColumn: detectKeyColumn({ names }, schema.dataRows, keyColumn),
+    freezeCols: freezeCols ?? null,
+    headerRows: header.map((cells) => widths.map((_, col) => cells[col] ?? '')),
+    columns: names.map((name, col) => describeColumn(schema, profile, rel, columnName(name, col), col)),
+    hasProfile: Object.keys(profile.columns).length + Object.keys(profile.files).length > 0,
+  };
+}
+
+function describeColumn(
+  schema: TableSchema,
+  profile: CsvProfile,
+  rel: string,
+  name: string,
+  col: number,
+): ColumnDescription {
+  const declaredType = schema.declaredTypes[col] ?? '';
+  const settings = columnSettings(profile, rel, name);
+  const sample = settings.negated ? [] : filledValues(schema, col, MAX_SAMPLE_PER_COLUMN);
+  if (sample.length === 0) return { name, declaredType, spec: null };
+  const confirmed = isSettled(settings);
+  if (settings.spec) {
+    return { name, declaredType, spec: settings.spec, verdict: 'confirmed', confirmed, candidates: [] };
+  }
+  const { defaultSpec: spec, verdict, recommended } = analyseColumn(sample);
+  const candidates = recommended
+    .slice(0, MOST_CANDIDATES)
+    .map(({ name, spec, disc, shape }) => ({ name, spec, disc, shape }));
+  return { name, declaredType, spec, verdict, confirmed, candidates };
+}
+
+function filledValues(schema: TableSchema, col: number, most = Number.POSITIVE_INFINITY): string[] {
+  const values: string[] = [];
+  for (const cells of schema.dataRows) {
+    if (values.length >= most) break;
+    if (cells[col]?.trim()) values.push(cells[col]);
+  }
+  return values;
+}
+
+// The menu of one column
+
+export interface CandidatePreview {
+  readonly raw: string;
+  readonly ok: boolean;
+  readonly out: unknown;
+}
+
+export interface CandidateItem
+  extends Pick<SpecCandidate, 'name' | 'spec' | 'disc' | 'shape' | 'fit' | 'passed'> {
+  readonly preview: readonly CandidatePreview[];
+  /** Of all cells that aren't blank, those that it can't read: what it costs to choose it. */
+  readonly failCount: number;
+  readonly total: number;
+}
+
+export interface CandidateMenu extends Pick<ColumnAnalysis, 'verdict' | 'ambiguity'> {
+  readonly column: string;
+  readonly recommended: readonly CandidateItem[];
+  readonly compatible: readonly CandidateItem[];
+  readonly all: readonly CandidateItem[];
+}
+
+const MOST_COMPATIBLE = 40;
+const MOST_OF_ALL = 60;
+const PREVIEWS = 3;
+
+/** Every choice that there is, whatever the profile says. Fails with a sentence. */
+export function candidateMenu(schema: TableSchema, column: string): CandidateMenu {
+  const col = shownNames(schema).findIndex((name, at) => columnName(name, at) === column);
+  if (col < 0) throw new Error(`没有这一列：${column}`);
+  const values = filledValues(schema, col);
+  if (values.length === 0) throw new Error('这一列没有数据，无从推断');
+  const { recommended, compatible, all, verdict, ambiguity } = analyseColumn(
+    values.slice(0, MAX_SAMPLE_PER_COLUMN),
+  );
+  const items = new Map<string, CandidateItem>();
+  const itemOf = ({ name, spec, disc, shape, fit, passed }: SpecCandidate): CandidateItem => {
+    const known = items.get(name);
+    if (known) return known;
+    const item = {
+      ...{ name, spec, disc, shape, fit, passed },
+      preview: values.slice(0, PREVIEWS).map((raw) => {
+        const parsed = parseBy(spec, raw);
+        return { raw, ok: parsed.ok, out: parsed.ok ? parsed.v : null };
+      }),
+      failCount: values.filter((value) => !parseBy(spec, value).ok).length,
+      total: values.length,
+    };
+    items.set(name, item);
+    return item;
+  };
+  return {
+    column,
+    recommended: recommended.map(itemOf),
+    compatible: compatible.slice(0, MOST_COMPATIBLE).map(itemOf),
+    all: all.slice(0, MOST_OF_ALL).map(itemOf),
+    verdict,
+    ambiguity,
+  };
+}
