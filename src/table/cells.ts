@@ -39,3 +39,35 @@ export function splitColumn(line: string, delim: string, col: number): string {
   const end = line.indexOf(delim, start);
   return end < 0 ? line.slice(start) : line.slice(start, end);
 }
+
+// Changing a cell
+
+/** The cells of a line with their quotes, as they stand: joined with the delimiter they are the line again. */
+export function splitPieces(line: string, delim: string): string[] {
+  if (!line.includes(QUOTE)) return line.split(delim);
+  const pieces: string[] = [];
+  let quoted = false;
+  let from = 0;
+  for (let i = 0; i < line.length; i++) {
+    if (line[i] === QUOTE) quoted = !quoted;
+    else if (line[i] === delim && !quoted) {
+      pieces.push(line.slice(from, i));
+      from = i + 1;
+    }
+  }
+  return [...pieces, line.slice(from)];
+}
+
+/** What is written for a value in place of a piece: in quotes where those stood, or where it needs them. */
+export function pieceOf(value: string, old: string, delim: string): string {
+  const needsQuotes = value.includes(QUOTE) || value.includes(delim) || old.includes(QUOTE);
+  return value !== '' && needsQuotes ? `"${value.replaceAll(QUOTE, '""')}"` : value;
+}
+
+/** Why a value can't stand in place of a piece, as a sentence; null when it can. */
+export function refusalOf(value: string, old: string, delim: string): string | null {
+  if (/[\r\n]/.test(value)) return '值里不能有换行 —— 那会把一行拆成两行';
+  if (old.split(QUOTE).length % 2 === 0) return '这一格的引号没有闭合，无法单独修改';
+  const isQuoted = old.includes(QUOTE);
+  return !isQuoted && value.includes(delim) ? `值里不能有分隔符「${delim}」—— 那会多出一列` : null;
+}

@@ -5,12 +5,14 @@ import { type OpenContext, registerOpenChannels } from './open-channels.ts';
 import { registerSaveChannels, type SaveContext } from './save-channels.ts';
 import { registerScanChannels, type ScanContext } from './scan-channels.ts';
 import type { FileService } from './service.ts';
+import { registerTableRowsChannels, type TableRowsContext } from './table-channels.ts';
 
-export type FileContext = LineContext & OpenContext & SaveContext & ScanContext;
+export type FileContext = LineContext & OpenContext & SaveContext & ScanContext & TableRowsContext;
 
 export function registerFileChannels(ctx: FileContext, files: FileService): void {
   registerOpenChannels(ctx, files);
   registerLineChannels(ctx, files);
   registerScanChannels(ctx, files);
   registerSaveChannels(ctx, files);
+  registerTableRowsChannels(ctx, files);
 }

@@ -8,6 +8,7 @@ import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
 import { SlicedText } from '../../platform/sliced-text.ts';
+import { workHere } from '../table/test-support.ts';
 import { type FileContext, registerFileChannels } from './channels.ts';
 import { createFileService, type FileService } from './service.ts';
 
@@ -58,6 +59,8 @@ export function testFiles(): TestFiles {
     watchFileFor: vi.fn(),
     unwatchFileFor: vi.fn(),
     fileReadAgain: vi.fn(),
+    rebaseWatch: vi.fn(),
+    tableWork: workHere,
     extractSourceOf: vi.fn(() => null),
     askSavePath,
     pickFile,

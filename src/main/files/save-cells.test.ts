@@ -1,0 +1,85 @@
+import {
+  chmodSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { createEdits } from '../../table/edits.ts';
+import { testFiles } from './test-support.ts';
+
+const differences = (a: Buffer, b: Buffer) => [...a].filter((byte, at) => byte !== b[at]).length;
+
+it('changes one byte for one letter, whatever else the file holds', async () => {
+  const lines = Array.from({ length: 40 }, (_, n) => `"${n}","12"" rack","b","é, ß"`);
+  const before = Buffer.from(`\ufeff${lines.join('\r\n')}`);
+  const test = testFiles();
+  const path = test.write('a.csv', before);
+  const { page, reopen, table } = test.window();
+  await reopen(path);
+  await table.sort(path, 0, 'desc', ',', 0);
+
+  const edits = createEdits(',');
+  edits.apply([{ row: 39, col: 2, before: 'b', after: 'c' }], () => lines[39]!);
+  const changes = [...edits.pending].map(([row, line]) => ({ row, line }));
+  const stamp = await table.fileStamp(path);
+  const reply = await table.saveCells(path, changes, stamp as never);
+  const { mtimeMs, size } = statSync(path);
+  expect(reply).toEqual({
+    ...{ ok: true, touched: 1, lost: 0, stamp: { mtimeMs, size } },
+    lineCount: { count: 40, exact: true, filtered: false },
+  });
+  const after = readFileSync(path);
+  expect([after.length, differences(after, before)]).toEqual([before.length, 1]);
+  expect(test.ctx.rebaseWatch).toHaveBeenCalledOnce();
+  expect(test.pushes.map(({ channel }) => channel)).toContain('book:content-replaced');
+  // The rows stand in the order of the file again.
+  const { lines: last } = await test.files.registry.viewOf(page, path).readLines(39, 1);
+  expect(last).toEqual([lines[39]!.replace('"b"', '"c"')]);
+});
+
+it('writes nothing over what another program has written, nor what it can\u2019t hold', async () => {
+  const test = testFiles();
+  const path = test.write('a.csv', Buffer.from('b4ba2c310a', 'hex'));
+  const { reopen, table } = test.window();
+  await reopen(path);
+  const stamp = (await table.fileStamp(path)) as { mtimeMs: number; size: number };
+  expect(await table.saveCells(path, [{ row: 0, line: '😀,1' }], stamp)).toMatchObject({
+    ...{ ok: false, lost: 1, samples: ['😀'] },
+  });
+  utimesSync(path, 1, 1);
+  const refused = await table.saveCells(path, [{ row: 0, line: 'x' }], stamp);
+  expect(refused.error).toContain('文件已被其他程序修改');
+  writeFileSync(path, 'others');
+  expect((await table.saveCells(path, [{ row: 0, line: 'x' }], null)).error).toContain('其他程序');
+  expect([readFileSync(path, 'utf8'), readdirSync(test.folder)]).toEqual(['others', ['a.csv']]);
+});
+
+it('keeps a link a link, and a file its mode', async () => {
+  const test = testFiles();
+  const real = test.write('real.csv', 'a,b\n');
+  const link = join(test.folder, 'link.csv');
+  symlinkSync(real, link);
+  chmodSync(real, 0o640);
+  const { reopen, table } = test.window();
+  await reopen(link);
+  expect(
+    await table.saveCells(
+      link,
+      [
+        { row: 0, line: 'a,c' },
+        { row: 9, line: 'x' },
+      ],
+      null,
+    ),
+  ).toMatchObject({
+    touched: 1,
+  });
+  expect([readFileSync(real, 'utf8'), lstatSync(link).isSymbolicLink()]).toEqual(['a,c\n', true]);
+  expect(statSync(link).mode & 0o777).toBe(0o640);
+});

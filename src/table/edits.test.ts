@@ -1,0 +1,72 @@
+import { expect, it } from 'vitest';
+import { pieceOf, refusalOf, splitPieces, splitRow } from './cells.ts';
+import { createEdits, type EditStep, UNDO_LIMIT } from './edits.ts';
+
+it.each(['a,"b, c",d', '"12"" rack",,x', 'open,"quote, here', 'ab"c,d"e,f', ''])(
+  'cuts %s into pieces that are the line again',
+  (line) => {
+    const pieces = splitPieces(line, ',');
+    expect(pieces.join(',')).toBe(line);
+    expect(pieces.map((piece) => splitRow(piece, ',')[0])).toEqual(splitRow(line, ','));
+  },
+);
+
+it.each([
+  ['c', 'b', 'c'],
+  ['c', '"b"', '"c"'],
+  ['', '"b"', ''],
+  ['Smith, Ann', '"Smith, John"', '"Smith, Ann"'],
+  ['12" rack', 'b', '"12"" rack"'],
+])('writes %s in place of %s as %s', (value, old, piece) => {
+  expect([pieceOf(value, old, ','), refusalOf(value, old, ',')]).toEqual([piece, null]);
+});
+
+it('refuses what would break the line', () => {
+  expect(refusalOf('a,b', 'x', ',')).toContain('分隔符「,」');
+  expect(refusalOf('a\rb', '"x"', ',')).toContain('换行');
+  expect(refusalOf('a', '"x', ',')).toContain('没有闭合');
+});
+
+const FILE = ['id,name', '1,"a"', '2,b'];
+const textOf = (row: number) => FILE[row]!;
+const change = (row: number, col: number, before: string, after: string): EditStep => [
+  { row, col, before, after },
+];
+
+it('keeps every change until it is saved, undone or made good', () => {
+  const edits = createEdits(',');
+  edits.apply(change(1, 1, 'a', 'x'), textOf);
+  edits.apply(change(1, 0, '1', '9'), textOf);
+  edits.apply(change(2, 1, 'b', 'c'), textOf);
+  expect([...edits.pending]).toEqual([
+    [1, '9,"x"'],
+    [2, '2,c'],
+  ]);
+  edits.apply(change(2, 1, 'c', 'b'), textOf);
+  expect([edits.dirtyCount, edits.pending.has(2)]).toEqual([2, false]);
+  edits.undo();
+  expect(edits.pending.get(2)).toBe('2,c');
+  expect(edits.redo()).toEqual(change(2, 1, 'c', 'b'));
+  expect(edits.redo()).toBe(null);
+
+  for (let n = 0; n < UNDO_LIMIT; n++) edits.apply(change(2, 0, String(n), String(n + 1)), textOf);
+  while (edits.undo());
+  // What can't be undone any more is still there.
+  expect([...edits.pending]).toEqual([
+    [1, '9,"x"'],
+    [2, '0,b'],
+  ]);
+});
+
+it('keeps what was changed while a save ran, and can undo across it', () => {
+  const edits = createEdits(',');
+  edits.apply(change(1, 1, 'a', 'x'), textOf);
+  const sent = edits.pending;
+  edits.apply(change(1, 0, '1', '9'), textOf);
+  edits.saved(sent);
+  expect([...edits.pending]).toEqual([[1, '9,"x"']]);
+  edits.undo();
+  expect(edits.pending.size).toBe(0);
+  edits.undo();
+  expect([...edits.pending]).toEqual([[1, '1,"a"']]);
+});
