@@ -7,6 +7,7 @@
  * header.
  */
 
+import { VIRTUAL_WINDOW } from '../../core/text/budgets.ts';
 import { lineOfPage, linesPerPage, pageOfLine, type WrapSample } from '../../core/text/pagination.ts';
 import {
   computeWindow,
@@ -333,7 +334,7 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   private draw(force: boolean): Promise<void> {
     const range = this.rangeAround(this.reader.place.row);
-    if (!force && !windowChanged(this.wanted, range)) return this.hangRows();
+    if (!force && (!windowChanged(this.wanted, range) || this.hasRowsToSpare())) return this.hangRows();
     this.wanted = range;
     const request = ++this.asked;
     if (range.count === 0) return this.paint(request, range, []);
@@ -400,6 +401,19 @@ export class VirtualList<Item = string> implements ListGeometry {
       overscan: this.overscan,
       heightLimit: Number.POSITIVE_INFINITY,
     });
+  }
+
+  /**
+   * The rows beyond the edges last for some steps of scrolling, and building them anew at each would cost a table most of
+   * its frames. Rows that wrap have unforeseen heights, and tell by themselves when there are too few.
+   */
+  private hasRowsToSpare(): boolean {
+    if (this.flow || !this.wanted) return false;
+    const { start, end } = this.wanted;
+    const { row } = this.reader.place;
+    const spare = (this.overscan ?? VIRTUAL_WINDOW.OVERSCAN) / 2;
+    const last = Math.min(this.scrollableLines, row + this.linesPerPage + 1 + spare);
+    return start <= Math.max(0, row - spare) && last <= end;
   }
 
   /** Whether an answer that newer requests have overtaken still holds all rows of the viewport. */
