@@ -19,6 +19,10 @@ export interface Positions {
   stopTracking(): void;
   /** Takes the file up where it was left, else at the fallback, and follows the reader from there. */
   restore(file: Shown, fallback: ReadingPosition | null): Promise<void>;
+  /** Done when the file opened last is where it was left: who leads to another place waits for it. */
+  restored(): Promise<void>;
+  /** The view has moved by itself: the place it shows now is no news. */
+  settle(): void;
 }
 
 export interface PositionContext extends Pick<PageBase, 'state'> {
@@ -45,9 +49,13 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
   /** As text. What was saved last, or reached by the restore. */
   let baseline: string | null = null;
   let lastSave: Promise<unknown> = Promise.resolve();
+  let lastRestore: Promise<void> = Promise.resolve();
   const movedListeners: (() => void)[] = [];
 
   const collectPosition = () => state.file?.place() ?? null;
+  const settle = () => {
+    baseline = JSON.stringify(collectPosition());
+  };
 
   function notifyPositionChanged(): void {
     for (const listener of movedListeners) listener();
@@ -85,6 +93,18 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
       .catch(() => {});
   }
 
+  async function restore(file: Shown, fallback: ReadingPosition | null): Promise<void> {
+    // The file may have been open a moment ago: what was saved then comes first.
+    await lastSave;
+    const stored =
+      file.path === null ? null : await koviReader.project.loadPosition(file.path).catch(() => null);
+    if (file.closed.aborted) return;
+    await file.resume(stored ?? fallback);
+    if (file.closed.aborted) return;
+    settle();
+    isTracking = true;
+  }
+
   return {
     collectPosition,
     notifyPositionChanged,
@@ -96,16 +116,11 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
       reportTimer = undefined;
       isTracking = false;
     },
-    async restore(file, fallback) {
-      // The file may have been open a moment ago: what was saved then comes first.
-      await lastSave;
-      const stored =
-        file.path === null ? null : await koviReader.project.loadPosition(file.path).catch(() => null);
-      if (file.closed.aborted) return;
-      await file.resume(stored ?? fallback);
-      if (file.closed.aborted) return;
-      baseline = JSON.stringify(collectPosition());
-      isTracking = true;
+    settle,
+    restored: () => lastRestore,
+    restore(file, fallback) {
+      lastRestore = restore(file, fallback);
+      return lastRestore;
     },
   };
 }

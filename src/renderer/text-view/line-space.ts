@@ -61,13 +61,18 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
   state.filterActive = reply.active;
   if (reply.active) {
     if (reply.total) state.sourceLines = reply.total;
-    const position = await api.toFilteredIndex(path, line);
-    if (!isStale()) changeRows(view, reply.matched, position.filteredIndex ?? 0);
+    const rowFrom = async (line: number) => (await api.toFilteredIndex(path, line)).filteredIndex ?? 0;
+    const headerLines = view.parts.table && (await rowFrom(view.parts.table.headerDepth));
+    const row = await rowFrom(line);
+    if (isStale()) return reply;
+    if (headerLines !== null) view.parts.table?.headerLinesAre(headerLines);
+    changeRows(view, reply.matched, row);
   } else {
     const count = await api.lineCount(path);
     if (isStale()) return reply;
     // When counting fails, the number from before the filter stays.
     if (count.error === undefined) state.sourceLines = count.count;
+    view.parts.table?.headerLinesAre(view.parts.table.headerDepth);
     changeRows(view, state.sourceLines, line as number);
   }
   return reply;
@@ -90,7 +95,7 @@ export async function reloadAfterReorder(
     if (state.generation !== generation) return;
     total = reply.error === undefined ? reply.count : list.totalLines;
   }
-  view.parts.table?.reordered();
+  view.parts.table?.headerLinesAre(sorted ? 0 : view.parts.table.headerDepth);
   changeRows(view, total, 0);
   await list.render(true);
 }

@@ -56,8 +56,9 @@ export function renderLine(view: TextSurface, lineText: string, row: ScreenRow):
     if (level) body.classList.add(level[1]);
   }
 
-  if (parts.table && state.options.schema === 'on') {
-    drawTableRow(view, parts.table, body, text, fileLine);
+  const table = shownTable(view);
+  if (table) {
+    drawTableRow(view, table, body, text, fileLine);
   } else if (structure) {
     const gutter = structure.draw({ element, body, text, row, append: countingMarker(view, fileLine) });
     element.append(number, gutter, body);
@@ -108,6 +109,11 @@ function countingMarker(view: TextSurface, fileLine: FileLine | null): (parent: 
   };
 }
 
+/** Null while the lines show as they stand. */
+export function shownTable({ parts, state }: TextSurface): TablePart | null {
+  return state.options.schema === 'on' && !parts.structure ? parts.table : null;
+}
+
 /** Sorted or filtered, a row is a header line by its place in the file, not by its place on the screen. */
 function drawTableRow(
   view: TextSurface,
@@ -122,8 +128,8 @@ function drawTableRow(
     table.drawHeaderCells(body, text);
     return;
   }
-  const { dirty } = view.state;
-  const isDirty = dirty.size > 0 ? (column: number) => dirty.has(`${fileLine},${column}`) : null;
+  const edited = fileLine === null ? undefined : view.state.dirty.get(fileLine);
+  const isDirty = edited ? (column: number) => edited.has(column) : null;
   table.drawCells(body, text, cellHighlighter(view), isDirty);
 }
 

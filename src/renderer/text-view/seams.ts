@@ -124,8 +124,8 @@ export interface TablePart {
   scrolled(): void;
   /** The look has changed and the rows are not painted yet: the header may take another height. */
   lookChanged(): void;
-  /** A sort has begun or ended. While the table is sorted, its header lines are not among the rows. */
-  reordered(): void;
+  /** The rows are about to be others, of which so many at the top are lines of the header: none in a sorted table. */
+  headerLinesAre(count: number): void;
 }
 
 export interface CellHighlighter {

@@ -5,6 +5,7 @@
 
 import { fmtNum } from '../../core/text/numbers.ts';
 import { fetchLines } from './lines.ts';
+import { shownTable } from './rows.ts';
 import type { TextSurface } from './seams.ts';
 import { domPointOf, type TextPoint, textPointOf } from './text-points.ts';
 
@@ -96,7 +97,7 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
   function onCopy(event: ClipboardEvent): void {
     remember();
     if (event.defaultPrevented || isFromField(event) || !selected || !isOnScreen()) return;
-    if (view.state.options.schema === 'on') return;
+    if (shownTable(view)) return;
     const [from, to] = inOrder(selected);
     if (from.row === to.row && from.offset === to.offset) return;
     event.preventDefault();

@@ -63,8 +63,8 @@ export interface TextState {
 
   /** Unsaved edits, as whole lines; laid over the text wherever it is shown or copied. */
   pending: ReadonlyMap<FileLine, string> | null;
-  /** Edited, unsaved cells, each as "line,column". */
-  dirty: ReadonlySet<string>;
+  /** Edited, unsaved cells of a table: by line, whether a column is one. */
+  dirty: ReadonlyMap<FileLine, { has(column: number): boolean }>;
 
   /** Raised by every open and change of content: an answer that waited across one is void. */
   generation: number;
@@ -90,7 +90,7 @@ export function createTextState(options: OptionSet, lineHeight: number): TextSta
     compiled: null,
     current: null,
     pending: null,
-    dirty: new Set(),
+    dirty: new Map(),
     generation: 0,
     textVersion: 0,
   };

@@ -416,13 +416,9 @@ export class TextView implements MinimapText {
     void this.list.render(true);
   }
 
-  setDirtyCells(cells: readonly { readonly row: FileLine; readonly col: number }[] | null): void {
-    this.state.dirty = new Set(cells?.map(({ row, col }) => `${row},${col}`));
+  setDirtyCells(cells: TextState['dirty'] | null): void {
+    this.state.dirty = cells ?? new Map();
     void this.list.render(true);
-  }
-
-  isDirtyCell(line: FileLine, column: number): boolean {
-    return this.state.dirty.has(`${line},${column}`);
   }
 
   destroy(): void {

@@ -1,4 +1,7 @@
-/** The bar that offers the reading preset for a file that reads like a book. It offers, and changes nothing by itself. */
+/**
+ * The bar that offers something for the open file: the reading preset to one that reads like a book, more to a table. It
+ * offers, and changes nothing by itself.
+ */
 
 import type { FileOpenMeta } from '../../../bridge/families/files.ts';
 import { domainOf, specOf } from '../../../core/text/domains.ts';
@@ -9,32 +12,54 @@ import type { TextPage } from './text-page.ts';
 
 export const SUGGEST_DISMISS_KEY = 'kovi-reader:suggest-dismissed';
 
+export interface Offer {
+  readonly text: string;
+  readonly reason: string;
+  /** What the button says. */
+  readonly label: string;
+  accept(): void;
+  /** The person doesn't want it: it never comes again. */
+  dismiss(): void;
+}
+
 export interface Suggestion {
   refreshSuggestion(meta: FileOpenMeta): void;
+  /** In place of any other. */
+  suggest(offer: Offer): void;
   hideSuggestion(): void;
-  /** The file never gets it again. */
   dismissSuggestion(): void;
 }
 
 export function wireSuggestion(page: TextPage): Suggestion {
   const { state, storage, elements } = page;
   const bar = elements['suggest-bar'];
+  let offered: Offer | null = null;
 
   function hideSuggestion(): void {
+    offered = null;
     bar.classList.remove('on');
     elements['opt-btn'].classList.remove('hint');
   }
 
+  function suggest(offer: Offer): void {
+    offered = offer;
+    elements['suggest-text'].textContent = offer.text;
+    elements['suggest-accept'].textContent = offer.label;
+    bar.title = offer.reason;
+    bar.classList.add('on');
+  }
+
   function dismissSuggestion(): void {
-    if (state.file?.kind === 'text') writeEntry(storage, SUGGEST_DISMISS_KEY, optKey(state.file), true);
+    offered?.dismiss();
     hideSuggestion();
   }
 
   page.onChange(['preset'], hideSuggestion);
-  elements['suggest-accept'].addEventListener('click', () => void page.options.switchPreset('read'));
+  elements['suggest-accept'].addEventListener('click', () => offered?.accept());
   elements['suggest-dismiss'].addEventListener('click', dismissSuggestion);
 
   return {
+    suggest,
     hideSuggestion,
     dismissSuggestion,
     refreshSuggestion(meta) {
@@ -46,9 +71,11 @@ export function wireSuggestion(page: TextPage): Suggestion {
         dismissed: readRecord(storage, SUGGEST_DISMISS_KEY)[optKey(meta)] === true,
       });
       if (!show) return;
-      elements['suggest-text'].textContent = text;
-      bar.title = reason;
-      bar.classList.add('on');
+      suggest({
+        ...{ text, reason, label: '切到阅读排版' },
+        accept: () => void page.options.switchPreset('read'),
+        dismiss: () => writeEntry(storage, SUGGEST_DISMISS_KEY, optKey(meta), true),
+      });
       elements['opt-btn'].classList.add('hint');
     },
   };

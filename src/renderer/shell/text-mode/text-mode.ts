@@ -17,6 +17,7 @@ import { createTextModes } from '../../text-view/modes.ts';
 import type { TextViewStatus } from '../../text-view/status.ts';
 import { TextView } from '../../text-view/text-view.ts';
 import type { FilePage } from '../file-page.ts';
+import type { KeyRow } from '../keys/press.ts';
 import type { Entry, TextFile } from '../open-file.ts';
 import { createIndexStatus } from './index-status.ts';
 import { type JsonCheck, wireJsonCheck } from './json-check.ts';
@@ -31,6 +32,8 @@ export interface TextMode extends TextViews {
   readonly viewModes: ViewModes;
   readonly suggestion: Suggestion;
   readonly jsonCheck: JsonCheck;
+  /** For what works on the lines: these keys come before those of every text, while there are any. */
+  addKeys(rows: () => readonly KeyRow[]): void;
 }
 
 /** Base size of the text view in px, by the size that all windows share. */
@@ -47,6 +50,7 @@ export function wireTextMode(shell: FilePage): TextMode {
   const jsonCheck = wireJsonCheck({ ...page, suggestion });
   const keys = createTextKeys(page, { viewModes, suggestion });
 
+  const firstKeys: (() => readonly KeyRow[])[] = [];
   let isShown = false;
   // The keyboard scrolls and selects there.
   textView.host.tabIndex = 0;
@@ -135,7 +139,7 @@ export function wireTextMode(shell: FilePage): TextMode {
         return reason === '' ? result : { ...result, withoutEffect: `概览图未显示：${reason}` };
       },
       get keys() {
-        return keys.now();
+        return [...firstKeys.flatMap((rows) => rows()), ...keys.now()];
       },
       resetFog: textFog.resetFog,
       get textPx() {
@@ -179,7 +183,14 @@ export function wireTextMode(shell: FilePage): TextMode {
     prepare: (answer) => (entry) => enter(answer as IndexedOpen, entry),
   });
 
-  return { ...views, minimapFit, viewModes, suggestion, jsonCheck };
+  return {
+    ...views,
+    minimapFit,
+    viewModes,
+    suggestion,
+    jsonCheck,
+    addKeys: (rows) => void firstKeys.push(rows),
+  };
 }
 
 function createViews({ elements, koviReader }: FilePage): TextViews {
