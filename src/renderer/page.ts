@@ -44,6 +44,7 @@ import { wireTextMode } from './shell/text-mode/text-mode.ts';
 import { wireUnreadable } from './shell/unreadable.ts';
 import { wireWelcome } from './shell/welcome.ts';
 import { wireWindowChrome } from './shell/window-chrome.ts';
+import { wireTables } from './table/wire.ts';
 
 const { koviReader } = window;
 const elements = findElements(document);
@@ -86,6 +87,7 @@ wirePdfMode(page);
 wirePictureMode(page);
 const search = wireSearch({ ...page, text });
 const encodings = wireEncodings({ ...page, text });
+const tables = wireTables({ ...page, text });
 
 // What stands around the file.
 const sidePanel = wireSidePanel(page);
@@ -112,6 +114,7 @@ if (koviReader.testMode) {
       text,
       search,
       encodings,
+      tables,
       fileTree,
       fileChanges,
       fileActions,

@@ -13,6 +13,8 @@ import { PANEL_W_KEY, type PanelWidthControl } from '../panels/widths.ts';
 import type { Encodings } from '../search/encoding-badge.ts';
 import type { Search } from '../search/search.ts';
 import { searchHooks } from '../search/test-hooks.ts';
+import type { TableContext } from '../table/tables.ts';
+import { tableHooks } from '../table/test-hooks.ts';
 import type { FileActions } from './file-actions.ts';
 import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
@@ -27,6 +29,7 @@ type HooksPage = FilePage & {
   readonly text: TextMode;
   readonly search: Search;
   readonly encodings: Encodings;
+  readonly tables: () => TableContext | null;
   readonly fileTree: FileTree;
   readonly fileChanges: FileChanges;
   readonly fileActions: FileActions;
@@ -133,6 +136,7 @@ export function testHooks(page: HooksPage) {
       isOverlay: () => elements['file-tree'].classList.contains('ft-overlay'),
     },
     ...searchHooks(page),
+    __table: tableHooks(page),
     __runJsonLint: text.jsonCheck.runJsonLint,
     __panelResize: {
       KEY: PANEL_W_KEY,

@@ -1,0 +1,153 @@
+/**
+ * Draws the cells of a row and of the frozen header. Both take every width and every column left out from here, so that a
+ * column and its head stand over each other. A cell holds its whole text; the style sheet cuts what is too long.
+ */
+
+import type { OptionSet } from '../../core/view/registry.ts';
+import { splitRow } from '../../table/cells.ts';
+import { type ColumnSpec, parseBy } from '../../table/grammar.ts';
+import { element } from '../dom/element.ts';
+import type { CellHighlighter } from '../text-view/seams.ts';
+import { shouldCollapse, summarize } from './folded.ts';
+import { columnKey, freezeCount, type OpenTable, specOf, widthOf } from './open-table.ts';
+
+/** Appends the cells that are drawn now, with room for the others. `fill` gets each cell and its column. */
+function appendCells(
+  body: HTMLElement,
+  table: OpenTable,
+  count: number,
+  fill: (cell: HTMLElement, col: number) => void,
+): void {
+  const frozen = Math.min(freezeCount(table), count);
+  const { colWindow } = table;
+  let before = 0;
+  const append = (col: number) => {
+    const cell = element('span', { className: 'cell' });
+    cell.dataset.col = String(col);
+    cell.style.setProperty('--cw', String(widthOf(table, col)));
+    if (col < frozen) {
+      cell.classList.add('cell-frozen');
+      if (col === frozen - 1) cell.classList.add('cell-frozen-last');
+      cell.style.setProperty('--fsum', String(before));
+      cell.style.setProperty('--fcount', String(col));
+      before += widthOf(table, col);
+    }
+    fill(cell, col);
+    body.append(cell);
+  };
+  for (let col = 0; col < frozen; col++) append(col);
+  if (colWindow?.padLeftCells) body.append(spacer(colWindow.padLeft, colWindow.padLeftCells));
+  // A row may have more cells than the table has columns.
+  const end = colWindow?.padRightCells ? Math.min(count, colWindow.to) : count;
+  for (let col = colWindow?.from ?? frozen; col < end; col++) append(col);
+  if (colWindow?.padRightCells) body.append(spacer(colWindow.padRight, colWindow.padRightCells));
+}
+
+function spacer(width: number, cells: number): HTMLElement {
+  const room = element('span', { className: 'cell-spacer' });
+  room.style.setProperty('--cw', String(width));
+  room.style.setProperty('--skip', String(cells));
+  return room;
+}
+
+// Rows
+
+export interface RowLook {
+  readonly options: OptionSet;
+  readonly highlighter: CellHighlighter | null;
+  readonly isDirty: ((column: number) => boolean) | null;
+}
+
+export function renderTableRow(body: HTMLElement, text: string, table: OpenTable, look: RowLook): void {
+  const cells = splitRow(text, table.description.delim);
+  appendCells(body, table, cells.length, (cell, col) => {
+    if (look.isDirty?.(col)) cell.classList.add('cell-dirty');
+    drawValue(cell, cells[col]!, specOf(table, col), look);
+    if (look.options.cellLint === 'on') markReference(cell, cells[col]!.trim(), table, col);
+  });
+}
+
+const NOT_READ = { ok: false } as const;
+
+function drawValue(
+  cell: HTMLElement,
+  raw: string,
+  spec: ColumnSpec | null,
+  { options, highlighter }: RowLook,
+): void {
+  const folds = options.cellStructure !== 'off' && options.cellStructure !== undefined;
+  const lints = options.cellLint === 'on';
+  const parsed = spec && (folds || lints) ? parseBy(spec, raw) : NOT_READ;
+  const isMatch = highlighter?.test(raw) ?? false;
+  if (spec && folds && parsed.ok && shouldCollapse(raw, spec, parsed.v)) {
+    cell.classList.add('cell-collapsed');
+    if (options.cellStructure === 'expand') cell.classList.add('cell-expandable');
+    if (isMatch) cell.classList.add('cell-hit-inside');
+    cell.dataset.raw = raw;
+    cell.textContent = summarize(spec, parsed.v, raw);
+    return;
+  }
+  if (lints && spec && !parsed.ok && raw.trim() !== '') cell.classList.add('cell-invalid');
+  if (isMatch) highlighter!.render(cell, raw);
+  else cell.textContent = raw;
+}
+
+function markReference(cell: HTMLElement, value: string, table: OpenTable, col: number): void {
+  const reference = table.references.get(columnKey(table, col));
+  if (!reference || !/^\d+$/.test(value)) return;
+  cell.classList.add('cell-ref');
+  if (reference.dangling.includes(value)) cell.classList.add('cell-dangling');
+}
+
+// The header
+
+const SORT_MARKS = { asc: '▲', desc: '▼', none: '⇅' } as const;
+
+export function renderTableHeader(head: HTMLElement, table: OpenTable, gutterDigits: string): void {
+  const { headerRows, typeRowIndex, names } = table.description;
+  const rows = headerRows.map((cells, row) => {
+    const body = element('span', { className: 'line-body' });
+    appendCells(body, table, Math.max(cells.length, names.length), (cell, col) => {
+      const text = cells[col] ?? '';
+      if (row === typeRowIndex) cell.append(element('span', { className: 'type-txt', textContent: text }));
+      else cell.append(text);
+      if (row === 0) addControls(cell, table, col);
+    });
+    const line = element(
+      'div',
+      { className: 'line thead-line' },
+      element('span', { className: 'line-no' }),
+      body,
+    );
+    line.dataset.headerRow = String(row);
+    line.classList.toggle('cell-type-row', row === typeRowIndex);
+    return line;
+  });
+  head.style.setProperty('--gutter-digits', gutterDigits);
+  head.replaceChildren(element('div', { className: 'thead-inner' }, ...rows));
+}
+
+function addControls(cell: HTMLElement, { sort, filters }: OpenTable, col: number): void {
+  const dir = sort?.col === col ? sort.dir : 'none';
+  const isFiltered = filters.has(col);
+  const controls = [
+    element('span', {
+      className: 'col-sort',
+      textContent: SORT_MARKS[dir],
+      title: dir === 'none' ? '按此列排序' : '再点一次换方向 / 回到原序',
+    }),
+    element('span', {
+      className: 'col-filter',
+      textContent: isFiltered ? '▣' : '▢',
+      title: isFiltered ? '已筛选，点击修改' : '按此列筛选',
+    }),
+    element('span', { className: 'col-grip', title: '拖动调整列宽 · 双击自适应' }),
+  ];
+  for (const control of controls) control.dataset.col = String(col);
+  controls[0]!.dataset.dir = dir;
+  controls[1]!.dataset.on = isFiltered ? '1' : '0';
+  cell.classList.add('col-head');
+  cell.classList.toggle('col-sorted', dir !== 'none');
+  cell.classList.toggle('col-filtered', isFiltered);
+  cell.append(...controls);
+}

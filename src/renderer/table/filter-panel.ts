@@ -1,0 +1,140 @@
+/** The values of a column, to tick those that stay. Ticks are kept apart from the list, which shows only some at a time. */
+
+import {
+  type ColumnFacet,
+  EMPTY_KEY,
+  type FacetValue,
+  searchFacetValues,
+  wordOf,
+} from '../../table/facet.ts';
+import { element } from '../dom/element.ts';
+import { createPopover } from '../dom/popover.ts';
+import { columnLabel, type OpenTable } from './open-table.ts';
+import type { TableContext } from './tables.ts';
+
+export interface FilterPanel {
+  /** At the column's mark; closes when it is open there. */
+  openFilterPanel(col: number, anchor: HTMLElement): Promise<void>;
+  close(): void;
+}
+
+/** Set by a test on the page's global object. */
+interface Knobs {
+  readonly __facetShowMax?: number;
+  /** Different values from which on a person searches instead of reading a list. */
+  readonly __facetSearchAt?: number;
+}
+
+const SHOWN_VALUES = 200;
+
+export function createFilterPanel(ctx: TableContext): FilterPanel {
+  const panel = element('div', { id: 'filter-panel', className: 'ui table-sheet', popover: 'manual' });
+  panel.dataset.wheelOwner = '';
+  document.body.append(panel);
+  const popover = createPopover(panel);
+  let openedCol: number | null = null;
+
+  function close(): void {
+    openedCol = null;
+    popover.close();
+  }
+
+  function apply(col: number, keep: readonly string[] | null): void {
+    close();
+    void ctx.order.applyColumnFilter(col, keep);
+  }
+
+  function contentOf(
+    table: OpenTable,
+    col: number,
+    { values, tooMany }: ColumnFacet,
+  ): readonly HTMLElement[] {
+    const { __facetShowMax: most = SHOWN_VALUES, __facetSearchAt = Number.POSITIVE_INFINITY } =
+      globalThis as Knobs;
+    const searches = tooMany || values.length >= __facetSearchAt;
+    const kept = new Set(table.filters.get(col) ?? (searches ? [] : values.map(({ value }) => value)));
+    const search = element('input', { className: 'fp-search', placeholder: '搜索值…', autocomplete: 'off' });
+    const list = element('div', { className: 'fp-list' });
+    const hint = element('p', { className: 'fp-hint' });
+    let shown: readonly FacetValue[] = [];
+
+    function draw(): void {
+      const found = searchFacetValues(values, search.value, most);
+      shown = found.shown;
+      list.replaceChildren(...shown.map((value) => itemOf(value, kept, drawHint)));
+      if (shown.length === 0)
+        list.append(element('p', { className: 'fp-none', textContent: '没有匹配的值' }));
+      drawHint();
+    }
+    function drawHint(): void {
+      const { matched } = searchFacetValues(values, search.value, 0);
+      const part = matched > shown.length ? `，显示前 ${shown.length} 个` : '';
+      hint.textContent = `匹配 ${matched} 个${part} · 已勾选 ${kept.size} 个`;
+    }
+    const tickShown = (ticked: boolean) => () => {
+      for (const { value } of shown) {
+        if (ticked) kept.add(value);
+        else kept.delete(value);
+      }
+      draw();
+    };
+    const button = (textContent: string, act: () => void, className = '') => {
+      const made = element('button', { type: 'button', textContent, className });
+      made.addEventListener('click', act);
+      return made;
+    };
+    // Everything kept is no filter: what the file gets tomorrow shows too.
+    const keep = () => (values.every(({ value }) => kept.has(value)) ? null : [...kept]);
+
+    search.addEventListener('input', draw);
+    draw();
+    const warning = `该列有 ${values.length} 个不同的值，搜索后勾选要保留的。`;
+    return [
+      element('h2', { className: 'fp-head', textContent: `筛选「${columnLabel(table, col)}」` }),
+      ...(searches ? [element('p', { className: 'fp-warn', textContent: warning }), search] : []),
+      list,
+      ...(searches ? [hint] : []),
+      element(
+        'div',
+        { className: 'fp-acts' },
+        button('全选', tickShown(true)),
+        button('全不选', tickShown(false)),
+        button('清除筛选', () => apply(col, null)),
+        button('应用', () => apply(col, keep()), 'primary'),
+      ),
+    ];
+  }
+
+  return {
+    close,
+    async openFilterPanel(col, anchor) {
+      const table = ctx.shown();
+      const isOpenHere = popover.anchor !== null && openedCol === col;
+      close();
+      if (!table || isOpenHere) return;
+      openedCol = col;
+      const { delim, headerDepth } = table.description;
+      const facet = await ctx.koviReader.table.facet(table.file.path, col, delim, headerDepth);
+      if (ctx.shown() !== table || openedCol !== col) return;
+      if (facet.error !== undefined) {
+        openedCol = null;
+        ctx.showStatus(facet.error || '取不到该列的值');
+        return;
+      }
+      popover.open(anchor, ...contentOf(table, col, facet));
+    },
+  };
+}
+
+function itemOf({ value, count }: FacetValue, kept: Set<string>, changed: () => void): HTMLElement {
+  const box = element('input', { type: 'checkbox', checked: kept.has(value) });
+  box.addEventListener('change', () => {
+    if (box.checked) kept.add(value);
+    else kept.delete(value);
+    changed();
+  });
+  const name = element('span', { className: 'fp-val', textContent: wordOf(value) });
+  if (value === EMPTY_KEY) name.classList.add('fp-empty');
+  const number = element('span', { className: 'fp-count', textContent: String(count) });
+  return element('label', { className: 'fp-item' }, box, name, number);
+}

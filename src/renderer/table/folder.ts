@@ -1,0 +1,221 @@
+/**
+ * What the tables of a folder are together: offered, and looked at only when a person agrees. The scan marks references and
+ * faults in the open table; what it could not decide is asked group by group.
+ */
+
+import type { AmbiguousGroup, ReferenceFound, TableScanResult } from '../../bridge/families/table.ts';
+import { element } from '../dom/element.ts';
+import { readRecord, writeEntry } from '../shell/page-storage.ts';
+import type { Offer } from '../shell/text-mode/suggestion.ts';
+import { columnCount, columnKey, type OpenTable } from './open-table.ts';
+import type { TableContext } from './tables.ts';
+
+const DISMISSED_SCANS = 'kovi.table.dismiss';
+const DISMISSED_GROUPS = 'kovi.table.ambdismiss';
+const SHOWN_MEMBERS = 6;
+
+export interface FolderWork {
+  /** Offers the scan, unless the folder's person has declined it. */
+  offerScan(table: OpenTable): Promise<void>;
+  runTableScan(): Promise<void>;
+  exportTableReport(): Promise<void>;
+  refreshAmbiguousSuggestion(): Promise<void>;
+  startAmbiguousQueue(): void;
+  showAmbiguousGroup(index: number): void;
+  confirmAmbiguousGroup(group: AmbiguousGroup): Promise<void>;
+  readonly report: TableScanResult | null;
+  readonly groups: readonly AmbiguousGroup[];
+  readonly index: number;
+  /** Another table is open, of this folder or another. */
+  reset(): void;
+}
+
+/** With the separator at its end. */
+export const folderOf = (path: string) => path.slice(0, path.search(/[^/\\]*$/));
+
+const withoutExtension = (file: string) => file.replace(/\.[^.]*$/, '');
+
+export function createFolderWork(ctx: TableContext): FolderWork {
+  const { storage, showStatus, elements } = ctx;
+  const { suggestion } = ctx.text;
+  const { table: channels } = ctx.koviReader;
+  const statusLine = elements['text-status'];
+  let report: TableScanResult | null = null;
+  let groups: readonly AmbiguousGroup[] = [];
+  let index = 0;
+
+  /** Once declined it never comes again in that folder. */
+  function offer(key: string, table: OpenTable, what: Omit<Offer, 'dismiss'>): void {
+    const dismiss = () => writeEntry(storage, key, folderOf(table.file.path), true);
+    suggestion.suggest({ ...what, dismiss });
+  }
+  const isDeclined = (key: string, table: OpenTable) =>
+    readRecord(storage, key)[folderOf(table.file.path)] === true;
+
+  const work: FolderWork = {
+    get report() {
+      return report;
+    },
+    get groups() {
+      return groups;
+    },
+    get index() {
+      return index;
+    },
+    reset() {
+      report = null;
+      groups = [];
+      statusLine.classList.remove('clickable');
+      statusLine.title = '';
+    },
+
+    async offerScan(table) {
+      if (isDeclined(DISMISSED_SCANS, table)) return;
+      const { show, fileCount, reason } = await channels.suggest(table.file.path);
+      if (!show || ctx.table() !== table) return;
+      offer(DISMISSED_SCANS, table, {
+        text: `同目录有 ${fileCount} 个同构表 · 建立引用关系`,
+        reason,
+        label: '扫描并体检',
+        accept: () => void work.runTableScan(),
+      });
+    },
+
+    async runTableScan() {
+      const table = ctx.table();
+      if (!table) return;
+      suggestion.hideSuggestion();
+      showStatus('正在扫描同目录的表…');
+      const reply = await channels.scan(table.file.path).catch((error: Error) => ({ error: error.message }));
+      if (ctx.table() !== table) return;
+      if (reply.error !== undefined) {
+        showStatus(`扫描失败${reply.error && `：${reply.error}`}`);
+        return;
+      }
+      report = reply;
+      ctx.options.changeOption('schema', 'on');
+      ctx.options.changeOption('cellLint', 'on');
+      table.references = referencesOf(table, reply.edges);
+      ctx.layer.refresh();
+      showStatus(`${reply.tables} 个表 · ${reply.summary}`);
+      const faults = reply.issues.filter(({ severity }) => severity === 'error').slice(0, 3);
+      statusLine.title = [
+        ...faults.map((fault) => `${fault.table}.${fault.column ?? ''} ${fault.message}`),
+        ...(faults.length > 0 ? [''] : []),
+        '点击导出完整报告',
+      ].join('\n');
+      statusLine.classList.add('clickable');
+      await work.refreshAmbiguousSuggestion();
+    },
+
+    async exportTableReport() {
+      const table = ctx.table();
+      if (!report || !table) return;
+      const reply = await channels.saveReport(table.file.path);
+      if (reply.error !== undefined) showStatus(`导出失败：${reply.error}`);
+      else if (!reply.canceled) showStatus(`报告已保存到 ${reply.path}`);
+    },
+
+    // What only a person can decide
+
+    async refreshAmbiguousSuggestion() {
+      groups = [];
+      index = 0;
+      const table = ctx.table();
+      if (!table || isDeclined(DISMISSED_GROUPS, table)) return;
+      const reply = await channels.ambiguousGroups(table.file.path);
+      if (ctx.table() !== table || reply.error !== undefined || reply.groups.length === 0) return;
+      groups = reply.groups;
+      offer(DISMISSED_GROUPS, table, {
+        text: `${groups.length} 组列的结构待确认（共 ${reply.totalColumns} 列）`,
+        reason: '算法只给默认项，最终由你确认。点开逐组过一遍，不点则不生效。',
+        label: '逐组确认',
+        accept: work.startAmbiguousQueue,
+      });
+    },
+
+    startAmbiguousQueue() {
+      suggestion.hideSuggestion();
+      work.showAmbiguousGroup(0);
+    },
+
+    showAmbiguousGroup(at) {
+      index = Math.max(0, Math.min(groups.length, at));
+      const group = groups[index];
+      if (!group) {
+        ctx.columnSheet.close();
+        showStatus(`已过完 ${groups.length} 组`);
+        return;
+      }
+      ctx.columnSheet.openCentred(...contentOf(group));
+    },
+
+    async confirmAmbiguousGroup(group) {
+      const table = ctx.table();
+      if (!table) return;
+      const reply = await channels.confirmGroup(table.file.path, group.members, group.spec);
+      if (reply.error !== undefined) {
+        showStatus(`确认失败：${sentenceOf(reply.error)}`);
+        return;
+      }
+      work.showAmbiguousGroup(index + 1);
+      await ctx.describeAgain();
+      showStatus(`已确认 ${reply.confirmed} 列（${group.specName}）`);
+    },
+  };
+
+  function contentOf(group: AmbiguousGroup): readonly HTMLElement[] {
+    const { members, samples, count, specName } = group;
+    const rest = members.length - SHOWN_MEMBERS;
+    const button = (textContent: string, className: string, act: () => void) => {
+      const made = element('button', { type: 'button', textContent, className });
+      made.addEventListener('click', act);
+      return made;
+    };
+    return [
+      element('h2', {
+        className: 'hp-title',
+        textContent: `第 ${index + 1} / ${groups.length} 组 · ${count} 列`,
+      }),
+      element('p', { className: 'hp-sub', textContent: specName }),
+      element(
+        'div',
+        { className: 'hp-samples' },
+        ...samples.map((each) => element('code', { textContent: each })),
+      ),
+      element(
+        'div',
+        { className: 'hp-samples amb-members' },
+        ...members
+          .slice(0, SHOWN_MEMBERS)
+          .map(({ file, column }) => element('span', { textContent: `${withoutExtension(file)}.${column}` })),
+        ...(rest > 0 ? [`…另 ${rest} 列`] : []),
+      ),
+      element(
+        'div',
+        { className: 'hp-actions' },
+        button(`确认这 ${count} 列`, 'primary', () => void work.confirmAmbiguousGroup(group)),
+        button('跳过', '', () => work.showAmbiguousGroup(index + 1)),
+      ),
+    ];
+  }
+
+  statusLine.addEventListener('click', () => void work.exportTableReport());
+  return work;
+}
+
+/** References of this very table; the certain ones come first and count. */
+function referencesOf(table: OpenTable, edges: readonly ReferenceFound[]): Map<string, ReferenceFound> {
+  const name = withoutExtension(table.description.file);
+  const keys = new Set(Array.from({ length: columnCount(table) }, (_, col) => columnKey(table, col)));
+  const own = edges.filter(({ fromTable, fromColumn }) => fromTable === name && keys.has(fromColumn));
+  return new Map(own.reverse().map((edge) => [edge.fromColumn, edge]));
+}
+
+const SENTENCES: Readonly<Record<string, string>> = {
+  'source-corrupted': '.kovi-reader/csv.json 无法完整读取，没有改动它。请先修复或移走这个文件',
+  'no-project': '这个文件不属于任何工作区，设置无处保存',
+};
+
+/** What the store answers is for programs. */
+export const sentenceOf = (error: string) => SENTENCES[error] ?? (error || '未知原因');

@@ -1,0 +1,87 @@
+/** The table that the window shows, as one record: what was found in the file, and what the person has made of the view. */
+
+import type { ReferenceFound } from '../../bridge/families/table.ts';
+import type { FileStamp } from '../../core/app/file-version.ts';
+import type { TableDescription } from '../../table/describe.ts';
+import { createEdits, type TableEdits } from '../../table/edits.ts';
+import { describeFilters } from '../../table/facet.ts';
+import { columnName } from '../../table/folder.ts';
+import type { CellSelection } from '../../table/selection.ts';
+import { COL_MAX_WIDTH, COL_MIN_WIDTH, type ColumnWindow, visualWidth } from '../../table/widths.ts';
+import type { TextFile } from '../shell/open-file.ts';
+
+export interface OpenTable {
+  readonly file: TextFile;
+  description: TableDescription;
+  /** The state of the file that was described, and after a save that of the file that was written. */
+  stamp: FileStamp | null;
+  /** In characters; a person may change them. */
+  widths: number[];
+  /** Of the columns that are not frozen, those that are drawn; null for all. */
+  colWindow: ColumnWindow | null;
+  sort: { readonly col: number; readonly dir: 'asc' | 'desc' } | null;
+  /** By column, the values that are kept. */
+  readonly filters: Map<number, ReadonlySet<string>>;
+  selection: CellSelection | null;
+  edits: TableEdits;
+  /** Columns that refer to another table, from the last scan of the folder. */
+  references: ReadonlyMap<string, ReferenceFound>;
+}
+
+export function createOpenTable(
+  file: TextFile,
+  description: TableDescription,
+  stamp: FileStamp | null,
+): OpenTable {
+  return {
+    file,
+    description,
+    stamp,
+    widths: [...description.widths],
+    colWindow: null,
+    sort: null,
+    filters: new Map(),
+    selection: null,
+    edits: createEdits(description.delim),
+    references: new Map(),
+  };
+}
+
+export const columnCount = ({ description }: OpenTable) => description.names.length;
+
+/** What a column is known by, in the profile and in references. */
+export const columnKey = ({ description }: OpenTable, col: number) =>
+  columnName(description.names[col] ?? '', col);
+
+/** What a person calls it. */
+export const columnLabel = ({ description }: OpenTable, col: number) =>
+  description.names[col] || `第 ${col + 1} 列`;
+
+export const specOf = ({ description }: OpenTable, col: number) => description.columns[col]?.spec ?? null;
+
+/** The columns that stay in sight: without a key column none, rather than a guess. */
+export function freezeCount({ description: { freezeCols, keyColumn, names } }: OpenTable): number {
+  return freezeCols === null ? keyColumn + 1 : Math.max(0, Math.min(freezeCols, names.length));
+}
+
+export const widthOf = ({ widths }: OpenTable, col: number) => widths[col] ?? COL_MIN_WIDTH;
+
+/** To the nearest whole character. A person's width has no upper limit. Answers whether it has changed. */
+export function setColumnWidth(table: OpenTable, col: number, width: number): boolean {
+  const wanted = Math.max(COL_MIN_WIDTH, Math.round(width));
+  if (wanted === table.widths[col]) return false;
+  table.widths[col] = wanted;
+  return true;
+}
+
+/** Makes room for a new value, within the usual limit. */
+export function growColumn(table: OpenTable, col: number, text: string): boolean {
+  const wanted = Math.min(COL_MAX_WIDTH, visualWidth(text));
+  return wanted > widthOf(table, col) && setColumnWidth(table, col, wanted);
+}
+
+export const isReordered = ({ sort, filters }: OpenTable) => sort !== null || filters.size > 0;
+
+export function filterText(table: OpenTable): string {
+  return describeFilters([...table.filters].map(([col, keep]) => ({ name: columnLabel(table, col), keep })));
+}

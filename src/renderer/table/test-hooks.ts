@@ -1,0 +1,50 @@
+/** What a test drives and reads of the window's tables. Before the first one there is nothing to read. */
+
+import { DOMAIN } from '../../core/text/domains.ts';
+import type { PageBase } from '../shell/base.ts';
+import type { TableContext } from './tables.ts';
+
+export function tableHooks({
+  state,
+  tables: context,
+}: Pick<PageBase, 'state'> & { readonly tables: () => TableContext | null }) {
+  const table = () => context()?.table() ?? null;
+  const folder = () => context()?.folder;
+  return {
+    get domain() {
+      return state.file?.domain ?? DOMAIN.TEXT;
+    },
+    get desc() {
+      return table()?.description ?? null;
+    },
+    get graph() {
+      const edges = [...(table()?.references.values() ?? [])];
+      const withVerdict = (wanted: string) => edges.filter(({ verdict }) => verdict === wanted);
+      return folder()?.report ? { edges: withVerdict('confirmed'), suspects: withVerdict('suspect') } : null;
+    },
+    get report() {
+      return folder()?.report ?? null;
+    },
+    get selection() {
+      const selection = table()?.selection;
+      return selection ? structuredClone(selection) : null;
+    },
+    scan: () => folder()?.runTableScan(),
+    exportReport: () => folder()?.exportTableReport(),
+    ambiguous: {
+      refresh: () => folder()?.refreshAmbiguousSuggestion(),
+      get groups() {
+        return folder()?.groups ?? [];
+      },
+      get index() {
+        return folder()?.index ?? 0;
+      },
+      startQueue: () => folder()?.startAmbiguousQueue(),
+      goTo: (at: number) => folder()?.showAmbiguousGroup(at),
+      confirmCurrent() {
+        const group = folder()?.groups[folder()!.index];
+        return group ? folder()!.confirmAmbiguousGroup(group) : null;
+      },
+    },
+  };
+}

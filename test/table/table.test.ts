@@ -1,0 +1,193 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type App, launchApp, removeFolder } from '../launch.ts';
+import type { ShellWindow } from '../shell/window.ts';
+
+let folder: string;
+let app: App;
+let page: Page;
+beforeAll(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-table-'));
+  app = await launchApp({ args: [write('first.csv', 'a,b\n1,2\n')] });
+  page = await app.nextPage();
+}, 60_000);
+afterAll(async () => {
+  await app.stop();
+  await removeFolder(folder);
+});
+
+function write(name: string, content: string): string {
+  const file = path.join(folder, name);
+  writeFileSync(file, content);
+  return file;
+}
+
+const rows = (count: number, row: (n: number) => string) => Array.from({ length: count }, (_, n) => row(n));
+const inPage = <T>(run: (window: ShellWindow) => T) =>
+  page.evaluate(`(${run})(window)`) as Promise<Awaited<T>>;
+const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
+const status = () => eventually(() => page.textContent('#text-status'));
+
+/** A table as a person who likes them has it. */
+async function open(name: string, content: string): Promise<string> {
+  const file = write(name, content);
+  await page.evaluate(async (file) => {
+    const { __openByPath, __setOption } = window as unknown as ShellWindow;
+    await __openByPath(file);
+    __setOption('schema', 'on');
+  }, file);
+  await eventually(() => inPage((window) => window.__table.desc?.file)).toBe(name);
+  await page.locator('#table-head.on').waitFor();
+  return file;
+}
+
+const cell = (row: number, col: number) => page.locator(`.line[data-line="${row}"] .cell[data-col="${col}"]`);
+const head = (col: number) => page.locator(`#table-head [data-header-row="0"] .cell[data-col="${col}"]`);
+/** The first rows that show, as their line numbers. */
+const order = (count: number) =>
+  page.evaluate(
+    (count) =>
+      [...document.querySelectorAll<HTMLElement>('#text-view .line')]
+        .slice(0, count)
+        .map((line) => line.dataset.line),
+    count,
+  );
+
+const people = (names: readonly string[]) =>
+  [
+    'id,name,city,amount',
+    ...rows(40, (n) => `${n + 1},"${names[n % 4]}",${['Wien', '上海'][n % 2]},${(n * 7) % 41}`),
+  ].join('\n');
+
+it('sorts and filters by the cells that a person sees', async () => {
+  await open('people.csv', people(['Smith, John', 'Lee, Ann', '王小明', 'Dora']));
+  await head(3).hover();
+  await head(3).locator('.col-sort').click();
+  await status().toBe('按「amount」升序 · 40 行数据');
+  expect(await order(3)).toEqual(['2', '8', '14']);
+
+  await head(2).hover();
+  await head(2).locator('.col-filter').click();
+  await page.locator('.fp-item', { hasText: '上海' }).click();
+  await page.locator('.fp-acts .primary').click();
+  await status().toBe('city=Wien · 显示 20 / 40 行');
+  await cell(2, 1).click({ button: 'right' });
+  await page.locator('[data-act="filter-this"]').click();
+  await status().toBe('city=Wien 且 name=Smith, John · 显示 10 / 40 行');
+  expect(await page.textContent('#tvb-text')).toBe('筛选：city=Wien 且 name=Smith, John · 排序：amount 升序');
+
+  await page.locator('#tvb-clear').click();
+  await status().toBe('已清空筛选与排序');
+  expect(await order(2)).toEqual(['2', '3']);
+});
+
+it('tells what is selected, and copies it from the file', async () => {
+  await open('copied.csv', people(['a "b"', 'c', 'd', 'e']).replaceAll('"a "b""', '"a ""b"""'));
+  await page.evaluate(() => {
+    document.addEventListener('copy', (event) => {
+      Object.assign(window, { copied: event.clipboardData?.getData('text/plain') });
+    });
+  });
+  await cell(2, 0).click();
+  for (const key of ['Shift+ArrowDown', 'Shift+ArrowRight']) await page.keyboard.press(key);
+  await status().toBe('4 格 · 2 个数值 · 和 3 · 均 1.5 · 最小 1 · 最大 2');
+  await page.keyboard.press('Control+c');
+  expect(await page.evaluate(() => (window as unknown as { copied: string }).copied)).toBe('1\ta "b"\n2\tc');
+});
+
+it('saves a cell and not one other byte, and asks before unsaved ones are lost', async () => {
+  const lines = ['"id","name"', ...rows(30, (n) => `"${n}","Smith, ${n}"`)];
+  const file = await open('saved.csv', `\ufeff${lines.join('\r\n')}`);
+  await cell(5, 1).dblclick();
+  await page.keyboard.type('Smith, Ann');
+  await page.keyboard.press('Enter');
+  await status().toContain('1 处未保存');
+  await page.keyboard.press('Control+s');
+  await status().toBe('已保存 1 行到 saved.csv');
+  const saved = lines.with(4, '"3","Smith, Ann"');
+  expect(readFileSync(file, 'utf8')).toBe(`\ufeff${saved.join('\r\n')}`);
+
+  await cell(6, 1).dblclick();
+  await page.keyboard.type('lost');
+  await page.keyboard.press('Tab');
+  void page.evaluate(
+    (file) => (window as unknown as ShellWindow).__openByPath(file),
+    write('other.txt', 'x'),
+  );
+  await page.locator('#unsaved-reasons', { hasText: '1 处表格编辑未保存' }).waitFor();
+  await page.locator('#unsaved-save').click();
+  await page.locator('.line', { hasText: 'x' }).waitFor();
+  expect(readFileSync(file, 'utf8')).toBe(`\ufeff${saved.with(5, '"4","lost"').join('\r\n')}`);
+});
+
+it('clears all cells but those of the header, in one step', async () => {
+  const file = await open('cleared.csv', 'id,name\n1,a\n2,b\n3,c\n4,d\n');
+  await cell(2, 0).click();
+  await page.keyboard.press('Control+a');
+  await cell(3, 0).click({ button: 'right' });
+  await page.locator('[data-act="clear"]').click();
+  await status().toContain('已清空 8 格');
+  await page.keyboard.press('Control+z');
+  await status().toContain('已撤销：第 2 行第 1 列等 8 格');
+  await page.keyboard.press('Control+y');
+  await page.keyboard.press('Control+s');
+  await status().toContain('已保存 4 行');
+  expect(readFileSync(file, 'utf8')).toBe('id,name\n,\n,\n,\n,\n');
+});
+
+it('keeps edits when a column is read otherwise', async () => {
+  const file = await open('kept.csv', ['id,v', ...rows(30, (n) => `${n},${n}|2;3|4`)].join('\n'));
+  for (const line of [3, 4]) {
+    await cell(line, 0).dblclick();
+    await page.keyboard.type(`${line}00`);
+    await page.keyboard.press('Enter');
+  }
+  await head(1).click({ position: { x: 6, y: 6 } });
+  await page.getByRole('button', { name: '换一个' }).click();
+  await page.locator('.hp-cand:not(.current)').first().click();
+  await status().toContain('已记住：v 按「');
+  expect(await inPage((window) => window.__table.desc?.columns[1]?.confirmed)).toBe(true);
+  await page.keyboard.press('Control+s');
+  await status().toContain('已保存 2 行');
+  expect(readFileSync(file, 'utf8').split('\n').slice(2, 4)).toEqual(['300,1|2;3|4', '400,2|2;3|4']);
+});
+
+it('keeps every column under its head, however wide the table is', async () => {
+  const cells = (row: number) =>
+    rows(250, (col) => (col === 0 ? String(row) : `v${(row * col) % 97}`)).join();
+  await open(
+    'wide.csv',
+    [rows(250, (col) => (col === 0 ? 'id' : `column ${col}`)).join(), ...rows(600, cells)].join('\n'),
+  );
+  const edges = () =>
+    page.evaluate(() => {
+      const edgesOf = (selector: string, side: 'left' | 'right') =>
+        [...document.querySelectorAll(selector)].map((cell) =>
+          Math.round(cell.getBoundingClientRect()[side]),
+        );
+      const drawn = document.querySelectorAll('#text-view .line:first-child .cell').length;
+      return {
+        last: edgesOf('.cell[data-col="249"]', 'right'),
+        key: edgesOf('.cell[data-col="0"]', 'left'),
+        drawn,
+      };
+    });
+  const [left] = (await edges()).key;
+  await page.evaluate(() => document.querySelector('#text-view')!.scrollTo(1e6, 1e6));
+  await eventually(async () => (await edges()).last.length).toBeGreaterThan(10);
+  const { last, key, drawn } = await edges();
+  expect([new Set(last).size, [...new Set(key)], drawn < 60]).toEqual([1, [left], true]);
+});
+
+it('shows a table that is too large as text, and says so', async () => {
+  const file = write('large.csv', `id,name\n${'1,some text of a line\n'.repeat(450_000)}`);
+  await page.evaluate(async (file) => {
+    const { __openByPath, __setOption } = window as unknown as ShellWindow;
+    await __openByPath(file);
+    __setOption('schema', 'on');
+  }, file);
+  await status().toContain('按纯文本显示');
+});
