@@ -108,6 +108,7 @@ const TABLE_SPEC: DomainSpec = {
   presets: ['plain'],
   defaultPreset: 'plain',
   suggests: false,
+  defaults: { schema: 'on' },
 };
 
 const EPUB_SPEC: DomainSpec = {

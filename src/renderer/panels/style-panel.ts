@@ -3,7 +3,7 @@
  * the status line that leads here. Which options there are, their words and when they can be used is the registry's affair.
  */
 
-import { specOf } from '../../core/text/domains.ts';
+import { type DomainSpec, specOf } from '../../core/text/domains.ts';
 import { matchPreset, type PresetId } from '../../core/view/presets.ts';
 import { presetsForView } from '../../core/view/segments.ts';
 import { type Choice, createChoice } from '../dom/choice.ts';
@@ -41,7 +41,7 @@ export function wireStylePanel(page: FilePage): void {
   function sync(): void {
     const { file, side, viewMode, preset } = state;
     const isAdjusted =
-      file?.kind === 'text' && matchPreset(file.options, specOf(file.domain).options) === null;
+      file?.kind === 'text' && matchPreset(file.options, chosenIds(specOf(file.domain))) === null;
     optButton.textContent = isAdjusted ? '样式 · 已调整 ▾' : '样式 ▾';
     deviation.textContent = isAdjusted ? '已偏离预设，点预设可复位' : '';
     // The first screen of a file doesn't wait for what nobody sees.
@@ -64,3 +64,8 @@ export function wireStylePanel(page: FilePage): void {
 
 const NOTHING_TO_SET =
   '当前文件类型暂不支持排版选项\n打开纯文本文件（txt / md / log 等）后可调整行号、回绕、行宽、疏密等';
+
+/** What such files start with is nobody's adjustment. */
+function chosenIds({ options, defaults = {} }: DomainSpec): readonly string[] {
+  return options.filter((id) => !Object.hasOwn(defaults, id));
+}

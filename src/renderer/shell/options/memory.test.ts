@@ -61,6 +61,14 @@ describe('display options of a file', () => {
     expect(disk.get(OPT_MEMORY_KEY)).toBe('{}');
   });
 
+  it('keep a choice against what files of the kind start with', async () => {
+    const { options } = optionsPage();
+    const book = { path: '/p/a.epub', name: 'a.epub' };
+    expect(options.resolveOptions(book, 'epub').opts.paging).toBe('on');
+    options.rememberOptions(book, { ...options.resolveOptions(book, 'epub').opts, paging: 'off' }, 'epub');
+    expect(options.resolveOptions(book, 'epub').opts.paging).toBe('off');
+  });
+
   it('can become the default of all files of a kind', () => {
     const { options } = optionsPage();
     options.rememberDefault({ ...applyPreset('read'), gutter: 'on' }, 'text');

@@ -115,9 +115,11 @@ export function createOptionMemory(page: OptionMemoryContext): OptionMemory {
   }
 
   function entryOf(opts: OptionSet, domain: Domain): ViewEntry {
-    const { options } = specOf(domain);
+    const { options, defaults = {} } = specOf(domain);
     const preset = matchPreset(opts, options) ?? state.preset;
-    return { preset, diff: diffFromPreset(opts, preset, options) };
+    // What such files start with would come back where the choice against it is the preset's own value.
+    const chosen = Object.fromEntries(Object.entries(opts).filter(([id]) => Object.hasOwn(defaults, id)));
+    return { preset, diff: { ...diffFromPreset(opts, preset, options), ...chosen } };
   }
 
   /** A revision covers the whole project: a conflict over another file's entry is none, and the save goes out again. */
