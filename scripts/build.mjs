@@ -22,6 +22,8 @@ const dist = path.join(root, 'dist');
 /** Its time says how new the sources are that the build was made of. */
 const STAMP = path.join(dist, '.built');
 
+const PAGE = 'src/renderer/page.ts';
+
 const common = {
   bundle: true,
   format: 'esm',
@@ -74,10 +76,12 @@ async function buildPage() {
     build({ ...page, entryPoints: whole.map(entry), loader: { '.woff2': 'file', '.svg': 'file' } }),
     build({
       ...page,
-      entryPoints: [entry('src/renderer/page.ts')],
+      entryPoints: [entry(PAGE)],
       splitting: true,
-      chunkNames: 'parts/[name]-[hash]',
+      // Beside the workers, which scripts look for in their own folder.
+      chunkNames: '[name]-[hash]',
       metafile: true,
+      plugins: [partsNeedThePage],
     }),
   ]);
   const icon = readFileSync(path.join(root, 'src/renderer/icon.svg'));
@@ -103,18 +107,31 @@ function pdfParts() {
 }
 
 /**
- * The page's document. It holds its style sheet, so that it is laid out while its scripts are on their way, and asks at
- * once for the parts that the page's script shares with those loaded later.
+ * The bundler makes a file of its own for each set of parts that share a module, and the page would wait for them all.
+ * So every part imports the whole page, which is there anyway: all that the page needs is then shared by the same parts.
  */
+const partsNeedThePage = {
+  name: 'parts-need-the-page',
+  setup({ onResolve, onLoad }) {
+    onResolve({ filter: /^\./ }, ({ kind, path: name, resolveDir }) =>
+      kind === 'dynamic-import' ? { path: path.join(resolveDir, name), namespace: 'part' } : null,
+    );
+    onLoad({ filter: /./, namespace: 'part' }, ({ path: file }) => ({
+      contents: `import ${JSON.stringify(path.join(root, PAGE))}; export * from ${JSON.stringify(file)};`,
+      resolveDir: root,
+    }));
+  },
+};
+
+/** The page's document. It holds its style sheet, so that it is laid out while its scripts are on their way. */
 function documentOf([whole, page]) {
-  const { imports } = page.metafile.outputs['dist/page/page.js'];
-  const links = imports
-    .filter(({ kind }) => kind === 'import-statement')
-    .map((part) => `<link rel="modulepreload" href="${path.posix.relative('dist/page', part.path)}" />`);
+  // The entry itself has nothing left but to import the file that it shares with its parts.
+  const [script] = page.metafile.outputs['dist/page/page.js'].imports;
   const css = whole.outputFiles.find((file) => file.path.endsWith('page.css')).text;
   const style = `<style>${css.replace(/\n?\/\*# sourceMappingURL.*/, '')}</style>`;
-  const html = readFileSync(path.join(root, 'src/renderer/index.html'), 'utf8');
-  return html.replace('<link rel="stylesheet" href="page.css" />', () => links.join('') + style);
+  return readFileSync(path.join(root, 'src/renderer/index.html'), 'utf8')
+    .replace('<link rel="stylesheet" href="page.css" />', () => style)
+    .replace('src="page.js"', `src="${path.posix.relative('dist/page', script.path)}"`);
 }
 
 /** Never leaves half a file: a window may be loading this very one. */

@@ -82,7 +82,9 @@ export function wireEncodings(page: TextPage): Encodings {
 
   let loading: Promise<EncodingActions> | null = null;
   const load = () => {
-    loading ??= import('./on-demand.ts').then(({ createEncodingActions }) => createEncodingActions(page));
+    loading ??= import('./encoding-popover.ts').then(({ createEncodingActions }) =>
+      createEncodingActions(page),
+    );
     return loading;
   };
   const pathOf = () => (state.file?.kind === 'text' ? state.file.path : undefined);

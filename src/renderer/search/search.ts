@@ -44,7 +44,7 @@ export function wireSearch(page: TextPage): Search {
   let loading: Promise<SearchPanel> | null = null;
 
   function load(): Promise<SearchPanel> {
-    loading ??= import('./on-demand.ts').then(({ createSearchPanel }) => {
+    loading ??= import('./tab.ts').then(({ createSearchPanel }) => {
       panel = createSearchPanel(page, body, field);
       return panel;
     });
@@ -90,7 +90,7 @@ export function wireSearch(page: TextPage): Search {
     },
     load,
     async showExtract(lines) {
-      const { showExtract } = await import('./on-demand.ts');
+      const { showExtract } = await import('./extract-view.ts');
       extract = showExtract(page, lines);
     },
   };
