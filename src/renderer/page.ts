@@ -53,16 +53,19 @@ document.body.dataset.platform = koviReader.platform;
 document.documentElement.style.setProperty('--mm-w', `${MINIMAP_WIDTH_PX}px`);
 setPlatformCaseInsensitive(koviReader.platform);
 
+const store = createStateStore();
 const statusLine = createStatusLine(elements['text-status']);
+const showStatus = (text: string) => (store.state.file?.tell ?? statusLine.showStatus)(text);
 const base: PageBase = {
-  ...createStateStore(),
+  ...store,
   ...statusLine,
+  showStatus,
   koviReader,
   elements,
   dialogs: { showAlert, showConfirm, showPrompt },
   storage: localStorage,
   seams: { view: { save: null }, import: { pick: null, import: null } },
-  commands: createCommands(statusLine.showStatus),
+  commands: createCommands(showStatus),
 };
 greyOutNotYet(elements);
 wireFieldMenu();

@@ -19,6 +19,7 @@ let folder: string;
 beforeAll(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-book-'));
   writeFileSync(path.join(folder, 'novel.epub'), epubOf(novel(100_000)));
+  writeFileSync(path.join(folder, 'other.epub'), epubOf(novel(9000)));
   writeFileSync(path.join(folder, 'notes.txt'), 'only a few words');
 });
 afterAll(() => removeFolder(folder));
@@ -55,4 +56,37 @@ it('keeps the book when the window shows a text, until the file is closed', asyn
   expect(await page.evaluate(() => __reader.page)).toBe(0);
   await page.evaluate(() => (window as unknown as ShellWindow).__lifecycle.closeFile());
   expect(await page.evaluate(() => __reader.doc)).toBe(null);
+});
+
+/** What a search has led to, and whether it is on the page. */
+const foundWords = (page: Page) =>
+  page.evaluate(() => {
+    const [range] = [...(CSS.highlights.get('found') ?? [])] as Range[];
+    const { top, right, bottom } = document.querySelector('#viewport')!.getBoundingClientRect();
+    const box = range?.getBoundingClientRect();
+    return box && box.top > top && box.bottom < bottom && box.right < right ? String(range) : null;
+  });
+
+it('finds words in the book, shows each on its page, and forgets them with the next book', async () => {
+  const page = await app.open(path.join(folder, 'novel.epub'));
+  await bookShown(page);
+  const text = novel(100_000).chapters.flatMap(({ paragraphs }) => paragraphs);
+  const count = text.join('\n').split('水经注').length - 1;
+  await page.keyboard.press('Control+f');
+  const [field, hits] = [page.locator('#text-search'), page.locator('#side-hits')];
+  await field.fill('水经注 ');
+  await expect.poll(() => hits.textContent(), { timeout: 15_000 }).toBe(`${count} 条`);
+  expect([await page.evaluate(() => __reader.page), await foundWords(page)]).toEqual([0, null]);
+  for (const [key, place] of [
+    ['Enter', 1],
+    ['Shift+Enter', count],
+    ['ArrowDown', 1],
+    ['F3', 2],
+  ] as const) {
+    await page.keyboard.press(key);
+    expect([await hits.textContent(), await foundWords(page)]).toEqual([`${place} / ${count}`, '水经注']);
+  }
+  await openFile(page, 'other.epub');
+  await expect.poll(() => field.inputValue()).toBe('');
+  expect([await hits.textContent(), await foundWords(page)]).toEqual(['', null]);
 });

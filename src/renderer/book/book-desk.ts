@@ -3,7 +3,6 @@
  * word about a book so long that its pages turn slowly.
  */
 
-import type { OpenSuccess } from '../../bridge/families/files.ts';
 import type { DocumentModel } from '../../core/book/document.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf } from '../../core/text/domains.ts';
@@ -13,15 +12,16 @@ import { elementById } from '../dom/element.ts';
 import { wireNotes } from '../notes/notes.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { createInfo } from '../shell/info.ts';
-import type { Book, Enter, Entry } from '../shell/open-file.ts';
+import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
 import { chapterRows, currentRow } from './contents.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
+import { createBookSearch } from './search.ts';
 import { wirePageTurns } from './turning.ts';
 
 export interface BookDesk {
   /** Fails with a sentence for the person. */
-  prepare(answer: OpenSuccess): Enter;
+  prepare(answer: Opened): Enter;
   /** The file was closed. */
   clear(): void;
 }
@@ -44,7 +44,7 @@ export function createBookDesk(page: FilePage): BookDesk {
 
   if (koviReader.testMode) Object.assign(window, { __reader: reader });
   const keys = pageKeys(wirePageTurns(host, reader));
-  const notes = wireNotes({ ...page, showStatus: info.flash }, reader);
+  const notes = wireNotes(page, reader);
 
   const isShown = () => !host.hidden;
 
@@ -71,7 +71,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   new ResizeObserver(() => isShown() && reader.relayout()).observe(host);
   addEventListener('beforeunload', () => reader.fog.progress.flush());
 
-  function enter(doc: DocumentModel, { name, path }: OpenSuccess, { closed, options }: Entry): Book {
+  function enter(doc: DocumentModel, { name, path }: Opened, { closed, options }: Entry): Book {
     host.hidden = false;
     reader.setSource(path);
     reader.load(doc, [], options);
@@ -106,13 +106,12 @@ export function createBookDesk(page: FilePage): BookDesk {
         const started = performance.now();
         const before = reader.options;
         const answer = reader.setOptions(patch);
-        if (!answer.ok) {
-          info.flash(answer.reason);
-          return { changed: [], geometry: false, ms: 0, refused: answer.reason };
-        }
+        if (!answer.ok) return { changed: [], geometry: false, ms: 0, refused: answer.reason };
         return { ...diffImpact(before, reader.options), ms: performance.now() - started };
       },
       keys,
+      tell: info.flash,
+      search: (tab) => createBookSearch(doc, reader, tab, closed),
       notes: notes.open(doc, path, closed),
       facts() {
         const { page, pages, chapter, columns } = change!;

@@ -20,11 +20,16 @@ export function chapterRows({ toc, chapters }: DocumentModel, reader: ReaderView
   }
   return chapters.map(({ title }, chapter) => ({
     section,
-    label: title === BODY_TITLE ? '开头' : title,
+    label: titleToShow(title),
     level: 1,
     data: { ch: String(chapter) },
     go: () => reader.gotoChapter(chapter),
   }));
+}
+
+/** Text before any heading has a title that only the parsers know. */
+export function titleToShow(title: string): string {
+  return title === BODY_TITLE ? '开头' : title;
 }
 
 /** The last row that the reader has reached, or one that begins on the page. −1 before the first. */

@@ -4,10 +4,11 @@
  */
 
 import { type Annotation, mergeOverlaps } from '../../core/book/annotation.ts';
-import type { Chapter, ParagraphKind } from '../../core/book/document.ts';
+import type { BookRange, Chapter, ParagraphKind } from '../../core/book/document.ts';
 import { hasDensePunctuation } from '../../core/book/length.ts';
 import { LINE_LENGTH } from '../../core/paper/layout.ts';
 import { element } from '../dom/element.ts';
+import { textPointAt } from '../fog/hit.ts';
 
 const KIND_CLASS: Readonly<Partial<Record<ParagraphKind, string>>> = {
   h2: 'sec sec-1',
@@ -68,4 +69,14 @@ export function markedText(text: string, annotations: readonly Annotation[]): Do
   }
   if (done < text.length) content.append(text.slice(done));
   return content;
+}
+
+/** Colours one stretch of the book, or none. The colour goes with the paragraph's text when that is replaced. */
+export function colourFound(paragraph: HTMLElement | null, found: BookRange | null): void {
+  CSS.highlights.delete('found');
+  if (!paragraph || !found) return;
+  const range = document.createRange();
+  range.setStart(...textPointAt(paragraph, found.start));
+  range.setEnd(...textPointAt(paragraph, found.end));
+  CSS.highlights.set('found', new Highlight(range));
 }

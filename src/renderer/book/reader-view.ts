@@ -5,7 +5,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import { type Annotation, groupByParagraph, isAnchorValid } from '../../core/book/annotation.ts';
-import type { BookPlace, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
+import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
 import { hasHeading } from '../../core/book/length.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
 import { fitColumns } from '../../core/paper/layout.ts';
@@ -18,7 +18,7 @@ import { Chapters, placeOf } from './chapters.ts';
 import { createFigures, type Figures } from './figures.ts';
 import { type BookFog, createBookFog } from './fog.ts';
 import { BookPages } from './pages.ts';
-import { markedText, replaceText } from './paragraphs.ts';
+import { colourFound, markedText, replaceText } from './paragraphs.ts';
 import { keepSelectionOnPage, selectionIn } from './selection.ts';
 
 export interface ReaderViewChange {
@@ -60,6 +60,7 @@ export class ReaderView implements NotesReader {
   private readonly paging: BookPages;
   private readonly figures: Figures;
   private marks: ReadonlyMap<string, readonly Annotation[]> = new Map();
+  private found: BookRange | null = null;
   private clearing: ReturnType<typeof setTimeout> | undefined;
   private changeListener: (change: ReaderViewChange) => void = () => {};
 
@@ -72,7 +73,10 @@ export class ReaderView implements NotesReader {
     this.fog = createBookFog(this, koviReader.project);
     this.chapters = new Chapters(content, {
       createFigure: this.figures.create,
-      paint: (paragraph, text, place) => replaceText(paragraph, this.textOf(text, place)),
+      paint: (paragraph, text, place) => {
+        replaceText(paragraph, this.textOf(text, place));
+        if (this.found && isSameParagraph(place, this.found)) colourFound(paragraph, this.found);
+      },
     });
     this.paging = new BookPages(
       viewport,
@@ -241,6 +245,17 @@ export class ReaderView implements NotesReader {
     return true;
   }
 
+  /** Goes to what a search has found, clears it of fog and colours it; null takes the colour away. */
+  showFound(found: BookRange | null): void {
+    this.found = found;
+    const paragraph = found && this.chapters.paragraph(found);
+    colourFound(paragraph, found);
+    if (!found || !paragraph) return;
+    const { chapter, start, end } = found;
+    this.reveal({ ...found, offset: start }, this.viewport.clientHeight / 2);
+    this.revealAt(chapter, found.paragraph, start, end);
+  }
+
   /** The paragraph at the top of the page. */
   currentPosition(): ParagraphPlace {
     const { chapter, paragraph } = this.paging.flow.findPlace();
@@ -249,10 +264,9 @@ export class ReaderView implements NotesReader {
 
   /** Where the book scrolls, a paragraph counts once it has come to the upper half. */
   isParagraphOnScreen(chapter: number, paragraph: number): boolean {
-    const element = this.paragraphsOnScreen().find((each) => {
-      const place = placeOf(each);
-      return place.chapter === chapter && place.paragraph === paragraph;
-    });
+    const element = this.paragraphsOnScreen().find((each) =>
+      isSameParagraph(placeOf(each), { chapter, paragraph }),
+    );
     if (!element || this.isPaged) return element !== undefined;
     const { top, height } = this.viewport.getBoundingClientRect();
     return element.getBoundingClientRect().top <= top + height / 2;
@@ -397,6 +411,10 @@ export class ReaderView implements NotesReader {
       notice: paper.notice,
     };
   }
+}
+
+function isSameParagraph(one: ParagraphPlace, other: ParagraphPlace): boolean {
+  return one.chapter === other.chapter && one.paragraph === other.paragraph;
 }
 
 function flash(element: HTMLElement): void {

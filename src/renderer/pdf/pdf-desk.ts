@@ -3,7 +3,7 @@
  * The first page is drawn while the last file still shows.
  */
 
-import type { OpenSuccess } from '../../bridge/families/files.ts';
+import type { BinaryOpen } from '../../bridge/families/files.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
 import { elementById } from '../dom/element.ts';
 import { stemOf } from '../shell/file-name.ts';
@@ -20,7 +20,7 @@ import { PdfView } from './pdf-view.ts';
 
 export interface PdfDesk {
   /** Fails with a sentence for the person. */
-  prepare(answer: OpenSuccess, given: AbortSignal): Promise<Enter>;
+  prepare(answer: BinaryOpen, given: AbortSignal): Promise<Enter>;
 }
 
 const RELAYOUT_DELAY_MS = 80;
@@ -77,7 +77,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
   function enter(
     pages: Pages,
     first: PageDrawing,
-    { name, path }: OpenSuccess,
+    { name, path }: BinaryOpen,
     { closed, options }: Entry,
   ): PdfFile {
     const shown = new PdfView({ ...fogContext(page, info), host, path, onChange: showChange }, pages, first);
@@ -104,6 +104,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
       },
       setOptions: (patch) => shown.setFogOptions(patch),
       resetFog: () => shown.resetFog(),
+      tell: info.flash,
       keys,
       facts: () => ({ page: shown.page + 1, pages: shown.pages }),
       find: findBox.show,

@@ -1,5 +1,6 @@
 /** PDF files in the window. The renderer comes with the first of them, so nothing else pays for it. */
 
+import type { BinaryOpen } from '../../bridge/families/files.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { PdfDesk } from './pdf-desk.ts';
 
@@ -10,7 +11,7 @@ export function wirePdfMode(page: FilePage): void {
     async prepare(answer, given) {
       const { createPdfDesk } = await import('./pdf-desk.ts');
       desk ??= createPdfDesk(page);
-      return desk.prepare(answer, given);
+      return desk.prepare(answer as BinaryOpen, given);
     },
   });
 }

@@ -1,6 +1,6 @@
 /** Opens pictures, and keeps the rest of the page up to date with the one that shows: its size, and its place in the folder. */
 
-import type { FileBytes, OpenSuccess } from '../../bridge/families/files.ts';
+import type { BinaryOpen, FileBytes } from '../../bridge/families/files.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
 import { element, elementById } from '../dom/element.ts';
 import { stemOf } from '../shell/file-name.ts';
@@ -15,7 +15,7 @@ import { ImageView } from './image-view.ts';
 
 export interface PictureDesk {
   /** Fails with a sentence for the person. */
-  prepare(answer: OpenSuccess): Promise<Enter>;
+  prepare(answer: BinaryOpen): Promise<Enter>;
 }
 
 export function createPictureDesk(page: FilePage): PictureDesk {
@@ -48,7 +48,7 @@ export function createPictureDesk(page: FilePage): PictureDesk {
     page.positions.notifyPositionChanged();
   }
 
-  function enter(image: HTMLImageElement, { name, path }: OpenSuccess, { closed, options }: Entry): Picture {
+  function enter(image: HTMLImageElement, { name, path }: BinaryOpen, { closed, options }: Entry): Picture {
     const shown = new ImageView({ ...fogContext(page, info), host, path, onChange: showChange }, image);
     view = shown;
     // An enlarged picture is scrolled.
@@ -73,6 +73,7 @@ export function createPictureDesk(page: FilePage): PictureDesk {
       },
       setOptions: (patch) => shown.setFogOptions(patch),
       resetFog: () => shown.resetFog(),
+      tell: info.flash,
       keys,
       facts: () => ({ page: folder.now.index + 1, pages: folder.now.files.length }),
       goToPage: folder.goTo,

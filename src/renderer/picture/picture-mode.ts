@@ -1,5 +1,6 @@
 /** Pictures in the window. Their view comes with the first of them. */
 
+import type { BinaryOpen } from '../../bridge/families/files.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { PictureDesk } from './picture-desk.ts';
 
@@ -10,7 +11,7 @@ export function wirePictureMode(page: FilePage): void {
     async prepare(answer) {
       const { createPictureDesk } = await import('./picture-desk.ts');
       desk ??= createPictureDesk(page);
-      return desk.prepare(answer);
+      return desk.prepare(answer as BinaryOpen);
     },
   });
 }

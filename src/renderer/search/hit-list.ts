@@ -28,7 +28,7 @@ export interface HitList {
   scrollBy(pixels: number): void;
 }
 
-export function createHitList({ hits }: TabElements, surface: () => SearchSurface): HitList {
+export function createHitList({ hits, field }: TabElements, surface: () => SearchSurface): HitList {
   const host = hits.list;
   const list = new VirtualList<number>(host, {
     lineHeight: ROW_PX,
@@ -100,12 +100,13 @@ export function createHitList({ hits }: TabElements, surface: () => SearchSurfac
   }
 
   function syncEmpty(): void {
-    const { total, query, keyHint } = surface();
+    const { total, query, keyHint, missHint } = surface();
     hits.empty.hidden = total > 0;
     if (total > 0) return;
     const [first, second] = query
-      ? [`没有找到「${query}」`, '换一个词，或按 Alt+R 用正则；大小写角标在输入框右侧']
-      : ['输入关键词开始搜索', keyHint];
+      ? [`没有找到「${query}」`, missHint]
+      : // The field keeps its words when another file is opened.
+        [field.value.trim() ? '按 Enter 开始搜索' : '输入关键词开始搜索', keyHint];
     hits.empty.replaceChildren(element('strong', {}, first), element('span', {}, second));
     hits.empty.classList.toggle('is-hint', !query);
   }

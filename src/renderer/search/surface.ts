@@ -1,7 +1,7 @@
 /**
  * Where the search tab meets what is searched. The tab has the field, the list and the memory gate; a surface finds, and
  * knows its hits. A text's lines are searched by the main process; a kind of file that searches itself brings a surface of
- * its own with `Shown.search`, and the tab offers only what its domain declares.
+ * its own with `Shown.search`, and the tab then has neither expressions nor tools for whole files.
  */
 
 import type { QuerySpec } from '../../core/text/query.ts';
@@ -13,6 +13,8 @@ export interface SearchSurface {
   readonly placeholder: string;
   /** What the keys do, for the empty list. */
   readonly keyHint: string;
+  /** What may find more, for the list of a query that finds nothing. */
+  readonly missHint: string;
   /** Whether case counts before a person says otherwise. */
   readonly caseCounts: boolean;
 

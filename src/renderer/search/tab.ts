@@ -4,7 +4,7 @@
  */
 
 import { stepCursor } from '../../core/search/hits.ts';
-import { panelTabsFor, type SearchTool } from '../../core/view/side-tabs.ts';
+import { panelTabsFor, SEARCH_TOOL, type SearchTool } from '../../core/view/side-tabs.ts';
 import { key, withoutShift, withShift } from '../shell/keys/press.ts';
 import { createFindBox, type FindBox } from './find-box.ts';
 import { createGate } from './gate.ts';
@@ -68,7 +68,7 @@ export function createSearchPanel(page: TextPage, body: HTMLElement, field: HTML
   function followFile(): void {
     const { file } = state;
     const next = file?.search?.(tab) ?? text;
-    const offered = searchToolsOf(file?.domain);
+    const offered = file?.search ? [SEARCH_TOOL.CASE] : searchToolsOf(file?.domain);
     elements.chips.regex.hidden = !offered.includes('regex');
     elements.toolRow.hidden = !offered.includes('extract');
     if (next === surface) return;
@@ -165,7 +165,11 @@ export function createSearchPanel(page: TextPage, body: HTMLElement, field: HTML
     { passive: false },
   );
 
-  page.onChange(['file'], followFile);
+  page.onChange(['file'], () => {
+    // What was looked for in another file says nothing of a book.
+    if (state.file?.search) field.value = '';
+    followFile();
+  });
   field.placeholder = text.placeholder;
   followFile();
   list.repaint();

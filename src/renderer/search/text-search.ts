@@ -245,6 +245,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
   return {
     placeholder: '搜索（Enter 下一个）',
     keyHint: 'Enter 下一个 · ↓↑ 逐条 · PageDown 翻屏 · Ctrl+H 替换',
+    missHint: '换一个词，或按 Alt+R 用正则；大小写角标在输入框右侧',
     caseCounts: true,
     get total() {
       return hits.length;

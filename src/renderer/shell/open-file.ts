@@ -3,7 +3,7 @@
  * so titles, menus, keys, options and reading places never ask which kind it is.
  */
 
-import type { FileOpenMeta, OpenSuccess } from '../../bridge/families/files.ts';
+import type { BookOpen, FileOpenMeta, OpenSuccess, WholeOpen } from '../../bridge/families/files.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Domain } from '../../core/text/domains.ts';
 import type { ReadingBarState } from '../../core/view/reading-bar.ts';
@@ -35,6 +35,8 @@ export interface Shown extends ForPanels {
   readonly notes?: FileNotes;
   /** Searches the file in its own way, in the search tab. Without it a text is searched line by line. */
   readonly search?: (tab: SearchTab) => SearchSurface;
+  /** Tells what was done, for a kind of file that shows without the status line. */
+  readonly tell?: (message: string) => void;
   /** Leaves the screen. What was not saved yet is sent now. */
   close(): void;
 }
@@ -143,13 +145,18 @@ export interface Entry {
 /** Puts a file on the screen, at once: nothing waits between the end of the last file and the first frame of this one. */
 export type Enter = (entry: Entry) => OpenFile;
 
+/** The main process's answer, or what the page itself has read of a file without a place on the disk. */
+export type Opened = OpenSuccess | WithoutPlace<BookOpen> | WithoutPlace<WholeOpen>;
+
+type WithoutPlace<Answer> = Omit<Answer, 'path'> & { readonly path: null };
+
 /** How one kind of file is opened. */
 export interface FileKind {
-  takes(answer: OpenSuccess): boolean;
+  takes(answer: Opened): boolean;
   /**
    * Fetches and reads what the main process's answer left out, while the last file still shows. A failure, told in a
    * sentence, leaves that one where it is. `given` is aborted when something else is chosen before that: what was
    * fetched is to be let go.
    */
-  prepare(answer: OpenSuccess, given: AbortSignal): Enter | Promise<Enter>;
+  prepare(answer: Opened, given: AbortSignal): Enter | Promise<Enter>;
 }

@@ -50,7 +50,7 @@ function openingPage(failing: readonly string[] = []) {
     prepare:
       ({ path, name }) =>
       (entry) =>
-        ({ kind: 'text', path, name, ...entry, close: () => void closed.push(path) }) as TextFile,
+        ({ kind: 'text', path, name, ...entry, close: () => void closed.push(name) }) as TextFile,
   });
   return {
     state: store.state,

@@ -57,10 +57,13 @@ export function wireDisplayOptions(
       return { opts, preset: matchPreset(opts, specOf(domain).options) ?? base };
     },
     changeOption(id, value) {
-      const result = state.file?.setOptions({ [id]: value });
+      const { file } = state;
+      const result = file?.setOptions({ [id]: value });
       if (result?.refused !== undefined) page.showStatus(result.refused);
       if (!result || result.changed.length === 0) return result?.refused;
       follow();
+      // Words over a book are for what its page doesn't show.
+      if (file?.tell && !result.withoutEffect) return undefined;
       const label = `${optionSpec(id)?.label ?? id}：${valueLabel(id, value)}`;
       const effort = `${Math.round(result.ms)}ms${result.geometry ? '（重排）' : ''}`;
       page.showStatus(result.withoutEffect ?? `${label} · ${effort}`);
