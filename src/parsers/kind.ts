@@ -21,6 +21,11 @@ export function isZipKind(kind: ParserKind): kind is 'epub' | 'docx' {
   return kind === 'epub' || kind === 'docx';
 }
 
+/** The entries of its archive that a book is made of: its texts, and none of its pictures, fonts and style sheets. */
+export function isBookText(entry: string): boolean {
+  return /\.(xhtml|html|htm|opf|ncx|xml|rels)$/i.test(entry);
+}
+
 export const UNSUPPORTED: Readonly<Partial<Record<ParserKind, string>>> = Object.freeze({
   'doc-legacy': '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试',
 });

@@ -11,6 +11,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { epubOf } from '../books/epub.ts';
+import { novel } from '../books/novel.ts';
 import { removeFolder, shareApp, startApp } from '../harness.ts';
 import { closeWindow, comesTo, type ShellWindow, settled } from './window.ts';
 
@@ -133,4 +135,27 @@ it('opens the file that is chosen in the one dialog that several presses show', 
   await app.ended;
   const again = await startApp({ userDataDir });
   await comesTo(await again.nextPage(), 'line 1');
+});
+
+it('opens a book and a text that were dropped without a place on the disk', async () => {
+  const page = await shared.open();
+  const drop = async (name: string, content: Buffer) => {
+    await page.evaluate(
+      ([name, bytes]) => {
+        const dataTransfer = new DataTransfer();
+        const content = Uint8Array.from(atob(bytes), (char) => char.charCodeAt(0));
+        dataTransfer.items.add(new File([content], name));
+        dispatchEvent(new DragEvent('drop', { dataTransfer, cancelable: true }));
+      },
+      [name, content.toString('base64')] as const,
+    );
+  };
+  await drop('远方.epub', epubOf(novel(9000)));
+  await expect.poll(() => page.title()).toBe('渡口 — Kovi Reader');
+  await drop('短信.txt', Buffer.from('第一章\n\n雪落在渡口。'));
+  await expect.poll(() => page.title()).toBe('短信 — Kovi Reader');
+  expect(await page.locator('#content').textContent()).toContain('雪落在渡口。');
+  await drop('坏的.epub', Buffer.from('no archive'));
+  await page.getByText('无法打开这个文件：').waitFor();
+  expect(await page.title()).toBe('短信 — Kovi Reader');
 });

@@ -6,6 +6,7 @@
 import { buffer } from 'node:stream/consumers';
 import type { Entry } from 'yauzl';
 import { isValidUtf8 } from '../../core/text/encoding-detection.ts';
+import { isBookText } from '../../parsers/kind.ts';
 
 /** What one reply may unpack. */
 const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
@@ -49,12 +50,9 @@ export async function unpackArchive(
   return unpacked;
 }
 
-/** The entries that make up the text of a book, and none of its pictures, fonts and style sheets. */
-const TEXT_ENTRY = /\.(xhtml|html|htm|opf|ncx|xml|rels)$/i;
-
 /** By their full names. */
 export async function readBookTexts(archive: Buffer | string): Promise<Readonly<Record<string, string>>> {
-  const entries = await unpackArchive(archive, (name) => TEXT_ENTRY.test(name));
+  const entries = await unpackArchive(archive, isBookText);
   const decoder = new TextDecoder();
   return Object.fromEntries([...entries].map(([name, content]) => [name, decoder.decode(content)]));
 }

@@ -3,14 +3,14 @@
  * it. The last thing a person chose is what they see, however slow the others were.
  */
 
-import type { OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
+import type { OpenResult } from '../../bridge/families/files.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf } from '../../core/text/domains.ts';
 import type { PageBase } from './base.ts';
 import type { Leaving } from './leaving.ts';
-import type { Enter, FileKind, OpenFile } from './open-file.ts';
+import type { Enter, FileKind, Opened, OpenFile } from './open-file.ts';
 import type { DisplayOptions } from './options/changes.ts';
 import type { Positions } from './positions.ts';
 
@@ -35,7 +35,7 @@ export interface Opening {
    */
   open(ask: () => Promise<OpenResult | null>, how?: OpenHow): Promise<OpenFile | null>;
   /** The last step of `open`: shows an answer with the options at hand. */
-  openBook(answer: OpenSuccess, place?: ReadingPosition | null): OpenFile | null | Promise<OpenFile | null>;
+  openBook(answer: Opened, place?: ReadingPosition | null): OpenFile | null | Promise<OpenFile | null>;
   /** Leaves what the window shows, and drops whatever is still on its way to it. */
   close(): void;
 }
@@ -73,12 +73,12 @@ export function wireOpening(page: OpeningContext): Opening {
   }
 
   /** Everything is at hand: the old file goes and the new one is there in the same frame. */
-  function show(enter: Enter, { path, name }: OpenSuccess, place: ReadingPosition | null): OpenFile {
+  function show(enter: Enter, { path, name }: Opened, place: ReadingPosition | null): OpenFile {
     const isRefresh = state.file !== null && isSameFilePath(path, state.file.path);
     leave({ keepOver: isRefresh });
     closing = new AbortController();
     const domain = domainOf(name);
-    const { opts, preset } = page.options.resolveOptions({ path, name }, domain);
+    const { opts, preset } = page.options.resolveOptions({ path: path ?? '', name }, domain);
     const file = enter({ closed: closing.signal, options: opts });
     page.change({ file, options: file.options, preset });
     void page.positions.restore(file, place);
@@ -102,10 +102,7 @@ export function wireOpening(page: OpeningContext): Opening {
     await (path === null ? page.koviReader.project.closeFile() : page.koviReader.reopen(path));
   }
 
-  function openBook(
-    answer: OpenSuccess,
-    place: ReadingPosition | null = null,
-  ): ReturnType<Opening['openBook']> {
+  function openBook(answer: Opened, place: ReadingPosition | null = null): ReturnType<Opening['openBook']> {
     const kind = kinds.find((each) => each.takes(answer));
     if (!kind) throw new Error(`No view for ${answer.name}`);
     const isLatest = choose();

@@ -1,15 +1,9 @@
 /** A file or a folder dropped anywhere on the window opens as if it had been chosen in a dialog. */
 
-import { type Domain, domainOf } from '../../../core/text/domains.ts';
+import { messageOf } from '../../../core/project/json.ts';
 import type { FilePage } from '../file-page.ts';
 import type { FileTree } from '../file-tree.ts';
 import { openWorkspace } from './workspace.ts';
-
-/** For what is dropped without a place on the disk, as from a web page. */
-const UNREADABLE: Readonly<Partial<Record<Domain, string>>> = {
-  pdf: '读不到 PDF 字节',
-  image: '读不到图片字节',
-};
 
 export function wireDrops(page: FilePage & { readonly fileTree: FileTree }): void {
   const { koviReader } = page;
@@ -18,15 +12,20 @@ export function wireDrops(page: FilePage & { readonly fileTree: FileTree }): voi
 
   async function openDropped(file: File): Promise<void> {
     const path = koviReader.pathForFile(file);
-    if (path === '') {
-      const reason = UNREADABLE[domainOf(file.name)];
-      void showAlert(
-        reason === undefined
-          ? `无法打开这个文件：「${file.name}」不在这台电脑的磁盘上`
-          : `无法打开《${file.name}》：${reason}`,
-      );
-    } else if (await isReadable(file)) await page.opening.openByPath(path);
+    if (path === '') await openWithoutPlace(file);
+    else if (await isReadable(file)) await page.opening.openByPath(path);
     else if (await page.leaving.confirmLeave('切换项目文件夹')) await openWorkspace(page, path);
+  }
+
+  /** As from a browser's or an archive's window. Nothing is remembered for such a file. */
+  async function openWithoutPlace(file: File): Promise<void> {
+    if (!(await page.leaving.confirmLeave('打开文件'))) return;
+    try {
+      const { readFile } = await import('./read-file.ts');
+      await page.opening.openBook(await readFile(file));
+    } catch (error) {
+      void showAlert(`无法打开这个文件：${messageOf(error)}`);
+    }
   }
 
   addEventListener('dragover', (event) => {
