@@ -48,6 +48,15 @@ describe('the page', () => {
     }
   });
 
+  it('has shorter lines, and none that are cut, where a panel leaves less room', async () => {
+    await openNovel(1200);
+    await page.setViewportSize({ width: 550, height: 700 });
+    await page.evaluate(() => book.view.relayout());
+    expect((await seenPage(page)).cut).toBe(0);
+    const lengths = lengthsOfFullLines(await seenLines(page));
+    expect([Math.min(...lengths) >= 22, Math.max(...lengths) < 32]).toEqual([true, true]);
+  });
+
   it('holds every character once, from the first page to the last, on a scaled display', async () => {
     page = await site.open(1.25);
     await openNovel(20_000);

@@ -42,7 +42,7 @@ export interface PaperWish {
 
 export function fitPaper({ width, height }: Room, { isPaged, columns, fontSize }: PaperWish): Paper {
   const wish = fitColumns(width, fontSize, isPaged ? columns : 'one');
-  const layout = wish.ok ? wish : (fitColumns(width, fontSize, 'auto') as PaperLayout);
+  const layout = withinRoom(wish.ok ? wish : (fitColumns(width, fontSize, 'auto') as PaperLayout), width);
   const lineHeight = Math.round(fontSize * LINE_HEIGHT.DEFAULT);
   return {
     layout,
@@ -54,6 +54,13 @@ export function fitPaper({ width, height }: Room, { isPaged, columns, fontSize }
     lines: Math.max(1, Math.floor((height - 2 * layout.margin) / lineHeight)),
     step: pageStep(layout.contentWidth, MARGIN.GAP),
   };
+}
+
+/** A panel may leave less room than the shortest line asks for. A shorter line can be read, one that is cut can't. */
+function withinRoom(layout: PaperLayout, width: number): PaperLayout {
+  const room = width - 2 * layout.margin;
+  const isCut = layout.columns === 1 && layout.columnWidth > room && room > 0;
+  return isCut ? { ...layout, columnWidth: room, contentWidth: room } : layout;
 }
 
 /** Hands the paper to the style sheet. */
