@@ -36,8 +36,8 @@ function moveBackTo(view: TextSurface, point: ReadingPoint): void {
   // Very long paragraphs are drawn in parts, which end where a line of the old layout ended.
   if (view.wrapped.drawnAt.size > 0) void list.render(true);
   bringIn(view, point);
-  const box = boxOf(list.win, point);
-  if (box) list.scrollBy(box.top - host.getBoundingClientRect().top - point.below);
+  const top = lineTopOf(view, point);
+  if (top !== null) list.scrollBy(top - host.getBoundingClientRect().top - point.below);
   // The text has moved, not the reader.
   list.moves = point.moves;
   reading.returning = false;
@@ -55,7 +55,8 @@ export function bringIn(view: TextSurface, point: TextPoint): void {
 }
 
 /** The first character of the line at the top, which may be cut by the viewport's edge; null until its row is drawn. */
-function pointAtTop({ list, host }: TextSurface): (TextPoint & { readonly below: number }) | null {
+function pointAtTop(view: TextSurface): (TextPoint & { readonly below: number }) | null {
+  const { list, host } = view;
   const row = list.currentLine;
   const top = host.getBoundingClientRect().top;
   const element = list.win.querySelector(`:scope > [data-line-no="${row}"]`);
@@ -70,5 +71,11 @@ function pointAtTop({ list, host }: TextSurface): (TextPoint & { readonly below:
     if (boxOf(list.win, { row, offset: middle })!.bottom > top + 1) high = middle;
     else low = middle + 1;
   }
-  return { row, offset: low, below: (boxOf(list.win, { row, offset: low })?.top ?? top) - top };
+  return { row, offset: low, below: (lineTopOf(view, { row, offset: low }) ?? top) - top };
+}
+
+/** The upper edge of a character's line, which lies above the character's own: lines differ in their leading. */
+function lineTopOf({ list, state }: TextSurface, point: TextPoint): number | null {
+  const box = boxOf(list.win, point);
+  return box && box.top - (state.lineHeight - box.height) / 2;
 }
