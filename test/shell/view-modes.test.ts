@@ -68,3 +68,27 @@ it('shows the panel beside the lines, never beside the rendered document', async
   await panel.waitFor();
   expect(await document_.isVisible()).toBe(false);
 });
+
+it('offers the reading preset until a preset is chosen, and begins there with the first line', async () => {
+  const novel = path.join(folder, 'novel.txt');
+  writeFileSync(
+    novel,
+    `第一章　雪夜\n\n${`　　${'雪落在渡口的第三天，船家终于把灯点上了。'.repeat(4)}\n`.repeat(200)}`,
+  );
+  const page = await app.open(novel);
+  const offer = page.locator('#suggest-bar');
+  await offer.waitFor();
+  await page.locator('#view-mode-seg [data-mode="plain"]').click();
+  await offer.waitFor({ state: 'hidden' });
+  await page.locator('#view-mode-seg [data-mode="read"]').click();
+  await settled(page);
+  const above = await page
+    .locator('#text-view .line')
+    .first()
+    .evaluate((line) => {
+      return (
+        line.parentElement!.parentElement!.getBoundingClientRect().top - line.getBoundingClientRect().top
+      );
+    });
+  expect(above).toBeLessThanOrEqual(0);
+});

@@ -6,6 +6,7 @@
 import type { FileOpenMeta } from '../../../bridge/families/files.ts';
 import { domainOf, specOf } from '../../../core/text/domains.ts';
 import { suggestPreset } from '../../../core/view/suggestion.ts';
+import { elementById } from '../../dom/element.ts';
 import { optKey } from '../options/memory.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
 import type { TextPage } from './text-page.ts';
@@ -55,6 +56,10 @@ export function wireSuggestion(page: TextPage): Suggestion {
   }
 
   page.onChange(['preset'], hideSuggestion);
+  // Who presses the preset that holds already has chosen, too.
+  for (const presets of [elements['view-mode-seg'], elementById('opt-presets')]) {
+    presets.addEventListener('click', hideSuggestion);
+  }
   elements['suggest-accept'].addEventListener('click', () => offered?.accept());
   elements['suggest-dismiss'].addEventListener('click', dismissSuggestion);
 
