@@ -69,6 +69,13 @@ it('Space presses the button that has the keyboard, and turns the page after a c
   expect(await settled(page)).toMatch(/^1 /);
   await page.keyboard.press('Space');
   expect(await settled(page)).not.toMatch(/^1 /);
+
+  // A button has no use for the keys that move.
+  await page.locator('#opt-btn').focus();
+  await page.keyboard.press('Home');
+  expect(await settled(page)).toMatch(/^1 /);
+  await page.keyboard.press('PageDown');
+  expect(await settled(page)).not.toMatch(/^1 /);
 });
 
 it('what is too long to copy is refused with a sentence, and a closed file is not copied', async () => {

@@ -20,11 +20,29 @@ type KeysPage = FilePage & {
 const inControls = (target: EventTarget | null) =>
   target instanceof Element && target.closest('.ui') !== null;
 
-/** They press, move or scroll what has the keyboard. */
-const controlKeys = key(
-  ...[' ', 'Enter', 'PageUp', 'PageDown', 'Home', 'End'],
+const pressKeys = key(' ', 'Enter');
+const moveKeys = key(
+  ...['PageUp', 'PageDown', 'Home', 'End'],
   ...['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
 );
+
+/** Whether the control that has the keyboard, or the browser in its place, does something with the key. */
+function isForControl(press: KeyboardEvent): boolean {
+  const { target } = press;
+  if (!(target instanceof Element) || !inControls(target)) return false;
+  if (pressKeys(press)) return true;
+  const isButton = target.closest('button') !== null && target.closest('dialog, [role="dialog"]') === null;
+  return moveKeys(press) && (!isButton || scrolls(target));
+}
+
+/** Whether it stands in a panel that is longer than its room. */
+function scrolls(element: Element): boolean {
+  for (let each: Element | null = element; each; each = each.parentElement) {
+    const isLonger = each.scrollHeight > each.clientHeight + 1;
+    if (isLonger && ['auto', 'scroll'].includes(getComputedStyle(each).overflowY)) return true;
+  }
+  return false;
+}
 
 export function wireKeys(page: KeysPage): void {
   const { state, elements, commands, settings } = page;
@@ -97,11 +115,12 @@ export function wireKeys(page: KeysPage): void {
   addEventListener('keydown', (press) => {
     // The keys of an input method choose words and command nothing.
     if (press.defaultPrevented || press.isComposing || press.key === 'Process') return;
-    if (controlKeys(press) && inControls(press.target)) return;
+    if (isForControl(press)) return;
     const row = rowsFor(press.target).find(({ meant, possible }) => meant(press) && (possible?.() ?? true));
     if (!row) {
-      // A click beside the text has taken the keyboard from it.
-      if (controlKeys(press) && document.activeElement === document.body) focusReading(elements.stage);
+      // A click beside the text has taken the keyboard from it, or a button has it that does nothing with the key.
+      const isFree = document.activeElement?.matches('body, button');
+      if (isFree && (pressKeys(press) || moveKeys(press))) focusReading(elements.stage);
       return;
     }
     press.preventDefault();
