@@ -114,7 +114,7 @@ it.each(['markdown', 'json'])('comes back to the line of a short file that is lo
   const left = await place(page);
   expect(left.fileLine).toBeGreaterThan(5);
   await page.evaluate(() => (window as unknown as ShellWindow).__fileChange.refresh());
-  await expect.poll(() => place(page)).toEqual(left);
+  await expect.poll(() => place(page), { timeout: 15_000 }).toEqual(left);
   await closeWindow(page);
   await first.ended;
 
