@@ -4,15 +4,21 @@
  * anything that isn't an ordinary file or may not be written.
  */
 
-import { randomUUID } from 'node:crypto';
-import { constants, rmSync } from 'node:fs';
-import { access, type FileHandle, open, realpath, rename, rm, stat } from 'node:fs/promises';
+import { createHash, randomUUID } from 'node:crypto';
+import { constants, rmSync, type Stats } from 'node:fs';
+import { access, type FileHandle, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
+import { withoutFirst } from './reads.ts';
 
 /** Appends bytes to the new file. */
-export type Write = (bytes: Uint8Array) => Promise<void>;
+export type Write = (...parts: readonly Uint8Array[]) => Promise<void>;
+/** Takes so many bytes off its end. */
+export type Cut = (bytes: number) => Promise<void>;
 
 export interface NewFileOptions {
+  /** Reads the complete file back while it goes to the disk. */
+  readonly readBack?: (file: string) => Promise<unknown>;
   /** Puts the finished file in place. A caller may pass one that tries again while the target is held. */
   readonly replace?: (from: string, to: string) => Promise<unknown>;
 }
@@ -26,22 +32,30 @@ process.on('exit', () => {
 /** Answers what `fill` answers, and the number of bytes written. */
 export async function writeNewFile<Result>(
   target: string,
-  fill: (write: Write) => Promise<Result>,
-  { replace = rename }: NewFileOptions = {},
+  fill: (write: Write, cut: Cut) => Promise<Result>,
+  { readBack, replace = rename }: NewFileOptions = {},
 ): Promise<{ readonly result: Result; readonly bytes: number }> {
   // A link stays one: the file it leads to is replaced.
   const path = await realpath(target).catch(() => target);
   // Not the target's name with an ending: that could be longer than the file system allows.
-  const temporary = join(dirname(path), `.kovi-${randomUUID()}.tmp`);
-  const file = await open(temporary, 'wx', await modeToReplace(path));
+  const temporary = join(dirname(path), `.kovi-${MACHINE}-${process.pid}-${randomUUID()}.tmp`);
+  const old = await fileToReplace(path);
+  await removeAbandoned(dirname(path));
+  const file = await open(temporary, 'wx', old && old.mode & RIGHTS);
   unfinished.add(temporary);
   let bytes = 0;
   try {
-    const result = await fill(async (part) => {
-      await writeAll(file, part);
-      bytes += part.length;
-    });
-    await file.sync();
+    if (old) await takeOver(file, old);
+    const result = await fill(
+      async (...parts) => {
+        bytes += await writeAll(file, parts, bytes);
+      },
+      async (less) => {
+        bytes -= less;
+        await file.truncate(bytes);
+      },
+    );
+    await Promise.all([file.sync(), readBack?.(temporary)]);
     await file.close();
     await replace(temporary, path);
     return { result, bytes };
@@ -54,24 +68,71 @@ export async function writeNewFile<Result>(
   }
 }
 
+const RIGHTS = 0o777;
 const ANYONE_MAY_WRITE = 0o222;
 
-/** The rights that a new file takes over from the one it replaces; undefined where there is none. */
-async function modeToReplace(path: string): Promise<number | undefined> {
-  const old = await stat(path).catch(() => null);
+export class NotReplaceableError extends Error {}
+
+/** Undefined where there is none. */
+async function fileToReplace(path: string): Promise<Stats | undefined> {
+  const old = await stat(path).catch(() => undefined);
   if (!old) return undefined;
   // A rename would put a file in the place of a device, or of what its owner has protected.
-  if (!old.isFile()) throw new Error('那里已有一个同名的文件夹或设备，请换一个文件名');
+  if (!old.isFile()) throw new NotReplaceableError('那里已有一个同名的文件夹或设备，请换一个文件名');
   const isWritable = await access(path, constants.W_OK).then(
     () => (old.mode & ANYONE_MAY_WRITE) !== 0,
     () => false,
   );
-  if (!isWritable) throw new Error('那里已有一个同名的只读文件，请换一个文件名');
-  return old.mode & 0o777;
+  if (!isWritable) throw new NotReplaceableError('那里已有一个同名的只读文件，请换一个文件名');
+  return old;
 }
 
-async function writeAll(file: FileHandle, bytes: Uint8Array): Promise<void> {
-  for (let done = 0; done < bytes.length; ) done += (await file.write(bytes, done)).bytesWritten;
+/** Whether a new file may take the place of the one that is there. */
+export function isReplaceable(path: string): Promise<boolean> {
+  return fileToReplace(path).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Whoever could read and write the old file can do so with the new one. */
+async function takeOver(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
+  // Not every system lets a person give a file away.
+  await file.chown(uid, gid).catch(() => {});
+  // Those that the process withholds from new files are missing so far.
+  await file.chmod(mode & RIGHTS).catch(() => {});
+}
+
+/** Tells this machine's processes from those of others that write into the same shared folder. */
+const MACHINE = createHash('sha256').update(hostname()).digest('hex').slice(0, 8);
+const TEMPORARY_NAME = /^\.kovi-([0-9a-f]{8})-(\d+)-[0-9a-f-]{36}\.tmp$/;
+
+/** What processes left behind that were killed while they wrote here. */
+async function removeAbandoned(folder: string): Promise<void> {
+  for (const name of await readdir(folder).catch(() => [])) {
+    const [, machine, pid] = TEMPORARY_NAME.exec(name) ?? [];
+    const path = join(folder, name);
+    if (machine === MACHINE && !unfinished.has(path) && !isAnotherRunning(Number(pid))) {
+      await rm(path, { force: true }).catch(() => {});
+    }
+  }
+}
+
+function isAnotherRunning(pid: number): boolean {
+  if (pid === process.pid) return false;
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
+  }
+}
+
+async function writeAll(file: FileHandle, parts: readonly Uint8Array[], position: number): Promise<number> {
+  let done = 0;
+  for (let left = withoutFirst(parts, 0); left.length > 0; left = withoutFirst(parts, done)) {
+    done += (await file.writev(left, position + done)).bytesWritten;
+  }
+  return done;
 }
 
 /** Whether two paths lead to the very same file. A file that doesn't exist is none. */

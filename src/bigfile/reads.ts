@@ -1,6 +1,7 @@
 /** Positional reads that don't depend on how much the system hands over at once. */
 
-import { constants, openSync, readSync } from 'node:fs';
+import { constants, openSync, readSync, readv } from 'node:fs';
+import { promisify } from 'node:util';
 
 /** In every encoding that a file is opened in, this byte is always and only a line feed. */
 export const LINE_FEED = 0x0a;
@@ -31,6 +32,33 @@ export function readAt(
     done += got;
   }
   return done;
+}
+
+const readParts = promisify(readv);
+
+/** Fills the buffers one after another, with the event loop going on meanwhile. Few long reads cost least. */
+export async function readInto(
+  fd: number,
+  buffers: readonly Uint8Array[],
+  position: number,
+): Promise<number> {
+  let done = 0;
+  for (let left = buffers; left.length > 0; left = withoutFirst(buffers, done)) {
+    const { bytesRead } = await readParts(fd, left, position + done);
+    if (bytesRead === 0) break;
+    done += bytesRead;
+  }
+  return done;
+}
+
+/** What is left of the buffers behind so many bytes. */
+export function withoutFirst(buffers: readonly Uint8Array[], bytes: number): Uint8Array[] {
+  let skipped = bytes;
+  return buffers.flatMap((buffer) => {
+    const rest = buffer.subarray(skipped);
+    skipped -= buffer.length - rest.length;
+    return rest.length > 0 ? [rest] : [];
+  });
 }
 
 /** Whether the last line of the source is terminated; false for an empty one. */

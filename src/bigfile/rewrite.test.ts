@@ -1,110 +1,207 @@
-import { closeSync, fstatSync, mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
-import type { LineOp } from '../core/edit/operations.ts';
+import { closeSync, fstatSync, openSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { describe, expect, it } from 'vitest';
+import { type EditPlan, type LineOp, validateOps } from '../core/edit/operations.ts';
 import type { EncodingId } from '../core/text/encodings.ts';
-import { type RewriteRequest, rewriteWithOps } from './rewrite.ts';
+import { encode } from './decoder.ts';
+import { writeNewFile } from './new-file.ts';
+import { encodeEdits, rewriteLines } from './rewrite.ts';
+import { randomBytes, randomNumbers, temporaryFile } from './test-support.ts';
 
-const folder = () => {
-  const made = mkdtempSync(join(tmpdir(), 'kovi-rewrite-'));
-  onTestFinished(() => rmSync(made, { recursive: true, force: true }));
-  return made;
-};
+function planFor(ops: readonly LineOp[], lines: number): EditPlan {
+  const checked = validateOps(ops, lines);
+  if (!checked.ok) throw new Error(checked.error);
+  return checked.plan;
+}
 
-/** As one piece of text, byte by byte. */
-async function rewrite(
-  content: string,
+/** Each line with its own ending. */
+function linesOf(content: Buffer): string[] {
+  return content.toString('latin1').match(/[^\n]*\n|[^\n]+$/g) ?? [];
+}
+
+async function rewritten(
+  content: Uint8Array | string,
   ops: readonly LineOp[],
-  more: Partial<RewriteRequest> = {},
-): Promise<string> {
-  const path = join(folder(), 'file');
-  writeFileSync(path, content, 'latin1');
+  { encoding = 'utf8', lines }: { readonly encoding?: EncodingId; readonly lines?: number } = {},
+): Promise<Buffer> {
+  const path = temporaryFile(content);
+  const text = readFileSync(path);
+  const plan = planFor(ops, lines ?? Math.max(linesOf(text).length, 0));
+  const edits = encodeEdits(plan, encoding);
+  const target = join(dirname(path), 'new.txt');
   const fd = openSync(path, 'r');
-  const parts: Buffer[] = [];
-  const baseLineCount =
-    content.replace('\u00ef\u00bb\u00bf', '').split('\n').length - Number(/(^|\n)$/.test(content));
   try {
-    const write = async (bytes: Uint8Array) => void parts.push(Buffer.from(bytes));
-    const source = { fd, size: fstatSync(fd).size };
-    await rewriteWithOps(write, { source, ops, encoding: 'utf8', baseLineCount, ...more });
+    const { bytes } = await writeNewFile(target, (write, cut) =>
+      rewriteLines({ fd, size: fstatSync(fd).size }, edits, write, cut),
+    );
+    const result = readFileSync(target);
+    expect(bytes).toBe(result.length);
+    return result;
   } finally {
     closeSync(fd);
   }
-  return Buffer.concat(parts).toString('latin1');
 }
 
-const replace = (base: number, text: string): LineOp => ({ kind: 'replace', base, text });
-const insert = (base: number, text: string): LineOp => ({ kind: 'insert', base, text });
-const remove = (base: number): LineOp => ({ kind: 'delete', base });
-
-it.each<[what: string, before: string, ops: readonly LineOp[], after: string]>([
-  [
-    'keeps each line end',
-    'a\r\nb\nc\r\nd',
-    [replace(0, 'x'), replace(1, 'y'), replace(3, 'z')],
-    'x\r\ny\nc\r\nz',
-  ],
-  ['gives new lines the usual end', 'a\r\nb\r\nc\n', [insert(1, 'n')], 'a\r\nn\r\nb\r\nc\n'],
-  ['appends behind an unfinished line', 'a\nb\nc', [insert(3, 'y')], 'a\nb\nc\ny'],
-  ['appends before the last line end', 'a\nb\n', [insert(2, 'c')], 'a\nb\nc\n'],
-  ['deletes the last line with the end before it', 'a\r\nb', [remove(1)], 'a'],
-  ['puts lines into an empty file', '', [insert(0, 'x'), insert(0, 'y')], 'x\ny'],
-  ['takes everything out', 'a\nb\n', [remove(0), remove(1)], ''],
-  [
-    'leaves what it can\u2019t read alone',
-    'a\xff\n\xb4\xba\rc\nb',
-    [replace(2, 'x')],
-    'a\xff\n\xb4\xba\rc\nx',
-  ],
-])('%s', async (_what, before, ops, after) => {
-  expect(await rewrite(before, ops)).toBe(after);
-});
-
-it('writes the byte-order mark that the encoding has', async () => {
-  const mark = '\u00ef\u00bb\u00bf';
-  expect(await rewrite(`${mark}a\n`, [replace(0, 'b')], { encoding: 'utf8-bom' })).toBe(`${mark}b\n`);
-  expect(await rewrite('a\n', [replace(0, 'b')], { encoding: 'utf8-bom' })).toBe(`${mark}b\n`);
-});
-
-it.each<[code: string, ops: readonly LineOp[], more?: { encoding?: EncodingId; baseLineCount?: number }]>([
-  ['newline', [replace(0, '\ufffd'), replace(1, 'a\rb')]],
-  ['replacement-char', [replace(0, 'a\ufffd')]],
-  ['encoding', [replace(0, '😀')], { encoding: 'gbk' }],
-  ['invalid-ops', [replace(1, 'a'), replace(0, 'b')]],
-  ['invalid-ops', [replace(4, 'a')], { baseLineCount: 9 }],
-  ['line-count-mismatch', [replace(0, 'a')], { baseLineCount: 2 }],
-  ['line-count-mismatch', [replace(0, 'a')], { baseLineCount: 4 }],
-])('refuses with %s', async (code, ops, more) => {
-  await expect(rewrite('1\n2\n3\n', ops, more)).rejects.toMatchObject({ code });
-});
-
-it('does over any chunks what it does in memory', async () => {
-  let seed = 7;
-  const random = (below: number) => {
-    seed = (seed * 1103515245 + 12345) % 2 ** 31;
-    return Math.floor((seed / 2 ** 31) * below);
-  };
-  for (let round = 0; round < 8; round++) {
-    const end = random(2) ? '\r\n' : '\n';
-    // Some lines are as long as a chunk, so that line ends fall on both sides of a chunk's.
-    const lines = Array.from({ length: 8 }, (_, base) => {
-      return `l${base}`.padEnd(base > 0 && random(4) === 0 ? 2 ** 20 - 5 + random(6) : 3, 'x');
+/** All in memory and line by line. */
+function rewrittenNaively(content: Buffer, plan: EditPlan, encoding: EncodingId): Buffer {
+  const lines = linesOf(content);
+  const crLf = content.subarray(0, 65536).toString('latin1').match(/\r\n/g)?.length ?? 0;
+  const lf = content.subarray(0, 65536).toString('latin1').match(/\n/g)?.length ?? 0;
+  const newLine = crLf > lf - crLf ? '\r\n' : '\n';
+  const bytesOf = (text: string) => Buffer.from(encode(text, encoding).bytes).toString('latin1');
+  const result: { text: string; ending: string }[] = [];
+  for (let base = 0; base <= lines.length; base++) {
+    for (const text of plan.insertTextsAt(base)) result.push({ text: bytesOf(text), ending: newLine });
+    const line = lines[base];
+    if (line === undefined || plan.isDeleted(base)) continue;
+    const ending = /\r?\n$/.exec(line)?.[0] ?? '';
+    const text = plan.replacedTextOf(base);
+    result.push({
+      text: text === undefined ? line.slice(0, line.length - ending.length) : bytesOf(text),
+      ending,
     });
-    const isFinished = random(2) === 0;
-    const ops = lines.flatMap((_, base) => [
-      ...(random(4) ? [] : [insert(base, `new ${base}`)]),
-      ...(random(3) ? [] : [random(2) ? replace(base, `r${base}`) : remove(base)]),
-    ]);
-    const expected = lines.flatMap((line, base) => {
-      const here = ops.filter((op) => op.base === base);
-      const texts = here.flatMap((op) => (op.kind === 'delete' ? [] : [op.text]));
-      return here.some(({ kind }) => kind !== 'insert') ? texts : [...texts, line];
-    });
-    const fileOf = (texts: readonly string[]) =>
-      texts.join(end) + (isFinished && texts.length > 0 ? end : '');
-    const result = await rewrite(fileOf(lines), ops);
-    // A text of megabytes would fill the report.
-    expect(result === fileOf(expected), `round ${round}`).toBe(true);
   }
+  const endsWithLineFeed = content.at(-1) === 0x0a;
+  const joined = result.map(({ text, ending }, i) =>
+    i < result.length - 1 ? text + (ending || newLine) : text + (endsWithLineFeed ? ending || newLine : ''),
+  );
+  return Buffer.from(joined.join(''), 'latin1');
+}
+
+function randomOps(lines: number, next: (below: number) => number): LineOp[] {
+  const texts = ['', 'new', '春天来了', 'x'.repeat(next(3000))];
+  const text = () => texts[next(texts.length)]!;
+  const ops: LineOp[] = [];
+  const step = 1 + next(Math.max(1, Math.floor(lines / 2)));
+  for (let base = next(step); base <= lines; base += 1 + next(step)) {
+    for (let i = next(3); i > 0; i--) ops.push({ kind: 'insert', base, text: text() });
+    if (base < lines && next(3) > 0) {
+      ops.push(next(2) ? { kind: 'delete', base } : { kind: 'replace', base, text: text() });
+    }
+  }
+  // The end of a file is where most can go wrong.
+  const end = next(4);
+  const kept = ops.filter(({ base }) => base < lines - end);
+  for (let base = lines - end; base < lines && base >= 0; base++) kept.push({ kind: 'delete', base });
+  return kept;
+}
+
+const CHUNK = 1024 * 1024 + 64 * 1024;
+
+describe('a rewritten file', () => {
+  it.each(['utf8', 'gbk', 'latin1'] as const)(
+    'differs from a careful one in no byte, with random edits of random bytes in %s',
+    async (encoding) => {
+      for (let seed = 1; seed <= 60; seed++) {
+        const next = randomNumbers(seed);
+        const ending = ['', '\n', '\r\n', '\r'][next(4)]!;
+        const content = Buffer.concat([randomBytes(next(2000), seed), Buffer.from(ending)]);
+        const lines = linesOf(content).length;
+        const ops = randomOps(lines, next).map((op) =>
+          encoding === 'latin1' && op.kind !== 'delete'
+            ? { ...op, text: op.text.replace(/\P{ASCII}/gu, 'é') }
+            : op,
+        );
+        const expected = rewrittenNaively(content, planFor(ops, lines), encoding);
+        const actual = await rewritten(content, ops, { encoding });
+        expect(actual.equals(expected), `seed ${seed}: ${JSON.stringify(ops).slice(0, 300)}`).toBe(true);
+      }
+    },
+  );
+
+  it('keeps line endings that two reads share, and long lines', async () => {
+    for (const [before, line] of [
+      [CHUNK - 1, 'abc'],
+      [CHUNK - 4, 'abc'],
+      [CHUNK - 5, 'abc'],
+      [10, 'y'.repeat(3 * CHUNK)],
+    ] as const) {
+      const content = Buffer.from(`${'x'.repeat(before - 2)}\r\n${line}\r\nend\r\n`);
+      for (const ops of [
+        [{ kind: 'replace', base: 1, text: 'new' }],
+        [{ kind: 'delete', base: 1 }],
+        [{ kind: 'insert', base: 2, text: 'new' }],
+        [{ kind: 'replace', base: 0, text: 'new' }],
+      ] as const) {
+        const expected = rewrittenNaively(content, planFor(ops, 3), 'utf8');
+        expect((await rewritten(content, ops)).equals(expected)).toBe(true);
+      }
+    }
+  });
+
+  it.each<[string, string, readonly LineOp[], string]>([
+    [
+      'its last line without an ending loses none to an appended one',
+      'a\nb\nc',
+      [{ kind: 'insert', base: 3, text: 'y' }],
+      'a\nb\nc\ny',
+    ],
+    [
+      'an appended line takes the place of the last',
+      'a\nb\nc',
+      [
+        { kind: 'delete', base: 2 },
+        { kind: 'insert', base: 3, text: 'y' },
+      ],
+      'a\nb\ny',
+    ],
+    ['a new last line loses its ending', 'a\r\nb\r\nc', [{ kind: 'delete', base: 2 }], 'a\r\nb'],
+    [
+      'new lines in an empty file',
+      '',
+      [
+        { kind: 'insert', base: 0, text: 'x' },
+        { kind: 'insert', base: 0, text: 'y' },
+      ],
+      'x\ny',
+    ],
+    [
+      'a last line made empty',
+      'a\nb',
+      [
+        { kind: 'replace', base: 1, text: '' },
+        { kind: 'insert', base: 2, text: 'c' },
+      ],
+      'a\n\nc',
+    ],
+  ])('%s', async (_, content, ops, expected) => {
+    expect((await rewritten(content, ops)).toString()).toBe(expected);
+  });
+
+  it.each<[string, EncodingId, readonly LineOp[], string]>([
+    ['\ufeffa\n', 'utf8-bom', [{ kind: 'replace', base: 0, text: 'b' }], '\ufeffb\n'],
+    ['a\n', 'utf8-bom', [{ kind: 'replace', base: 0, text: 'b' }], '\ufeffb\n'],
+    ['\ufeffa\n', 'utf8', [{ kind: 'replace', base: 0, text: 'b' }], 'b\n'],
+    // Emptied but for its mark, it has one line without a byte.
+    ['\ufeff', 'utf8-bom', [{ kind: 'replace', base: 0, text: 'b' }], '\ufeffb'],
+  ])('%j has a mark if its encoding %s has one', async (content, encoding, ops, expected) => {
+    expect((await rewritten(content, ops, { encoding })).toString()).toBe(expected);
+  });
+
+  it('is not written for a file of other lines', async () => {
+    const insert = [{ kind: 'insert', base: 0, text: 'x' }] as const;
+    for (const lines of [1, 3]) {
+      await expect(rewritten('a\nb\n', insert, { lines })).rejects.toMatchObject({
+        code: 'line-count-mismatch',
+      });
+    }
+  });
+});
+
+describe('a new text', () => {
+  const refusal = (text: string, encoding: EncodingId) => () =>
+    encodeEdits(planFor([{ kind: 'replace', base: 0, text }], 1), encoding);
+
+  it.each<[string, EncodingId, object]>([
+    ['a\rb', 'utf8', { code: 'newline' }],
+    ['a\ufffdb', 'utf8', { code: 'replacement-char' }],
+    ['好😀好😀', 'gbk', { code: 'encoding', details: { lost: 2, samples: ['😀'] } }],
+    ['a', 'big5', { message: '不支持转换为 Big5（繁体中文）' }],
+  ])('%j is refused in %s', (text, encoding, error) => {
+    expect(refusal(text, encoding)).toThrow(expect.objectContaining(error));
+  });
+
+  it('is not asked of a line that only goes', () => {
+    expect(() => encodeEdits(planFor([{ kind: 'delete', base: 0 }], 1), 'big5')).not.toThrow();
+  });
 });

@@ -1,26 +1,25 @@
 /**
- * Writes a text file anew with some of its lines changed. Every other byte is copied as it is, whatever it means: line ends
- * of either kind, malformed characters, the missing end of the last line. The file is read in chunks, so its size makes no
- * difference, and it is never written to.
+ * Writes a file anew with some of its lines edited. Every other byte is copied as it is, each line keeps its own ending,
+ * and the file ends with a line feed only if it did before. Lines of any length pass through without being held.
  */
 
-import { read } from 'node:fs';
-import { promisify } from 'node:util';
-import { type LineOp, validateOps } from '../core/edit/operations.ts';
+import type { EditPlan } from '../core/edit/operations.ts';
 import { bomBytesOf, type EncodingId } from '../core/text/encodings.ts';
+import type { EncodeResult } from '../core/text/text-codec.ts';
 import { encode } from './decoder.ts';
-import type { Write } from './new-file.ts';
-import { type FileSource, LINE_FEED } from './reads.ts';
+import type { Cut, Write } from './new-file.ts';
+import { type FileSource, LINE_FEED, readAt, readInto } from './reads.ts';
 import { type ByteBlock, borrowBlock, returnBlock } from './simd/byte-block.ts';
 
-export type RewriteCode =
-  'invalid-ops' | 'newline' | 'replacement-char' | 'encoding' | 'line-count-mismatch' | 'canceled';
+export type RewriteErrorCode =
+  'newline' | 'replacement-char' | 'encoding' | 'line-count-mismatch' | 'canceled';
 
 /** Its message is a sentence for the person. */
 export class RewriteError extends Error {
   override readonly name = 'RewriteError';
+
   constructor(
-    readonly code: RewriteCode,
+    readonly code: RewriteErrorCode,
     message: string,
     /** Characters that the encoding can't hold: how many, and some of them. */
     readonly details: { readonly lost?: number; readonly samples?: readonly string[] } = {},
@@ -33,266 +32,225 @@ export interface RewriteProgress {
   /** Of the source, without its byte-order mark. */
   readonly bytes: number;
   readonly total: number;
-  readonly lines: number;
 }
 
-export interface RewriteRequest {
-  readonly source: FileSource;
-  readonly ops: readonly LineOp[];
-  readonly encoding: EncodingId;
-  /** As the line index has counted them. */
-  readonly baseLineCount: number;
+export interface RewriteHooks {
   readonly onProgress?: (progress: RewriteProgress) => void;
   readonly isCanceled?: () => boolean;
 }
 
-export interface RewriteResult {
-  readonly lineCount: number;
-  readonly replaced: number;
-  readonly inserted: number;
-  readonly deleted: number;
+/** New texts as bytes, ready to be written. */
+export interface EncodedEdits {
+  readonly plan: EditPlan;
+  /** The mark that the new file begins with. */
+  readonly mark: Uint8Array;
+  bytesOf(text: string): Uint8Array;
 }
 
-const CHUNK_BYTES = 1024 * 1024;
-const EOL_SAMPLE_BYTES = 64 * 1024;
-const MOST_SAMPLES = 8;
 const CARRIAGE_RETURN = 0x0d;
-const NOTHING = Buffer.alloc(0);
-const CR = Buffer.from('\r');
-const LF = Buffer.from('\n');
-const CRLF = Buffer.from('\r\n');
+const LINE_BREAK = /[\r\n]/;
+const UTF8_MARK = bomBytesOf('utf8-bom');
+/** So much of the file tells which line ending new lines get. */
+const EOL_SAMPLE_BYTES = 64 * 1024;
+const MAX_LOST_SAMPLES = 8;
+/** Read and written in one go, so that a busy machine seldom keeps a save waiting. */
+const BLOCKS_AT_ONCE = 8;
 
-const readAsync = promisify(read);
-
-/** Appends the new content to `write`. What it has written when it fails is to be thrown away. */
-export async function rewriteWithOps(write: Write, request: RewriteRequest): Promise<RewriteResult> {
-  const { source, encoding, baseLineCount } = request;
-  const checked = validateOps(request.ops, baseLineCount);
-  if (!checked.ok) throw new RewriteError('invalid-ops', checked.error);
-  const { ops, replaced, inserted, deleted, newLineCount: lineCount } = checked.plan;
-  const texts = encodeTexts(ops, encoding);
-
-  const { markBytes, newLine, endsWithNewline } = await factsOf(source);
-  const out = createOutput(write);
-  await write(bomBytesOf(encoding));
-  const block = borrowBlock();
-  try {
-    const lines = createLineReader(block, request, markBytes);
-    let at = 0;
-    while (at < ops.length && ops[at]!.base < baseLineCount) {
-      const { base } = ops[at]!;
-      await lines.copyUpTo(base, out);
-      if (lines.line < base || lines.isAtEnd) break;
-      let change: LineOp | undefined;
-      for (; ops[at]?.base === base; at++) {
-        if (ops[at]!.kind === 'insert') await out.put(texts.get(ops[at]!)!, newLine);
-        else change = ops[at];
-      }
-      if (!change) continue;
-      const ending = await lines.skipLine();
-      if (change.kind === 'replace') await out.put(texts.get(change)!, ending);
-    }
-    await lines.copyUpTo(Number.POSITIVE_INFINITY, out);
-    if (ops[at] && ops[at]!.base < baseLineCount) {
-      throw new RewriteError('invalid-ops', `ops 未被消费完（base=${ops[at]!.base}）`);
-    }
-    if (lines.line !== baseLineCount) {
-      const found = `源文件实际 ${lines.line} 行，与索引给的 ${baseLineCount} 行不一致（文件可能已被改动）`;
-      throw new RewriteError('line-count-mismatch', found);
-    }
-    for (const op of ops.slice(at)) {
-      await out.endLine(newLine);
-      await out.put(texts.get(op)!, newLine);
-    }
-    if (endsWithNewline) await out.endLine(newLine);
-    await out.finish(endsWithNewline);
-    return { lineCount, replaced, inserted, deleted };
-  } finally {
-    returnBlock(block);
-  }
-}
-
-/** The bytes of all new texts, before a single one is written. */
-function encodeTexts(ops: readonly LineOp[], encoding: EncodingId): ReadonlyMap<LineOp, Uint8Array> {
-  const texts = new Map<LineOp, Uint8Array>();
+/** Fails, before any file is touched, when a text can't be written as a line of the encoding. */
+export function encodeEdits(plan: EditPlan, encoding: EncodingId): EncodedEdits {
+  const texts = new Map<string, EncodeResult>();
   const samples = new Set<string>();
-  let lost = 0;
-  let isGarbled = false;
-  for (const op of ops) {
+  let count = 0;
+  let isBroken = false;
+  for (const op of plan.ops) {
     if (op.kind === 'delete') continue;
-    if (/[\r\n]/.test(op.text)) {
+    if (LINE_BREAK.test(op.text)) {
       throw new RewriteError('newline', '待写回的行文本里包含换行 —— 一行会变成两行，已拒绝写入');
     }
-    isGarbled ||= op.text.includes('\ufffd');
-    if (isGarbled) continue;
-    const encoded = encode(op.text, encoding);
-    texts.set(op, encoded.bytes);
-    lost += encoded.lost;
-    for (const sample of encoded.samples) if (samples.size < MOST_SAMPLES) samples.add(sample);
+    const encoded = texts.get(op.text) ?? encode(op.text, encoding);
+    texts.set(op.text, encoded);
+    isBroken ||= op.text.includes('\ufffd');
+    count += encoded.lost;
+    for (const sample of encoded.samples) if (samples.size < MAX_LOST_SAMPLES) samples.add(sample);
   }
-  if (isGarbled) {
-    const reason = '待写回的行里有无法还原的替换字符（U+FFFD），说明该行原文编码不完整';
-    throw new RewriteError('replacement-char', `${reason}；为避免洗掉原字节，已拒绝写入`);
+  if (isBroken) {
+    throw new RewriteError(
+      'replacement-char',
+      '待写回的行里有无法还原的替换字符（U+FFFD），说明该行原文编码不完整；为避免洗掉原字节，已拒绝写入',
+    );
   }
-  if (lost > 0) {
-    const characters = `有 ${lost} 个字符无法用当前编码保存：${[...samples].join(' ')}`;
-    const advice = '未写入。可改用其它字符，或先把文件转成 UTF-8。';
-    throw new RewriteError('encoding', `${characters} —— ${advice}`, { lost, samples: [...samples] });
+  if (count > 0) {
+    throw new RewriteError(
+      'encoding',
+      `有 ${count} 个字符无法用当前编码保存：${[...samples].join(' ')} —— 未写入。可改用其它字符，或先把文件转成 UTF-8。`,
+      { lost: count, samples: [...samples] },
+    );
   }
-  return texts;
+  return { plan, mark: bomBytesOf(encoding), bytesOf: (text) => texts.get(text)!.bytes };
 }
 
-/** What only the file itself can tell: its mark, its usual line end, and whether its last line has one. */
-async function factsOf({ fd, size }: FileSource) {
-  const head = Buffer.alloc(Math.min(size, 3 + EOL_SAMPLE_BYTES));
-  const { bytesRead } = await readAsync(fd, head, 0, head.length, 0);
-  const mark = bomBytesOf('utf8-bom');
-  const markBytes = mark.every((byte, i) => head[i] === byte) ? mark.length : 0;
-  const sample = head.subarray(markBytes, Math.min(bytesRead, markBytes + EOL_SAMPLE_BYTES));
-  let [crlf, lf] = [0, 0];
-  for (let at = sample.indexOf(LINE_FEED); at >= 0; at = sample.indexOf(LINE_FEED, at + 1)) {
-    if (sample[at - 1] === CARRIAGE_RETURN) crlf++;
-    else lf++;
-  }
-  const last = Buffer.alloc(1);
-  if (size > markBytes) await readAsync(fd, last, 0, 1, size - 1);
-  return { markBytes, newLine: crlf > lf ? CRLF : LF, endsWithNewline: last[0] === LINE_FEED };
-}
-
-interface Output {
-  /** A line and its end. */
-  put(line: Uint8Array, ending: Uint8Array): Promise<void>;
-  /** Bytes of whole lines, or of a part of one. */
-  copy(bytes: Buffer): Promise<void>;
-  /** Gives the last line an end, when it has none. */
-  endLine(ending: Uint8Array): Promise<void>;
-  finish(keepsLastEnd: boolean): Promise<void>;
-}
-
-/** Small writes go out together. The end of the last line waits: whether it stays is known only at the end of the file. */
-function createOutput(write: Write): Output {
-  const buffer = Buffer.allocUnsafe(CHUNK_BYTES);
-  let length = 0;
-  let ending: Uint8Array = NOTHING;
-  let isOpen = false;
-
-  async function flush(): Promise<void> {
-    if (length > 0) await write(buffer.subarray(0, length));
-    length = 0;
-  }
-  async function add(bytes: Uint8Array): Promise<void> {
-    if (bytes.length > buffer.length - length) await flush();
-    if (bytes.length > buffer.length) await write(bytes);
-    else {
-      buffer.set(bytes, length);
-      length += bytes.length;
-    }
-  }
-  async function addEnding(): Promise<void> {
-    const waiting = ending;
-    ending = NOTHING;
-    if (waiting.length > 0) await add(waiting);
-  }
-
-  return {
-    async put(line, end) {
-      await addEnding();
-      await add(line);
-      ending = end;
-      isOpen = end.length === 0;
-    },
-    async copy(part) {
-      // A line end may stand on both sides of a chunk's.
-      const bytes = ending === CR ? Buffer.concat([CR, part]) : part;
-      if (ending !== CR) await addEnding();
-      isOpen = bytes.at(-1) !== LINE_FEED;
-      if (isOpen) ending = bytes.at(-1) === CARRIAGE_RETURN ? CR : NOTHING;
-      else ending = bytes.at(-2) === CARRIAGE_RETURN ? CRLF : LF;
-      await add(bytes.subarray(0, bytes.length - ending.length));
-    },
-    async endLine(end) {
-      if (!isOpen) return;
-      await addEnding();
-      ending = end;
-      isOpen = false;
-    },
-    async finish(keepsLastEnd) {
-      if (keepsLastEnd || isOpen) await addEnding();
-      await flush();
-    },
-  };
-}
-
-interface LineReader {
-  /** How many lines have been read. */
-  readonly line: number;
-  readonly isAtEnd: boolean;
-  copyUpTo(line: number, out: Output): Promise<void>;
-  /** Passes over one line, and answers its end. */
-  skipLine(): Promise<Uint8Array>;
-}
-
-function createLineReader(
-  block: ByteBlock,
-  { source: { fd, size }, onProgress, isCanceled }: RewriteRequest,
-  start: number,
-): LineReader {
+/** Reads the source once from beginning to end. Fails when it hasn't as many lines as the plan was made for. */
+export async function rewriteLines(
+  source: FileSource,
+  edits: EncodedEdits,
+  write: Write,
+  cut: Cut,
+  { onProgress, isCanceled }: RewriteHooks = {},
+): Promise<void> {
+  const { fd, size } = source;
+  const { start, newLine } = readHead(source);
   const total = Math.max(1, size - start);
-  let position = start;
-  let [from, to] = [0, 0];
-  let line = 0;
-  /** The last line has been begun and has no end yet. */
-  let isInside = false;
+  const splice = new Splice(edits, newLine, start > 0);
+  /** The last two bytes written. */
+  let tail = Buffer.alloc(0);
+  const put = async (parts: readonly Buffer[]) => {
+    // Before the write: the blocks that they stand in are free afterwards.
+    for (const part of parts) tail = Buffer.concat([tail, part.subarray(-2)]).subarray(-2);
+    await write(...parts);
+  };
 
-  /** Another chunk, once the last one is used up; false at the end of the file. */
-  async function fill(): Promise<boolean> {
-    if (from < to) return true;
-    if (isCanceled?.()) throw new RewriteError('canceled', '保存已取消（原文件未被改动）');
-    const wanted = Math.min(CHUNK_BYTES, size - position);
-    const { bytesRead } =
-      wanted > 0 ? await readAsync(fd, block.bytes, 0, wanted, position) : { bytesRead: 0 };
-    [from, to] = [0, bytesRead];
-    position += bytesRead;
-    onProgress?.({ bytes: position - start, total, lines: line });
-    if (bytesRead === 0 && isInside) {
-      line++;
-      isInside = false;
+  // Some are read into while the others are written from.
+  const blocks = Array.from({ length: 2 * BLOCKS_AT_ONCE }, borrowBlock);
+  const sets = [blocks.slice(0, BLOCKS_AT_ONCE), blocks.slice(BLOCKS_AT_ONCE)] as const;
+  const readSet = (set: readonly ByteBlock[], at: number) => readInto(fd, upTo(size - at, set), at);
+  let reading = readSet(sets[0], start);
+  try {
+    await write(edits.mark);
+    let at = start;
+    for (let turn = 0; ; turn ^= 1) {
+      if (isCanceled?.()) throw new RewriteError('canceled', '保存已取消（原文件未被改动）');
+      const got = await reading;
+      if (got === 0) break;
+      at += got;
+      reading = readSet(sets[turn ^ 1]!, at);
+      await put(upTo(got, sets[turn]!).map(({ length }, i) => splice.pass(sets[turn]![i]!, length)));
+      onProgress?.({ bytes: at - start, total });
     }
-    return bytesRead > 0;
+    await put([splice.end()]);
+    if (splice.endsTooLate) await cut(tail.at(-2) === CARRIAGE_RETURN ? 2 : 1);
+  } finally {
+    await reading.catch(() => {});
+    for (const block of blocks) returnBlock(block);
+  }
+}
+
+/** So many bytes of the blocks, in their order. */
+function upTo(length: number, blocks: readonly ByteBlock[]): Buffer[] {
+  let left = length;
+  return blocks.flatMap(({ bytes }) => {
+    const part = bytes.subarray(0, left);
+    left -= part.length;
+    return part.length > 0 ? [part] : [];
+  });
+}
+
+/** Where the text begins, behind a mark, and the ending that most of its first lines have. */
+function readHead({ fd }: FileSource): { readonly start: number; readonly newLine: Buffer } {
+  const head = Buffer.alloc(UTF8_MARK.length + EOL_SAMPLE_BYTES);
+  const got = readAt(fd, head, 0, head.length, 0);
+  const start = head.indexOf(UTF8_MARK) === 0 ? UTF8_MARK.length : 0;
+  const sample = head.subarray(start, Math.min(got, start + EOL_SAMPLE_BYTES));
+  let balance = 0;
+  for (let at = sample.indexOf(LINE_FEED); at >= 0; at = sample.indexOf(LINE_FEED, at + 1)) {
+    balance += sample[at - 1] === CARRIAGE_RETURN ? 1 : -1;
+  }
+  return { start, newLine: Buffer.from(balance > 0 ? '\r\n' : '\n') };
+}
+
+/** Puts the edits into the bytes of a file as they pass in chunks of any size. */
+class Splice {
+  /** The last line that is left had an ending, and the file shall end without one. Known at the end. */
+  endsTooLate = false;
+
+  readonly #edits: EncodedEdits;
+  readonly #newLine: Buffer;
+  /** The line that the next byte belongs to. */
+  #line = 0;
+  /** Of the plan's operations, the first that is still to come. */
+  #next = 0;
+  /** The rest of the line is left out: up to its ending, or with it. */
+  #drops: 'text' | 'line' | null = null;
+  /** The byte before the next one. Behind a mark a line has begun, even if nothing follows. */
+  #before: number;
+  #parts: Uint8Array[] = [];
+
+  constructor(edits: EncodedEdits, newLine: Buffer, hasMark: boolean) {
+    this.#edits = edits;
+    this.#newLine = newLine;
+    this.#before = hasMark ? UTF8_MARK.at(-1)! : LINE_FEED;
   }
 
-  return {
-    get line() {
-      return line;
-    },
-    get isAtEnd() {
-      return from === to && position >= size;
-    },
-    async copyUpTo(wanted, out) {
-      while (line < wanted && (await fill())) {
-        const left = wanted - line;
-        const next = block.skipLines(from, to, left);
-        const end = next < 0 ? to : next;
-        line += next < 0 ? -1 - next : left;
-        isInside = block.bytes[end - 1] !== LINE_FEED;
-        await out.copy(block.bytes.subarray(from, end));
-        from = end;
+  /** Answers what becomes of the first bytes of the block; it may lie in the block itself. */
+  pass(block: ByteBlock, length: number): Buffer {
+    const { bytes } = block;
+    const { ops } = this.#edits.plan;
+    for (let at = 0; at < length; ) {
+      if (this.#drops) {
+        const end = block.skipLines(at, length, 1);
+        if (end < 0) break;
+        if (this.#drops === 'text') {
+          const beforeEnd = end > 1 ? bytes[end - 2] : this.#before;
+          this.#parts.push(Buffer.from(beforeEnd === CARRIAGE_RETURN ? '\r\n' : '\n'));
+        }
+        this.#drops = null;
+        this.#line++;
+        at = end;
+      } else if (ops[this.#next]?.base === this.#line) {
+        this.#beginLine();
+      } else {
+        const lines = (ops[this.#next]?.base ?? Number.POSITIVE_INFINITY) - this.#line;
+        const next = block.skipLines(at, length, lines);
+        const end = next < 0 ? length : next;
+        this.#line += next < 0 ? -1 - next : lines;
+        this.#parts.push(bytes.subarray(at, end));
+        at = end;
       }
-    },
-    async skipLine() {
-      let last = 0;
-      const before = line;
-      while (line === before && (await fill())) {
-        const next = block.skipLines(from, to, 1);
-        const end = next < 0 ? to : next;
-        isInside = next < 0;
-        if (next >= 0) line++;
-        const beforeFeed = next < 0 ? end - 1 : end - 2;
-        if (beforeFeed >= from) last = block.bytes[beforeFeed]!;
-        from = end;
-        if (next >= 0) return last === CARRIAGE_RETURN ? CRLF : LF;
-      }
-      return NOTHING;
-    },
-  };
+    }
+    this.#before = bytes[length - 1]!;
+    return this.#take();
+  }
+
+  end(): Buffer {
+    const { plan } = this.#edits;
+    const count = plan.baseLineCount;
+    const isOpen = this.#before !== LINE_FEED;
+    const lines = this.#line + Number(isOpen);
+    if (lines !== count) {
+      throw new RewriteError(
+        'line-count-mismatch',
+        `源文件实际 ${lines} 行，与索引给的 ${count} 行不一致（文件可能已被改动）`,
+      );
+    }
+    // A line without a single byte: behind a mark.
+    if (isOpen && plan.ops[this.#next]?.base === this.#line) this.#beginLine();
+
+    const endsWithNewLine = count > 0 && !isOpen;
+    const appended = plan.insertTextsAt(count);
+    let needsEnding = isOpen && !plan.isDeleted(count - 1);
+    this.endsTooLate = !endsWithNewLine && !needsEnding && appended.length === 0 && plan.newLineCount > 0;
+    for (const text of appended) {
+      if (needsEnding) this.#parts.push(this.#newLine);
+      this.#parts.push(this.#edits.bytesOf(text));
+      needsEnding = true;
+    }
+    if (endsWithNewLine && appended.length > 0) this.#parts.push(this.#newLine);
+    return this.#take();
+  }
+
+  /** At the first byte of a line that has operations. */
+  #beginLine(): void {
+    const { plan, bytesOf } = this.#edits;
+    const line = this.#line;
+    for (const text of plan.insertTextsAt(line)) this.#parts.push(bytesOf(text), this.#newLine);
+    const replaced = plan.replacedTextOf(line);
+    if (replaced !== undefined) this.#parts.push(bytesOf(replaced));
+    this.#drops = replaced !== undefined ? 'text' : plan.isDeleted(line) ? 'line' : null;
+    while (plan.ops[this.#next]?.base === line) this.#next++;
+  }
+
+  #take(): Buffer {
+    const parts = this.#parts;
+    this.#parts = [];
+    return parts.length === 1 ? (parts[0] as Buffer) : Buffer.concat(parts);
+  }
 }

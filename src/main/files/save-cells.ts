@@ -4,8 +4,9 @@
  */
 
 import { writeNewFile } from '../../bigfile/new-file.ts';
-import { rewriteWithOps } from '../../bigfile/rewrite.ts';
+import { encodeEdits, rewriteLines } from '../../bigfile/rewrite.ts';
 import { type FileStamp, stampOf } from '../../core/app/file-version.ts';
+import { validateOps } from '../../core/edit/operations.ts';
 import { type BigFileSession, replaceFile } from './session.ts';
 
 const CHANGED = '文件已被其他程序修改 —— 为避免覆盖对方的改动，本次未保存。请重新打开文件。';
@@ -26,17 +27,16 @@ export async function saveCells(
     .filter(([base]) => base < baseLineCount)
     .sort(([a], [b]) => a - b)
     .map(([base, text]) => ({ kind: 'replace', base, text }) as const);
+  const checked = validateOps(ops, baseLineCount);
+  if (!checked.ok) throw new Error(checked.error);
+  const edits = encodeEdits(checked.plan, encoding);
   const source = { fd: session.index.fd!, size };
-  const { result } = await writeNewFile(
-    path,
-    (write) => rewriteWithOps(write, { source, ops, encoding, baseLineCount }),
-    {
-      async replace(from, to) {
-        // What was written while the copy was made must not be lost either.
-        if (session.fate() !== 'same') throw new Error(CHANGED);
-        await replaceFile(from, to);
-      },
+  await writeNewFile(path, (write, cut) => rewriteLines(source, edits, write, cut), {
+    async replace(from, to) {
+      // What was written while the copy was made must not be lost either.
+      if (session.fate() !== 'same') throw new Error(CHANGED);
+      await replaceFile(from, to);
     },
-  );
-  return result.replaced;
+  });
+  return checked.plan.replaced;
 }
