@@ -291,6 +291,12 @@ export class LineIndex {
     return true;
   }
 
+  /** Learns from an index of the same bytes what it would find out by reading them. */
+  takeOver(known: LineIndex): void {
+    const { anchors, anchorCount, size, indexedBytes, lineCount, complete, endsWithNewline } = known;
+    Object.assign(this, { anchors, anchorCount, size, indexedBytes, lineCount, complete, endsWithNewline });
+  }
+
   close(): void {
     if (this.fd !== null) closeSync(this.fd);
     this.fd = null;

@@ -11,6 +11,7 @@ import { registerFileChannels } from './files/channels.ts';
 import { answerLocalPicture } from './local-pictures.ts';
 import { registerProjectChannels } from './project/channels.ts';
 import type { Run } from './run-channel.ts';
+import { registerEditChannels } from './save/channels.ts';
 import { recordLastWindow, registerSessionChannels } from './session/activity.ts';
 import { createShutdown } from './shutdown.ts';
 import { projectWritesSettled } from './stored/write-queue.ts';
@@ -79,6 +80,7 @@ export function startApplication(options: ApplicationOptions): Application {
   );
   registerFileChannels(ctx, ctx.files);
   registerDiffChannels(ctx);
+  registerEditChannels(ctx, ctx.files.registry);
   registerPrefsChannels(ctx.handlers, prefs);
   registerProjectChannels(ctx);
   registerTableChannels(ctx);

@@ -1,46 +1,142 @@
 /** What the page and the main process tell each other about editing a text in place. */
 
 import type { FileStamp } from '../../core/app/file-version.ts';
+import type { LineOp } from '../../core/edit/operations.ts';
+import type { EncodingId } from '../../core/text/encodings.ts';
 import { method, one, payload, reply } from '../contract.ts';
-
-/** A line edit at the base line it had when editing began. */
-export interface LineOp {
-  readonly type: 'replace' | 'insert' | 'delete';
-  readonly line: number;
-  readonly [field: string]: unknown;
-}
+import type { Done, Failure } from './replies.ts';
 
 export type EditLoadOptions = number | EditWindowRequest | null;
 
 export interface EditWindowRequest {
   readonly startLine?: number;
   readonly maxLines?: number;
+  /** The window ends before this line, instead of starting at one. */
   readonly endLine?: number;
 }
 
-/** Replies whose fields belong to editing: completed with it. */
-export interface EditWindowReply {
-  readonly ok: boolean;
-  readonly code?: string;
-  readonly error?: string;
-  readonly [field: string]: unknown;
-}
-
-export interface InPlaceSaveResult {
-  readonly ok: boolean;
-  readonly path?: string;
-  readonly code?: string;
-  readonly error?: string;
-  readonly stamp?: FileStamp;
-  readonly [field: string]: unknown;
-}
-
-export interface SaveProgressEvent {
+/** Some lines of a file that follow each other. */
+export interface EditWindow {
+  readonly ok: true;
   readonly path: string;
-  readonly stage: 'writing' | 'replacing' | 'rebuilding' | 'shifting';
+  readonly startLine: number;
+  /** Behind the last one. */
+  readonly endLine: number;
+  /** Without their endings. A carriage return in them belongs to the text. */
+  readonly lines: readonly string[];
+  readonly text: string;
+  /** Of all lines, one more for each. */
+  readonly chars: number;
+  readonly totalLines: number;
+  readonly hasMoreBefore: boolean;
+  readonly hasMoreAfter: boolean;
+  readonly encoding: EncodingId;
+  readonly endsWithNewline: boolean;
+  readonly anchoredEnd: boolean;
+  /** The version of the file that the lines come from. */
+  readonly stamp: FileStamp;
+}
+
+export type EditLoadCode =
+  | 'bad-request'
+  | 'not-open'
+  | 'not-editable'
+  | 'index-not-ready'
+  | 'stamp-mismatch'
+  | 'line-too-large'
+  | 'window-too-heavy'
+  | 'internal';
+
+export interface EditLoadFailure extends Failure {
+  readonly ok: false;
+  readonly code: EditLoadCode;
+  readonly totalLines?: number;
+  /** The line that is too long, from 0. */
+  readonly lineNo?: number;
+}
+
+export type EditWindowReply = EditWindow | EditLoadFailure;
+
+export type SaveStage = 'writing' | 'replacing' | 'rebuilding' | 'shifting';
+
+export interface SavedInPlace {
+  readonly ok: true;
+  readonly saved: true;
+  readonly changed: true;
+  readonly noop?: undefined;
+  readonly bytesWritten: number;
+  readonly lineCount: number;
+  readonly removed: number;
+  readonly added: number;
+  readonly delta: number;
+  /** All changed lines lie in [`windowStart`, `windowEnd`), as they were numbered before. */
+  readonly windowStart: number;
+  readonly windowEnd: number;
+  /** Whether the reading data has moved with its lines; if not, `shiftNote` says why. */
+  readonly dataShift: 'ok' | 'failed';
+  readonly shiftNote: string;
+  readonly stamp: FileStamp;
+}
+
+export interface NothingToSave {
+  readonly ok: true;
+  readonly noop: true;
+  readonly saved?: undefined;
+  readonly changed: false;
+  readonly lineCount: number;
+}
+
+export type SaveFailureCode =
+  | 'bad-request'
+  | 'busy'
+  | 'not-open'
+  | 'not-editable'
+  | 'index-not-ready'
+  | 'base-mismatch'
+  | 'invalid-ops'
+  | 'stamp-mismatch'
+  | 'no-space'
+  | 'canceled'
+  | 'newline'
+  | 'replacement-char'
+  | 'encoding'
+  | 'line-count-mismatch'
+  | 'write-failed'
+  | 'replace-failed'
+  | 'reindex-failed'
+  | 'internal';
+
+export interface SaveFailure extends Failure {
+  readonly ok: false;
+  readonly code: SaveFailureCode;
+  /** The file holds the new text all the same. */
+  readonly saved?: true;
+  readonly changed?: true;
+  readonly bytesWritten?: number;
+  /** How many characters the encoding can't hold, and some of them. */
+  readonly lost?: number;
+  readonly samples?: readonly string[];
+  /** The system's code. */
+  readonly cause?: string;
+}
+
+export type InPlaceSaveResult = SavedInPlace | NothingToSave | SaveFailure;
+
+export interface SaveProgress {
+  readonly path: string;
+  readonly stage: SaveStage;
+  /** Bytes read so far, while the copy is written. */
   readonly bytes?: number;
   readonly total?: number;
   readonly ratio?: number;
+}
+
+export interface SaveRequest {
+  readonly path: string;
+  readonly ops: readonly LineOp[];
+  /** Of the lines that were edited. */
+  readonly expectStamp: FileStamp | null;
+  readonly baseLineCount: number;
 }
 
 /** A number is a start line, a record names its own fields, null asks for the file alone. */
@@ -57,17 +153,22 @@ export const editMethods = {
   saveInPlace: method(
     'book:save-in-place',
     (path: string, ops: readonly LineOp[], expectStamp: FileStamp | null, baseLineCount: number) =>
-      one({ path, ops, expectStamp, baseLineCount }),
+      one<SaveRequest>({ path, ops, expectStamp, baseLineCount }),
     reply<InPlaceSaveResult>,
   ),
+  /** Only asks for it: what came of it is told by the save's own answer. */
   cancelSave: method(
     'book:save-cancel',
     (path: string) => one({ path }),
-    reply<{ ok: boolean; error?: string }>,
+    reply<Done | ({ readonly ok: false } & Failure)>,
   ),
 } as const;
 
+/** A window has written the file. From `windowEnd` on, lines have moved by `delta`. */
+export type ContentReplaced = Pick<SavedInPlace, 'stamp' | 'windowEnd' | 'delta'> &
+  Partial<SavedInPlace> & { readonly path: string };
+
 export const editPushes = {
-  'book:save-progress': payload<SaveProgressEvent>,
-  'book:content-replaced': payload<InPlaceSaveResult>,
+  'book:save-progress': payload<SaveProgress>,
+  'book:content-replaced': payload<ContentReplaced>,
 } as const;

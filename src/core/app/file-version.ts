@@ -8,6 +8,17 @@ export interface FileVersion {
   readonly size: number;
 }
 
+/** Null: there is no file. */
+export function isSameVersion(one: FileVersion | null, other: FileVersion): boolean {
+  return (
+    one !== null &&
+    one.modified === other.modified &&
+    one.size === other.size &&
+    one.inode === other.inode &&
+    one.device === other.device
+  );
+}
+
 /** What a page is told of a version. It hands that back with its edits, which fit no other one. */
 export interface FileStamp {
   readonly mtimeMs: number;
@@ -16,4 +27,8 @@ export interface FileStamp {
 
 export function stampOf({ modified, size }: FileVersion): FileStamp {
   return { mtimeMs: Number(modified) / 1e6, size };
+}
+
+export function isSameStamp(one: FileStamp, other: FileStamp): boolean {
+  return one.mtimeMs === other.mtimeMs && one.size === other.size;
 }

@@ -62,9 +62,3 @@ export function mergeOps(lists: readonly (readonly LineOp[])[], baseLineCount: n
   const checked = validateOps(ops, baseLineCount);
   return checked.ok ? { ok: true, ops } : { ...checked, ops };
 }
-
-/** Where a line is after some operations; a list that can't be used moves nothing. */
-export function mapLineThroughOps(ops: readonly LineOp[], baseLineCount: number, line: number): number {
-  const checked = validateOps(ops, baseLineCount);
-  return checked.ok ? checked.plan.newIndexOf(line) : line;
-}

@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { editWindowStart } from './budget.ts';
-import { diffLines, mapLineThroughOps, mergeOps, windowDiffOps } from './line-diff.ts';
+import { diffLines, mergeOps, windowDiffOps } from './line-diff.ts';
 import { type EditPlan, type LineOp, validateOps } from './operations.ts';
 import { shiftFogRows, shiftLine, shiftTextPosition } from './shift.ts';
 
@@ -91,7 +90,6 @@ describe('the difference of two texts', () => {
     const now = [insert(10, 'q'), replace(10, 'r')];
     expect(mergeOps([folded, now], 20)).toEqual({ ok: true, ops: [...folded, ...now] });
     expect(mergeOps([[replace(10)], [remove(10)]], 20)).toMatchObject({ error: '同一基准行被改两次：10' });
-    expect(mapLineThroughOps(folded, 20, 15)).toBe(16);
   });
 });
 
@@ -118,9 +116,4 @@ it('moves reading data with its lines, and leaves alone what has not moved', () 
     [-16, 1, 2],
   ]);
   expect(shiftFogRows(rows, planOf([insert(50)], 100))).toBe(rows);
-});
-
-it('centres a window on a line, within the text', () => {
-  expect([50_000, 99_990, 3].map((line) => editWindowStart(line, 100_000))).toEqual([40_000, 80_000, 0]);
-  expect(editWindowStart(900, 1000)).toBe(0);
 });

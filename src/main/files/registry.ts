@@ -3,7 +3,7 @@
  * the file is asked of the session, what may differ between windows of the view.
  */
 
-import { IndexClosedError } from '../../bigfile/line-index.ts';
+import { IndexClosedError, type LineIndex } from '../../bigfile/line-index.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
 import type { AllPushes } from '../../bridge/catalogue.ts';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
@@ -44,6 +44,8 @@ export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | '
    * told, all but the `reader`, who asked for it.
    */
   rebuildSession(path: string, options?: RebuildOptions): BigFileSession;
+  /** The application has rewritten the file in place, and this index describes the new one. All its windows are told. */
+  rewritten(path: string, index: LineIndex): void;
   sendToViewsOf<P extends keyof AllPushes>(path: string, channel: P, payload: AllPushes[P]): void;
   /** Of one path, or of all. */
   dropViews(page: PageId, path?: string): void;
@@ -116,10 +118,14 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     if (session.encoding !== old.encoding) {
       sendToViewsOf(path, 'encoding:changed', { path, encoding: session.encodingInfo() });
     }
-    for (const [page] of isAnother ? viewsOf(path) : []) {
-      if (page !== reader) ctx.handlers.push(page, 'bigfile:replaced', { path });
-    }
+    if (isAnother) tellReplaced(path, reader);
     return session;
+  }
+
+  function tellReplaced(path: string, except?: PageId): void {
+    for (const [page] of viewsOf(path)) {
+      if (page !== except) ctx.handlers.push(page, 'bigfile:replaced', { path });
+    }
   }
 
   /** A window that showed rows of its own must not go on taking lines for them. */
@@ -152,6 +158,10 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     sessionFor,
     hold: sessions.hold,
     onChanged: sessions.onChanged,
+    rewritten(path, index) {
+      sessions.rewritten(path, index);
+      tellReplaced(path);
+    },
     viewOf,
     dropViews,
     rebuildSession,

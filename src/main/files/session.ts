@@ -269,11 +269,16 @@ export class BigFileSession {
     return growth;
   }
 
-  /** After the application itself has rewritten the file: every read from now on meets the new content. */
-  reindex(): void {
+  /**
+   * After the application itself has rewritten the file: every read from now on meets the new content. `known`: an index
+   * of it.
+   */
+  reindex(known?: LineIndex): void {
     this.close();
     this.#indexDone = null;
+    this.#outdated = false;
     this.index = new LineIndex(this.path, { encoding: this.encoding });
+    if (known) this.index.takeOver(known);
     this.#version = readVersionOf(this.index.fd!, this.index.size);
     this.index.build();
     this.#onChanged?.();

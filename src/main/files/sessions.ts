@@ -3,6 +3,7 @@
  * window that closes never takes it away from a comparison or a save.
  */
 
+import type { LineIndex } from '../../bigfile/line-index.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
 import { createNotice } from '../../platform/notice.ts';
 import type { Listen } from '../../platform/types.ts';
@@ -30,6 +31,8 @@ export interface Sessions {
   replace(path: string, options: { readonly keepEncoding: boolean }): Replacement;
   /** Tells the path of a file whose lines are other ones now, or are read in another encoding, for whatever reason. */
   readonly onChanged: Listen<string>;
+  /** The application has rewritten an open file, which this index describes. Nobody's encoding changes. */
+  rewritten(path: string, index: LineIndex): void;
   closeAll(): void;
 }
 
@@ -92,6 +95,12 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       if (isAnother) for (const tell of [...file.holders]) tell();
       if (isAnother || file.session.encoding !== old.encoding) changed.send(path);
       return { old, isAnother };
+    },
+
+    rewritten(path, index) {
+      const { session, holders } = files.get(path)!;
+      session.reindex(index);
+      for (const tell of [...holders]) tell();
     },
 
     closeAll() {

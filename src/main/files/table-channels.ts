@@ -58,7 +58,7 @@ export function registerTableRowsChannels(ctx: TableRowsContext, { registry }: F
         const { version } = hold.session;
         const stamp = stampOf(version);
         ctx.rebaseWatch(path, version);
-        registry.sendToViewsOf(path, 'book:content-replaced', { ok: true, path, stamp });
+        registry.sendToViewsOf(path, 'book:content-replaced', { path, stamp, windowEnd: 0, delta: 0 });
         return { ok: true, touched, lost: 0, stamp, lineCount: hold.session.lineCount() };
       } finally {
         hold.release();

@@ -1,0 +1,63 @@
+/** Editing a file in place: the lines that a page edits, the save, and its end before the time. */
+
+import { isReplaceable } from '../../bigfile/new-file.ts';
+import type {
+  EditLoadCode,
+  EditLoadFailure,
+  EditWindowReply,
+  EditWindowRequest,
+} from '../../bridge/families/edit.ts';
+import type { Handlers } from '../../bridge/handlers.ts';
+import { stampOf } from '../../core/app/file-version.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
+import { canEncodeTo, labelOf } from '../../core/text/encodings.ts';
+import type { FileRegistry } from '../files/registry.ts';
+import { readEditWindow } from './edit-window.ts';
+import { createSaves, type SavesContext, whyNotEditable } from './in-place.ts';
+
+export interface EditContext extends Omit<SavesContext, 'registry'> {
+  readonly handlers: Pick<Handlers, 'handle'>;
+}
+
+export function registerEditChannels(ctx: EditContext, registry: FileRegistry): void {
+  const { handle } = ctx.handlers;
+  const saves = createSaves({ ...ctx, registry });
+
+  async function load(path: string, request: EditWindowRequest): Promise<EditWindowReply> {
+    if (!path) return failure('bad-request', '缺少文件路径');
+    if (!registry.isOpen(path)) return failure('not-open', '文件尚未打开或已关闭');
+    const refusal = whyNotEditable(registry.sessionFor(path));
+    if (refusal) return failure('not-editable', refusal);
+    if (!(await isReplaceable(path))) return failure('not-editable', '这个文件是只读的，不能编辑');
+    if (!registry.sessionFor(path).index.complete) {
+      return failure('index-not-ready', '索引尚未建完，请稍候再进入编辑');
+    }
+    // Edits belong to the file as it is now: with the lines appended since it was read, and to no other one.
+    if ((await registry.extend(path)).truncated) {
+      return failure('stamp-mismatch', '文件已被其他程序修改，请先刷新（Ctrl+R）再编辑');
+    }
+    const { index, version, encoding } = registry.sessionFor(path);
+    if (!canEncodeTo(encoding)) {
+      return failure('not-editable', `不能以 ${labelOf(encoding)} 编码保存修改。请先把文件转成 UTF-8`);
+    }
+    const window = readEditWindow(index, request);
+    return window.ok ? { ...window, path, encoding, stamp: stampOf(version) } : window;
+  }
+
+  handle('book:edit-load', async (_page, { path, ...request }) => {
+    try {
+      return await load(path, request);
+    } catch (error) {
+      return failure('internal', sentenceOf(error));
+    }
+  });
+  handle('book:save-in-place', (page, request) => saves.save(page, request));
+  handle('book:save-cancel', (_page, { path }) => {
+    if (!path) return { ok: false, error: '缺少文件路径' };
+    return saves.cancel(path) ? { ok: true } : { ok: false, error: '该文件没有正在进行的保存' };
+  });
+}
+
+function failure(code: EditLoadCode, error: string): EditLoadFailure {
+  return { ok: false, code, error };
+}

@@ -1,0 +1,293 @@
+import {
+  appendFileSync,
+  chmodSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { describe, expect, it, vi } from 'vitest';
+import { encode } from '../../bigfile/decoder.ts';
+import type { EditWindow } from '../../bridge/families/edit.ts';
+import type { LineOp } from '../../core/edit/operations.ts';
+import { testFiles } from '../files/test-support.ts';
+import { createWorkspaces } from '../project/workspaces.ts';
+import { type EditContext, registerEditChannels } from './channels.ts';
+
+function setUp(options: Partial<EditContext> = {}) {
+  const test = testFiles();
+  const workspaces = createWorkspaces({ userDataDir: join(test.folder, '.user') });
+  const rebaseWatch = vi.fn();
+  registerEditChannels({ ...test.ctx, workspaces, rebaseWatch, ...options }, test.files.registry);
+  const page = test.window();
+
+  /** As the page does: loads some lines, and saves edits of them. */
+  async function begin(path: string, from = 0): Promise<EditWindow> {
+    await page.reopen(path);
+    await test.files.registry.sessionFor(path).buildIndex();
+    const window = await page.editLoad(path, from);
+    if (!window.ok) throw new Error(window.error);
+    return window;
+  }
+  const save = ({ path, stamp, totalLines }: EditWindow, ops: readonly LineOp[]) =>
+    page.saveInPlace(path, ops, stamp, totalLines);
+  const leftovers = () => readdirSync(test.folder).filter((name) => name.endsWith('.tmp'));
+  return { ...test, page, workspaces, rebaseWatch, begin, save, leftovers };
+}
+
+const replace = (base: number, text: string): LineOp => ({ kind: 'replace', base, text });
+
+describe('a save', () => {
+  it('changes the edited lines of a novel alone, and moves what is stored about reading it', async () => {
+    const test = setUp();
+    const lines = Array.from({ length: 40_000 }, (_, i) => `第 ${i} 行：春眠不觉晓，处处闻啼鸟。`);
+    const path = test.write('novel.txt', encode(lines.join('\r\n'), 'gbk').bytes);
+    const store = test.workspaces.projectStoreForWindow(test.page.page, path);
+    await store.writePosition(path, { kind: 'text', line: 35_000 });
+    await store.writeFog(path, [
+      [20_001, 0, 100],
+      [30_000, 0, 5],
+    ]);
+    const window = await test.begin(path, 20_000);
+
+    const insert = (text: string): LineOp => ({ kind: 'insert', base: 20_001, text });
+    const ops = [insert('新的一行'), insert('又一行'), replace(20_001, '夜来风雨声')];
+    const result = await test.save(window, ops);
+    expect(result).toMatchObject({ saved: true, lineCount: 40_002, added: 2, removed: 0, dataShift: 'ok' });
+    const expected = lines.toSpliced(20_001, 1, '新的一行', '又一行', '夜来风雨声');
+    expect(readFileSync(path).equals(encode(expected.join('\r\n'), 'gbk').bytes)).toBe(true);
+    expect(await store.readPosition(path)).toMatchObject({ line: 35_002 });
+    expect(await store.readFog(path)).toEqual([
+      [20_003, 0, 5],
+      [30_002, 0, 5],
+    ]);
+
+    // Everybody reads the new file, in its encoding, and the next save fits.
+    expect((await test.page.bigfile.readLines(path, 20_003, 1)).lines).toEqual(['夜来风雨声\r']);
+    const channels = test.pushes.map(({ channel, payload }) => payload.stage ?? channel);
+    expect(channels.slice(channels.indexOf('writing'))).toEqual([
+      'writing',
+      'writing',
+      'replacing',
+      'rebuilding',
+      'bigfile:replaced',
+      'shifting',
+      'book:content-replaced',
+    ]);
+    expect(test.rebaseWatch).toHaveBeenCalledWith(path);
+    expect(await test.save(await test.begin(path), [replace(0, '')])).toMatchObject({ saved: true });
+  });
+
+  it.each<[string, (path: string) => void]>([
+    ['in place', (path) => writeFileSync(path, readFileSync(path, 'utf8').replace('line 10\n', 'LINE 10\n'))],
+    [
+      'by a new file',
+      (path) => {
+        writeFileSync(`${path}~`, readFileSync(path, 'utf8').replace('line 10\n', 'LINE 10\n'));
+        renameSync(`${path}~`, path);
+      },
+    ],
+    ['by a line more', (path) => appendFileSync(path, 'line 300\n')],
+  ])('never undoes what another program has changed %s', async (_, change) => {
+    const test = setUp();
+    const path = test.write('a.txt', Array.from({ length: 300 }, (_, i) => `line ${i}\n`).join(''));
+    const window = await test.begin(path);
+    change(path);
+    const changed = readFileSync(path, 'utf8');
+    expect(await test.save(window, [replace(200, 'mine')])).toMatchObject({
+      ok: false,
+      code: 'stamp-mismatch',
+    });
+    expect(readFileSync(path, 'utf8')).toBe(changed);
+
+    // Also during the save.
+    await test.page.reload(path);
+    const again = await test.begin(path);
+    const saving = test.save(again, [replace(200, 'mine')]);
+    while (test.leftovers().length === 0) await pause(0);
+    change(path);
+    const result = await saving;
+    expect(result).toMatchObject({ ok: false, code: 'stamp-mismatch' });
+    expect(readFileSync(path, 'utf8')).not.toContain('mine');
+    expect(test.leftovers()).toEqual([]);
+  });
+
+  it('can be cancelled until it replaces the file', async () => {
+    const test = setUp();
+    const content = 'x\n'.repeat(20_000_000);
+    const path = test.write('a.txt', content);
+    const window = await test.begin(path);
+    const saving = test.save(window, [replace(5, 'y')]);
+    expect(await test.save(window, [replace(6, 'y')])).toMatchObject({ code: 'busy' });
+    expect(await test.page.cancelSave(path)).toEqual({ ok: true });
+    expect(await saving).toMatchObject({ code: 'canceled' });
+    expect(statSync(path).size).toBe(content.length);
+    expect(test.leftovers()).toEqual([]);
+    expect(await test.page.cancelSave(path)).toMatchObject({ ok: false });
+  });
+
+  it('keeps links and rights', async () => {
+    const test = setUp();
+    const path = test.write('real.txt', 'a\n');
+    chmodSync(path, 0o666);
+    const link = join(test.folder, 'link.txt');
+    symlinkSync('real.txt', link);
+    expect(await test.save(await test.begin(link), [replace(0, 'b')])).toMatchObject({ saved: true });
+    expect(lstatSync(link).isSymbolicLink()).toBe(true);
+    expect(readFileSync(path, 'utf8')).toBe('b\n');
+    expect(statSync(path).mode & 0o777).toBe(0o666);
+  });
+
+  it('leaves the file readable when it can not be replaced', async () => {
+    const test = setUp();
+    const path = test.write('a.txt', 'a\nb\n');
+    const window = await test.begin(path);
+    const { push } = test.pushes;
+    test.pushes.push = (news) => {
+      // The last moment before.
+      if (news.payload.stage === 'replacing')
+        for (const name of test.leftovers()) rmSync(join(test.folder, name));
+      return push.call(test.pushes, news);
+    };
+    expect(await test.save(window, [replace(0, 'x')])).toMatchObject({
+      code: 'replace-failed',
+      cause: 'ENOENT',
+    });
+    expect((await test.page.bigfile.readLines(path, 0, 2)).lines).toEqual(['a', 'b']);
+
+    chmodSync(path, 0o444);
+    expect(await test.page.editLoad(path)).toMatchObject({ code: 'not-editable', error: /只读/ });
+    expect(await test.save(window, [replace(0, 'x')])).toMatchObject({ code: 'write-failed', error: /只读/ });
+    expect(readFileSync(path, 'utf8')).toBe('a\nb\n');
+  });
+
+  it('writes again into a file of which only the mark was left', async () => {
+    const test = setUp();
+    const path = test.write('a.txt', '\ufeff');
+    const window = await test.begin(path);
+    expect(window).toMatchObject({ encoding: 'utf8-bom', lines: [''] });
+    expect(await test.save(window, [replace(0, 'a')])).toMatchObject({ saved: true, lineCount: 1 });
+    expect(readFileSync(path, 'utf8')).toBe('\ufeffa');
+  });
+
+  it('is refused before it begins', async () => {
+    const test = setUp({ freeBytes: async () => 100 * 1024 * 1024 });
+    const path = test.write('a.txt', 'a\n');
+    const window = await test.begin(path);
+    truncateSync(test.write('b.txt', ''), 50 * 1024 * 1024);
+    const big = join(test.folder, 'b.txt');
+    const bigWindow = { ...window, path: big, totalLines: 1 };
+    await test.page.reopen(big);
+    await test.files.registry.sessionFor(big).buildIndex();
+    const { save, page } = test;
+    expect(await page.saveInPlace(big, [replace(0, 'x')], null, bigWindow.totalLines)).toMatchObject({
+      code: 'no-space',
+      error: '磁盘空间不足：需要约 114MB，当前可用约 100MB',
+    });
+    expect(await save({ ...window, totalLines: 2 }, [replace(0, 'x')])).toMatchObject({
+      code: 'base-mismatch',
+    });
+    expect(await save(window, [replace(1, 'x')])).toMatchObject({ code: 'invalid-ops' });
+    expect(await save(window, [replace(0, 'x\ry')])).toMatchObject({ code: 'newline' });
+    expect(await save(window, [])).toEqual({ ok: true, noop: true, changed: false, lineCount: 1 });
+    expect(await page.saveInPlace('/none', [], null, 0)).toMatchObject({ code: 'not-open' });
+  });
+});
+
+it('saves a log that grows without losing a line of it', async () => {
+  const test = setUp();
+  const line = `${'x'.repeat(99)}\n`;
+  const path = test.write('a.log', line.repeat(300_000));
+  let appended = 0;
+  const growth = setInterval(() => appendFileSync(path, `new ${appended++}\n`), 20);
+  try {
+    const saved = await test.save(await test.begin(path), [replace(5, 'mine')]);
+    expect(saved.ok).toBe(false);
+    await pause(50);
+  } finally {
+    clearInterval(growth);
+  }
+  const text = readFileSync(path, 'utf8');
+  for (let n = 0; n < appended; n++) expect(text).toContain(`\nnew ${n}\n`);
+});
+
+describe('lines to edit', () => {
+  const load = async (content: string | Uint8Array, request: object) => {
+    const test = setUp();
+    const path = test.write('a.txt', content);
+    await test.page.reopen(path);
+    await test.files.registry.sessionFor(path).buildIndex();
+    return test.page.editLoad(path, request);
+  };
+
+  it.each<[string, string | Uint8Array, object, object]>([
+    [
+      'a small file',
+      'a\r\nb\n\n',
+      {},
+      { lines: ['a', 'b', ''], startLine: 0, endLine: 3, hasMoreAfter: false },
+    ],
+    ['carriage returns that belong to the text', 'a\rb\r\r\nc\r', {}, { lines: ['a\rb\r', 'c\r'] }],
+    ['the end of a file', 'a\n', { startLine: 1 }, { lines: [], hasMoreBefore: true, hasMoreAfter: false }],
+    [
+      'lines before another',
+      'a\nb\nc\nd\n',
+      { endLine: 3, maxLines: 2 },
+      { lines: ['b', 'c'], startLine: 1 },
+    ],
+    ['few long lines', `${'x'.repeat(300_000)}\n`.repeat(9), {}, { endLine: 3, hasMoreAfter: true }],
+    [
+      'few long lines before another',
+      `${'x'.repeat(300_000)}\n`.repeat(9),
+      { endLine: 8 },
+      { startLine: 6, endLine: 8 },
+    ],
+    [
+      'a heavy stretch before a line',
+      `${'x'.repeat(300_000)}\n`.repeat(30),
+      { endLine: 29 },
+      { code: 'window-too-heavy' },
+    ],
+    [
+      'a line too long for the window',
+      `a\n${'x'.repeat(800_000)}\n`,
+      { startLine: 1 },
+      { code: 'line-too-large', lineNo: 1 },
+    ],
+    [
+      'a line too long before another',
+      `a\n${'x'.repeat(800_000)}\nb\n`,
+      { endLine: 2 },
+      { code: 'line-too-large', lineNo: 1 },
+    ],
+    [
+      'what stands before an endless line',
+      `a\n${'x'.repeat(30_000_000)}\nb`,
+      {},
+      { endLine: 1, hasMoreAfter: true },
+    ],
+    ['an endless line', `a\n${'x'.repeat(30_000_000)}\nb`, { startLine: 1 }, { code: 'line-too-large' }],
+    ['UTF-16', Buffer.from('\ufeffa\nb\n', 'utf16le'), {}, { code: 'not-editable' }],
+  ])('are those of %s', async (_, content, request, expected) => {
+    expect(await load(content, request)).toMatchObject(expected);
+  });
+
+  it('are those of the file as it is now, or none', async () => {
+    const test = setUp();
+    const path = test.write('a.txt', 'a\n');
+    await test.begin(path);
+    appendFileSync(path, 'b\n');
+    const window = (await test.page.editLoad(path)) as EditWindow;
+    expect(window).toMatchObject({ lines: ['a', 'b'], totalLines: 2 });
+    expect(await test.save(window, [replace(1, 'c')])).toMatchObject({ saved: true });
+    writeFileSync(path, 'another\n');
+    expect(await test.page.editLoad(path)).toMatchObject({ code: 'stamp-mismatch' });
+  });
+});
