@@ -1,0 +1,99 @@
+/**
+ * A part of a file that is being edited, and the edits of all the rest. The part may move and grow: at every moment each
+ * edit stands in one place alone, in the text that a person sees or among the operations elsewhere.
+ */
+
+import { mergeOps, windowDiffOps } from './line-diff.ts';
+import { type EditPlan, type LineOp, validateOps } from './operations.ts';
+
+export interface Draft {
+  /** Lines of the whole file, as it is on the disk. */
+  readonly baseLineCount: number;
+  /** The first line of the part. */
+  readonly start: number;
+  /** The part as the file has it. */
+  readonly lines: readonly string[];
+  /** The same as one text, as a field shows it. */
+  readonly baseline: string;
+  /** What the field was given: the part with its edits. */
+  readonly shown: readonly string[];
+  /** The number that the first line shown has once everything is saved. */
+  readonly newStart: number;
+  /** Edits of lines outside the part. */
+  readonly elsewhere: readonly LineOp[];
+}
+
+/** A field would make a line break of a carriage return that stands alone. */
+const RETURN_SIGN = '␍';
+
+export function draftOf(baseLineCount: number, start: number, lines: readonly string[]): Draft {
+  const shown = lines.map(visible);
+  return { baseLineCount, start, lines, baseline: shown.join('\n'), shown, newStart: start, elsewhere: [] };
+}
+
+export const endOf = ({ start, lines }: Draft): number => start + lines.length;
+export const textOf = ({ shown }: Draft): string => shown.join('\n');
+
+/** The lines of the field. No line and an empty one look the same: untouched, it is what it was. */
+export function linesIn(draft: Draft, text: string): readonly string[] {
+  return text === '' && draft.shown.length === 0 ? [] : text.split('\n');
+}
+
+export function hasEdits(draft: Draft, text: string): boolean {
+  if (draft.elsewhere.length > 0 || text !== draft.baseline) return true;
+  return text === '' && linesIn(draft, text).length !== draft.lines.length;
+}
+
+export type Edits =
+  { readonly ok: true; readonly plan: EditPlan } | { readonly ok: false; readonly error: string };
+
+/** Everything that a save would write, in the numbers of the file on the disk. */
+export function editsOf(draft: Draft, text: string): Edits {
+  const here = windowDiffOps(draft.lines.map(visible), linesIn(draft, text), draft.start);
+  const merged = mergeOps([draft.elsewhere, here], draft.baseLineCount);
+  return merged.ok ? validateOps(merged.ops, draft.baseLineCount) : merged;
+}
+
+/** Another part of the same file, with the edits that were made in it before. */
+export function movedTo(
+  { baseLineCount }: Draft,
+  plan: EditPlan,
+  start: number,
+  lines: readonly string[],
+): Draft {
+  const end = start + lines.length;
+  // What was inserted at the end of a part is shown there, and at the start of the next one.
+  const isHere = ({ kind, base }: LineOp) =>
+    base >= start && (base < end || (base === end && kind === 'insert'));
+  return {
+    ...draftOf(baseLineCount, start, lines),
+    shown: withEdits(plan, start, lines.map(visible)),
+    newStart: plan.newIndexOf(start) - plan.insertTextsAt(start).length,
+    elsewhere: plan.ops.filter((op) => !isHere(op)),
+  };
+}
+
+/** The same part once all edits are in the file. */
+export function savedAs(draft: Draft, plan: EditPlan): Draft {
+  return draftOf(plan.newLineCount, draft.newStart, withEdits(plan, draft.start, draft.lines));
+}
+
+/** Why a new text can't be written as it looks; undefined when it can. */
+export function returnsIn(draft: Draft, { ops }: EditPlan): string | undefined {
+  const isMeant = !draft.lines.some((line) => line.includes('\r'));
+  const op = ops.find((each) => each.kind !== 'delete' && each.text.includes(RETURN_SIGN));
+  if (isMeant || !op) return undefined;
+  return `第 ${op.base + 1} 行含有单独的回车符（显示为 ${RETURN_SIGN}），无法原样写回。请删去它，或不要改动这一行`;
+}
+
+const visible = (line: string) => line.replaceAll('\r', RETURN_SIGN);
+
+function withEdits(plan: EditPlan, start: number, lines: readonly string[]): string[] {
+  const edited: string[] = [];
+  for (let at = 0; at <= lines.length; at++) {
+    for (const text of plan.insertTextsAt(start + at)) edited.push(text);
+    if (at === lines.length || plan.isDeleted(start + at)) continue;
+    edited.push(plan.replacedTextOf(start + at) ?? lines[at]!);
+  }
+  return edited;
+}
