@@ -11,6 +11,7 @@ import type { Page } from 'playwright-core';
 import type { TestHooks } from '../src/renderer/shell/test-hooks.ts';
 import { launchApp } from '../test/launch.ts';
 import { writeRows } from './big-log.ts';
+import { pressToPaintMs } from './painted.ts';
 
 export const name = 'Finding a word in a 1 GB log, in the window';
 
@@ -18,11 +19,7 @@ const LINES = 8_000_000;
 const LONGEST_MS = 120_000;
 const PRESSES = 30;
 
-declare const window: Window &
-  TestHooks & {
-    /** Milliseconds from the next press to the end of its frame. */
-    painted: Promise<number>;
-  };
+declare const window: Window & TestHooks;
 
 const row = (line: number) => {
   const level = line % 5 === 0 ? 'ERROR' : 'INFO ';
@@ -42,7 +39,7 @@ export async function run(): Promise<void> {
     });
     await page.evaluate(() => window.__searchPanel.setQuery(''));
     await page.keyboard.press('Control+f');
-    const idle = await pressToPaintMs(page, '');
+    const idle = await typeMs(page, '');
 
     const started = performance.now();
     const expected = Number(execFileSync('sh', ['-c', 'grep -o ERROR "$1" | wc -l', 'sh', log]));
@@ -50,7 +47,7 @@ export async function run(): Promise<void> {
 
     const first = await find(page, 'ERROR', () => document.querySelector('.hit-text:not(.waiting)'));
     console.log(`  the first hits can be read ${Math.round(first)} ms after the last key (aim: 1000)`);
-    const busy = await pressToPaintMs(page, 'ERROR');
+    const busy = await typeMs(page, 'ERROR');
     console.log(
       `  a key typed while it counts is painted ${(busy - idle).toFixed(1)} ms later (aim: at most 16)`,
     );
@@ -77,21 +74,10 @@ async function find(page: Page, word: string, isThere: () => unknown): Promise<n
   return performance.now() - started;
 }
 
-/** The median of many keys, each typed while what was typed before it is being looked for. */
-async function pressToPaintMs(page: Page, word: string): Promise<number> {
-  const times: number[] = [];
-  for (let press = 0; press < PRESSES; press++) {
+/** Each key is typed while what was typed before it is being looked for. */
+function typeMs(page: Page, word: string): Promise<number> {
+  return pressToPaintMs(page, 'x', PRESSES, async () => {
     await page.locator('#text-search').fill(word);
     await page.waitForTimeout(400 + Math.random() * 16);
-    await page.evaluate(() => {
-      window.painted = new Promise((resolve) => {
-        const onKey = ({ timeStamp }: KeyboardEvent) =>
-          requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - timeStamp)));
-        addEventListener('keydown', onKey, { once: true, capture: true });
-      });
-    });
-    await page.keyboard.press('x');
-    times.push(await page.evaluate(() => window.painted));
-  }
-  return times.sort((a, b) => a - b)[PRESSES >> 1]!;
+  });
 }

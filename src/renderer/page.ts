@@ -21,8 +21,10 @@ import { wireSearch } from './search/search.ts';
 import { wireAbout } from './shell/about.ts';
 import type { PageBase } from './shell/base.ts';
 import { boot } from './shell/boot.ts';
+import { wireChangeModes } from './shell/change-mode.ts';
 import { createCommands } from './shell/commands.ts';
 import { wireConflictBanner } from './shell/conflict-banner.ts';
+import { wireEditing } from './shell/editing.ts';
 import { findElements } from './shell/elements.ts';
 import { wireFileActions } from './shell/file-actions.ts';
 import { wireFileChanges } from './shell/file-changes.ts';
@@ -65,7 +67,7 @@ const base: PageBase = {
   dialogs: { showAlert, showConfirm, showPrompt },
   storage: localStorage,
   seams: { view: { save: null }, import: { pick: null, import: null } },
-  commands: createCommands(showStatus),
+  commands: createCommands(showStatus, (action) => store.state.over?.allows?.(action) ?? true),
 };
 greyOutNotYet(elements);
 wireFieldMenu();
@@ -98,7 +100,9 @@ wireContents(page);
 wireStylePanel(page);
 const panelWidths = wirePanelWidths(page);
 wireUnreadable(base);
-const fileChanges = wireFileChanges(page);
+const changeModes = wireChangeModes({ ...page, ...text });
+const fileChanges = wireFileChanges({ ...page, changeModes });
+const editing = wireEditing({ ...page, ...text });
 const fileTree = wireFileTree(page);
 const welcome = wireWelcome({ ...page, fileTree });
 const fileActions = wireFileActions({ ...page, fileTree, welcome });
@@ -118,6 +122,8 @@ if (koviReader.testMode) {
       search,
       encodings,
       tables,
+      editing,
+      changeModes,
       fileTree,
       fileChanges,
       fileActions,

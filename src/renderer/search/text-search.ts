@@ -236,11 +236,13 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     if (isSameFilePath(path, pathOf())) renew();
   });
   // A resume point is a place in the old content.
-  koviReader.on('file:changed', ({ path }) => {
-    if (!isSameFilePath(path, pathOf())) return;
-    stopFullScan();
-    if (hits.length > 0) paintTextHits(hitsTruncated ? 'stopped' : 'done');
-  });
+  for (const change of ['file:changed', 'book:content-replaced'] as const) {
+    koviReader.on(change, ({ path }) => {
+      if (!isSameFilePath(path, pathOf())) return;
+      stopFullScan();
+      if (hits.length > 0) paintTextHits(hitsTruncated ? 'stopped' : 'done');
+    });
+  }
 
   return {
     placeholder: '搜索（Enter 下一个）',

@@ -12,7 +12,11 @@ export interface Commands {
   missing(action: string): string | undefined;
 }
 
-export function createCommands(showStatus: (text: string) => void): Commands {
+/** `allows`: what lies over the file may keep a command from running. */
+export function createCommands(
+  showStatus: (text: string) => void,
+  allows: (action: string) => boolean = () => true,
+): Commands {
   const table = new Map<string, () => void>();
   const missing = (action: string) => (table.has(action) ? undefined : ACTIONS_NOT_YET[action]);
   return {
@@ -23,7 +27,7 @@ export function createCommands(showStatus: (text: string) => void): Commands {
     run(action) {
       const reason = missing(action);
       if (reason !== undefined) showStatus(reason);
-      else table.get(action)?.();
+      else if (allows(action)) table.get(action)?.();
     },
   };
 }

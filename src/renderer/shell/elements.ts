@@ -45,7 +45,7 @@ const OTHERS = [
     'conflict-banner',
     'conflict-msg',
   ],
-  ...['text-bar', 'text-status', 'text-pos', 'view-mode-seg'],
+  ...['text-bar', 'text-status', 'text-pos', 'view-mode-seg', 'change-mode-seg'],
   ...['unsaved-title', 'unsaved-reasons'],
   ...['settings-overlay', 'settings-sidebar', 'settings-lvl2', 'settings-content'],
   ...['narration-voices', 'about-version', 'about-update-state'],

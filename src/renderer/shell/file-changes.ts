@@ -1,6 +1,10 @@
-/** Another program has changed the open file: a bar says so, and the person decides whether to read it again. */
+/**
+ * The open file has changed on the disk, by another program or by another window's save. A bar says so, and the person
+ * decides whether to read it again, unless they have decided for all changes of this file.
+ */
 
 import { isSameFilePath } from '../../core/project/identity.ts';
+import type { ChangeModes } from './change-mode.ts';
 import type { FilePage } from './file-page.ts';
 
 export interface FileChanges {
@@ -9,15 +13,17 @@ export interface FileChanges {
   hideFileChangedBar(): void;
 }
 
-export function wireFileChanges(page: FilePage): FileChanges {
-  const { state, koviReader, elements } = page;
+type Reason = 'changed' | 'gone' | 'replaced';
+
+export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeModes }): FileChanges {
+  const { state, koviReader, elements, changeModes } = page;
   const bar = elements['file-changed-bar'];
 
-  function showFileChangedBar(reason: 'changed' | 'gone'): void {
+  function showFileChangedBar(reason: Reason, note = ''): void {
     const isGone = reason === 'gone';
     elements['file-changed-text'].textContent = isGone
       ? '文件已不在原位置（被删除或移动）'
-      : '文件已在外部修改';
+      : ['文件已在外部修改', ...(note ? [note] : [])].join(' · ');
     elements['file-changed-refresh'].hidden = isGone;
     bar.classList.add('on');
   }
@@ -26,20 +32,38 @@ export function wireFileChanges(page: FilePage): FileChanges {
 
   async function refreshCurrent(): Promise<void> {
     const path = state.file?.path;
-    if (path == null) return;
+    if (path == null || state.over?.allows?.('file.refresh') === false) return;
     if (page.leaving.hasUnsavedWork() && !(await page.leaving.confirmLeave('刷新'))) return;
     const place = page.positions.collectPosition();
+    hideFileChangedBar();
     await page.opening.open(() => koviReader.reload(path), { failure: '无法刷新', place });
   }
 
-  page.onChange(['file'], hideFileChangedBar);
+  /** An automatic refresh never drops what isn't saved. */
+  function react(reason: Reason, note?: string): void {
+    if (reason === 'gone' || changeModes.changeMode !== 'auto') showFileChangedBar(reason, note);
+    else if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, '刷新会丢弃未保存的编辑');
+    else void refreshCurrent();
+  }
+
+  page.onChange(['file', 'over'], hideFileChangedBar);
   page.commands.add({ 'file.refresh': () => void refreshCurrent() });
 
   elements['btn-refresh'].addEventListener('click', () => void refreshCurrent());
   elements['file-changed-refresh'].addEventListener('click', () => void refreshCurrent());
   elements['file-changed-dismiss'].addEventListener('click', hideFileChangedBar);
   koviReader.on('file:changed', ({ path, reason }) => {
-    if (isSameFilePath(path, state.file?.path)) showFileChangedBar(reason);
+    if (!isSameFilePath(path, state.file?.path)) return;
+    if (state.over?.fileChanged) showFileChangedBar(reason, state.over.fileChanged());
+    else react(reason);
+  });
+  koviReader.on('book:content-replaced', ({ path }) => {
+    if (!isSameFilePath(path, state.file?.path)) return;
+    // Whoever edits knows by the version whether it was their own save. A table shows its new cells by itself.
+    if (state.over?.kind === 'edit' || state.file?.domain === 'table') return;
+    // What is stored has moved with its lines. The place on the screen goes by their old numbers.
+    page.positions.forget();
+    react('replaced', '文件已在另一个窗口保存（阅读位置已按行平移）');
   });
 
   return { refreshCurrent, hideFileChangedBar };

@@ -28,6 +28,7 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
       domain: state.file?.domain ?? null,
       hasOutline: state.contents.length > 0,
       hasConflict: state.hasConflict,
+      editActive: state.over?.kind === 'edit',
       viewSegments: page.viewModes.viewSegments(),
     }).map((menu) => ({
       ...menu,
@@ -136,7 +137,7 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
     else enter(menus()[0]?.dataset.menu);
   });
 
-  page.onChange(['file', 'contents', 'project', 'treeOpen', 'hasConflict'], renderMenus);
+  page.onChange(['file', 'over', 'contents', 'project', 'treeOpen', 'hasConflict'], renderMenus);
   renderMenus();
 }
 

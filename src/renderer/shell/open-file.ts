@@ -131,9 +131,15 @@ export type OpenFile = TextFile | Book | PdfFile | Picture;
 
 /** What lies over the file, or stands alone: a comparison, editing, an extract. */
 export interface Over {
+  /** Editing, to which the menus and the style sheets have something to say: as the class `${kind}-domain` of the page. */
+  readonly kind?: 'edit';
   readonly title: string;
   /** They come before all others, also while a person types. */
   readonly keys: readonly KeyRow[];
+  /** Whether a command may run meanwhile; if not, it tells the person why. Without it all may. */
+  allows?(action: string): boolean;
+  /** The file under it has changed. Answers what that means here, for the bar that tells of it. */
+  fileChanged?(): string;
   close(): void;
 }
 

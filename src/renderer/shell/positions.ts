@@ -17,6 +17,10 @@ export interface Positions {
   flushPositionWrite(): void;
   /** Before the window shows something else: saves what is pending, and follows the reader no more. */
   stopTracking(): void;
+  /** The reader was under way in another view of the file, to a place that this one has not shown yet. */
+  leaveAt(file: Shown, position: ReadingPosition): void;
+  /** Lines have other numbers now: what is pending is dropped, and the reader followed no more until the file is opened. */
+  forget(): void;
   /** Takes the file up where it was left, else at the fallback, and follows the reader from there. */
   restore(file: Shown, fallback: ReadingPosition | null): Promise<void>;
   /** Done when the file opened last is where it was left: who leads to another place waits for it. */
@@ -102,7 +106,13 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
     await file.resume(stored ?? fallback);
     if (file.closed.aborted) return;
     settle();
-    isTracking = true;
+    follow(true);
+  }
+
+  function follow(isFollowed: boolean): void {
+    clearTimeout(reportTimer);
+    reportTimer = undefined;
+    isTracking = isFollowed;
   }
 
   return {
@@ -112,15 +122,21 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
     flushPositionWrite,
     stopTracking() {
       flushPositionWrite();
-      clearTimeout(reportTimer);
-      reportTimer = undefined;
-      isTracking = false;
+      follow(false);
+    },
+    leaveAt(file, position) {
+      if (file.path !== null) pending = { file, path: file.path, position };
+      flushPositionWrite();
     },
     settle,
-    restored: () => lastRestore,
+    forget() {
+      pending = null;
+      follow(false);
+    },
     restore(file, fallback) {
       lastRestore = restore(file, fallback);
       return lastRestore;
     },
+    restored: () => lastRestore,
   };
 }

@@ -15,6 +15,9 @@ import type { Search } from '../search/search.ts';
 import { searchHooks } from '../search/test-hooks.ts';
 import type { TableContext } from '../table/tables.ts';
 import { tableHooks } from '../table/test-hooks.ts';
+import type { ChangeModes } from './change-mode.ts';
+import type { Editing } from './editing.ts';
+import { editHooks } from './editing-hooks.ts';
 import type { FileActions } from './file-actions.ts';
 import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
@@ -30,6 +33,8 @@ type HooksPage = FilePage & {
   readonly search: Search;
   readonly encodings: Encodings;
   readonly tables: () => TableContext | null;
+  readonly editing: Editing;
+  readonly changeModes: ChangeModes;
   readonly fileTree: FileTree;
   readonly fileChanges: FileChanges;
   readonly fileActions: FileActions;
@@ -76,6 +81,7 @@ export function testHooks(page: HooksPage) {
     __currentPreset: () => state.preset,
     __currentDomain: () => state.file?.domain ?? DOMAIN.TEXT,
     __projectStyle: () => state.projectStyle,
+    __editMode: editHooks(page.editing, text.textView),
     __importData: { seam: seams.import, run: page.fileActions.importReadingData },
     __viewOpts: {
       seam: seams.view,
@@ -158,6 +164,10 @@ export function testHooks(page: HooksPage) {
       barShown: () => elements['file-changed-bar'].classList.contains('on'),
       barText: () => elements['file-changed-text'].textContent,
       dismiss: page.fileChanges.hideFileChangedBar,
+      setMode: page.changeModes.setChangeMode,
+      mode: () => page.changeModes.changeMode,
+      activeSeg: () =>
+        elements['change-mode-seg'].querySelector<HTMLElement>('.on')?.dataset.changeMode ?? null,
     },
   };
 }

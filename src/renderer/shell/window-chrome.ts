@@ -14,6 +14,7 @@ const HIDE_DELAY_MS = 400;
 const TITLE_WITHOUT_FILE = '澄页阅读器';
 /** The kinds of files for which the style sheets have a layout of their own. */
 const DOMAIN_MARKS = ['text', 'pdf', 'image'] as const;
+const OVER_MARKS = ['edit'] as const;
 
 export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving }): void {
   const { state, koviReader, elements } = page;
@@ -26,6 +27,7 @@ export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving })
     document.title = title === undefined ? TITLE_WITHOUT_FILE : `${title} — Kovi Reader`;
     marks.toggle('has-book', file !== null);
     for (const kind of DOMAIN_MARKS) marks.toggle(`${kind}-domain`, file?.kind === kind);
+    for (const kind of OVER_MARKS) marks.toggle(`${kind}-domain`, over?.kind === kind);
   });
   page.commands.add({ 'view.fullscreen': () => void koviReader.toggleFullscreen() });
 

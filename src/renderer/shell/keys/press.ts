@@ -20,6 +20,11 @@ export function withShift(meant: Meant): Meant {
   return (press) => press.shiftKey && meant(press);
 }
 
+/** On some keyboards Ctrl with Alt types a character. */
+export function withoutAlt(meant: Meant): Meant {
+  return (press) => !press.altKey && meant(press);
+}
+
 export function withoutShift(meant: Meant): Meant {
   return (press) => !press.shiftKey && meant(press);
 }

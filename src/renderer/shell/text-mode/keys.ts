@@ -1,8 +1,9 @@
 /** What keys do while a text shows: reading, moving, switching between its modes. */
 
+import { editCapabilityOf } from '../../../core/text/domains.ts';
 import { modeLabel, nextPresetIn } from '../../../core/view/modes.ts';
 import { isMarkdownFile } from '../../../parsers/markdown/source.ts';
-import { ctrl, ctrlAt, type KeyRow, key, withoutShift, withShift } from '../keys/press.ts';
+import { ctrl, ctrlAt, type KeyRow, key, withoutAlt, withoutShift, withShift } from '../keys/press.ts';
 import type { Suggestion } from './suggestion.ts';
 import type { TextPage } from './text-page.ts';
 import type { ViewModes } from './view-modes.ts';
@@ -51,9 +52,16 @@ export function createTextKeys(
     act: () => void viewModes.switchViewMode(shows('markdown')() ? 'plain' : 'markdown'),
   };
 
+  const edit: KeyRow = {
+    meant: withoutAlt((press) => ctrl('e')(press) || (key('F2')(press) && !press.ctrlKey && !press.metaKey)),
+    possible: () => editCapabilityOf(state.file?.domain).ok,
+    act: run('file.edit'),
+  };
+
   /** A rendered document scrolls and copies as the browser does. */
   const document: readonly KeyRow[] = [
     markdown,
+    edit,
     { meant: ctrl('a', 'A'), act: () => modes.markdown.selectAll() },
     { meant: ctrl('f', 'F', 'h', 'H'), act: run('read.find') },
   ];
@@ -63,7 +71,7 @@ export function createTextKeys(
     { meant: ctrl('a', 'A'), act: () => textView.selectAll() },
     { meant: withoutShift(ctrl('d', 'D')), act: run('file.diff') },
     { meant: ctrlAt('KeyE', 'altKey'), act: togglePreset },
-    { meant: ctrl('e'), act: run('file.edit') },
+    edit,
     { meant: ctrl('j'), act: toggleJson },
     {
       meant: key('Escape'),

@@ -75,10 +75,10 @@ export function wireTextMode(shell: FilePage): TextMode {
     minimapFit.syncMinimap();
   });
 
-  /** Another window has read a changed file again: nothing read before holds, nor a filter. The reader stays at the line. */
-  koviReader.on('bigfile:replaced', async ({ path }) => {
-    const { file } = state;
-    if (file?.kind !== 'text' || !isSameFilePath(path, file.path)) return;
+  let rereading = Promise.resolve();
+
+  /** Nothing read before holds, nor a filter. The reader stays at the line. */
+  async function reread(file: TextFile): Promise<void> {
     indexStatus.follow(file);
     const steps = [
       () => views.modes.setViewMode('plain'),
@@ -87,6 +87,28 @@ export function wireTextMode(shell: FilePage): TextMode {
       () => viewModes.restoreViewMode(file.meta),
     ];
     for (const step of steps) if (!file.closed.aborted) await step();
+  }
+
+  /** The open text, when this is its path. */
+  const openAt = (path: string) =>
+    state.file?.kind === 'text' && isSameFilePath(path, state.file.path) ? state.file : null;
+
+  // Another window has read a changed file again.
+  koviReader.on('bigfile:replaced', ({ path }) => {
+    const file = openAt(path);
+    if (file) rereading = reread(file);
+  });
+  // A window has written the file itself: the reader stays with the text, whose lines have moved, and so has their fog.
+  koviReader.on('book:content-replaced', async ({ path, windowEnd, delta }) => {
+    const file = openAt(path);
+    if (!file || file.domain === 'table') return;
+    textFog.abandonFog();
+    await rereading;
+    if (file.closed.aborted || state.over) return;
+    const { fileLine } = textView;
+    if (fileLine !== null && fileLine >= windowEnd) textView.gotoFileLine(fileLine + delta);
+    textFog.reset();
+    await textFog.restoreFog();
   });
 
   textView.onStatus((status) => {

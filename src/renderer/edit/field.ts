@@ -1,0 +1,215 @@
+/**
+ * The text field and the part of the file in it. When another part takes its place, caret and visible text stay where they
+ * are and nothing that was typed is lost, but undoing starts anew.
+ */
+
+import {
+  type Draft,
+  draftOf,
+  type Edits,
+  editsOf,
+  hasEdits,
+  linesIn,
+  movedTo,
+  returnsIn,
+  savedAs,
+  textOf,
+} from '../../core/edit/draft.ts';
+import type { EditPlan } from '../../core/edit/operations.ts';
+import type { ReadLines } from './lines.ts';
+
+export interface Caret {
+  readonly line: number;
+  readonly column: number;
+}
+
+export interface EditField {
+  /** Null while nothing is edited. */
+  readonly draft: Draft | null;
+  /** An input method is choosing words: the text must stay as it is. */
+  readonly isComposing: boolean;
+  /** From places of the file. `top` is where the line stands in the field, in px. */
+  show(read: ReadLines, start: Caret, options?: { readonly end?: Caret; readonly top?: number }): void;
+  /** Other lines of the file, with the edits made so far. False when these don't allow it. */
+  changePart(start: number, lines: readonly string[]): boolean;
+  /** The same, with the caret at a line of the file. */
+  jump(read: ReadLines, line: number): boolean;
+  /** In the text of the field. */
+  caret(): Caret;
+  setCaret(caret: Caret): void;
+  hasEdits(): boolean;
+  edits(): Edits;
+  /** All edits are in the file now. */
+  saved(plan: EditPlan): void;
+  clear(): void;
+  /** Hears how far the person has scrolled, in px. */
+  onScrolled(listener: (pixels: number) => void): void;
+}
+
+export interface FieldEvents {
+  /** The text, the caret or the part has changed. */
+  onChange(): void;
+  /** Why another part can't be shown now. */
+  onRefusal(sentence: string): void;
+}
+
+/** Of the height, above a line that a person has jumped to. */
+const JUMP_ROOM = 0.3;
+
+/** `ruler` is laid out like the field and never seen. */
+export function createField(
+  input: HTMLTextAreaElement,
+  ruler: HTMLTextAreaElement,
+  { onChange, onRefusal }: FieldEvents,
+): EditField {
+  let draft: Draft | null = null;
+  let isComposing = false;
+  let scrolledTo = 0;
+  /** A dialog that gives the focus back puts the caret at the beginning. */
+  let selectedAtBlur: Parameters<typeof input.setSelectionRange> | null = null;
+
+  function heightOf(lines: readonly string[]): number {
+    if (lines.length === 0) return 0;
+    ruler.value = lines.join('\n');
+    const height = ruler.scrollHeight;
+    ruler.value = '';
+    return height;
+  }
+
+  function scrollTo(top: number): void {
+    input.scrollTop = top;
+    // No movement of the person's.
+    scrolledTo = input.scrollTop;
+  }
+
+  /** Fails where the field would change a character. */
+  function fill(next: Draft): void {
+    const text = textOf(next);
+    input.value = text;
+    if (input.value !== text) throw new Error('这一段含有无法在这里编辑的字符');
+    draft = next;
+  }
+
+  function offsetOf({ line, column }: Caret): number {
+    const text = input.value;
+    let start = 0;
+    for (let left = line; left > 0; left--) {
+      const next = text.indexOf('\n', start) + 1;
+      if (next === 0) break;
+      start = next;
+    }
+    const end = text.indexOf('\n', start);
+    return Math.min(start + column, end < 0 ? text.length : end);
+  }
+
+  function placeOf(offset: number): Caret {
+    const before = input.value.slice(0, offset);
+    let line = 0;
+    for (let at = before.indexOf('\n'); at >= 0; at = before.indexOf('\n', at + 1)) line++;
+    return { line, column: offset - before.lastIndexOf('\n') - 1 };
+  }
+
+  function select(start: Caret, end = start, direction: typeof input.selectionDirection = 'forward'): void {
+    selectedAtBlur = null;
+    input.setSelectionRange(offsetOf(start), offsetOf(end), direction);
+  }
+
+  /** Null when the edits don't allow it. */
+  function move(start: number, lines: readonly string[]): EditPlan | null {
+    const before = draft!;
+    const edits = currentEdits();
+    if (!edits.ok) {
+      onRefusal(edits.error);
+      return null;
+    }
+    const after = movedTo(before, edits.plan, start, lines);
+    /** Lines that the field has more at its top than before. */
+    const added = before.newStart - after.newStart;
+    const above = heightOf(after.shown.slice(0, Math.max(0, added)));
+    const gone = heightOf(linesIn(before, input.value).slice(0, Math.max(0, -added)));
+    const { selectionStart, selectionEnd, selectionDirection, scrollTop } = input;
+    const [from, to] = [selectionStart, selectionEnd].map((offset) => {
+      const { line, column } = placeOf(offset);
+      return line + added < 0 ? { line: 0, column: 0 } : { line: line + added, column };
+    });
+    fill(after);
+    select(from!, to, selectionDirection);
+    scrollTo(scrollTop + above - gone);
+    onChange();
+    return edits.plan;
+  }
+
+  function currentEdits(): Edits {
+    const edits = editsOf(draft!, input.value);
+    const refusal = edits.ok ? returnsIn(draft!, edits.plan) : undefined;
+    return refusal === undefined ? edits : { ok: false, error: refusal };
+  }
+
+  function setCaret(caret: Caret): void {
+    select(caret);
+    const above = heightOf(linesIn(draft!, input.value).slice(0, caret.line));
+    const room = JUMP_ROOM * input.clientHeight;
+    const isSeen = above >= input.scrollTop && above <= input.scrollTop + input.clientHeight - room;
+    if (!isSeen) scrollTo(above - room);
+    onChange();
+  }
+
+  input.addEventListener('blur', () => {
+    selectedAtBlur = [input.selectionStart, input.selectionEnd, input.selectionDirection];
+  });
+  input.addEventListener('focus', () => {
+    if (selectedAtBlur) input.setSelectionRange(...selectedAtBlur);
+  });
+  input.addEventListener('compositionstart', () => {
+    isComposing = true;
+  });
+  input.addEventListener('compositionend', () => {
+    isComposing = false;
+    onChange();
+  });
+  input.addEventListener('input', () => {
+    if (!isComposing) onChange();
+  });
+
+  return {
+    get draft() {
+      return draft;
+    },
+    get isComposing() {
+      return isComposing;
+    },
+    show(read, from, { end = from, top = JUMP_ROOM * input.clientHeight } = {}) {
+      fill(draftOf(read.totalLines, read.start, read.lines));
+      const local = ({ line, column }: Caret) => ({ line: Math.max(0, line - read.start), column });
+      select(local(from), local(end));
+      scrollTo(heightOf(draft!.shown.slice(0, local(from).line)) - top);
+      onChange();
+    },
+    changePart: (start, lines) => move(start, lines) !== null,
+    jump(read, line) {
+      const plan = move(read.start, read.lines);
+      if (plan) setCaret({ line: plan.newIndexOf(line) - draft!.newStart, column: 0 });
+      return plan !== null;
+    },
+    caret: () => placeOf(input.selectionDirection === 'backward' ? input.selectionStart : input.selectionEnd),
+    setCaret,
+    hasEdits: () => draft !== null && hasEdits(draft, input.value),
+    edits: currentEdits,
+    saved(plan) {
+      draft = savedAs(draft!, plan);
+      onChange();
+    },
+    clear() {
+      draft = null;
+      input.value = '';
+    },
+    onScrolled(listener) {
+      const hear = () => {
+        const pixels = input.scrollTop - scrolledTo;
+        scrolledTo = input.scrollTop;
+        if (pixels !== 0) listener(pixels);
+      };
+      input.addEventListener('scroll', hear, { passive: true });
+    },
+  };
+}

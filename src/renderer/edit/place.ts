@@ -1,0 +1,35 @@
+/** Where a person is in the page, as places of the file: there the caret goes. */
+
+import { type TextPoint, textPointOf } from '../text-view/text-points.ts';
+import type { TextView } from '../text-view/text-view.ts';
+import type { Caret } from './field.ts';
+
+export interface PagePlace {
+  readonly start: Caret;
+  readonly end: Caret;
+}
+
+/** What is selected in the text, or where it was clicked; null when that is elsewhere. */
+export function selectionInPage(textView: TextView): PagePlace | null {
+  const range = document.getSelection()?.rangeCount ? document.getSelection()!.getRangeAt(0) : null;
+  const { list, host } = textView;
+  if (!range || !host.contains(range.startContainer) || !host.contains(range.endContainer)) return null;
+  const caretOf = (node: Node, offset: number): Caret | null => {
+    if (!(node instanceof Element ? node : node.parentElement)?.closest('.line')) return null;
+    const { row, offset: column }: TextPoint = textPointOf(list.win, { node, offset }, list.totalLines - 1);
+    const line = textView.originalLineOf(row);
+    return line === null ? null : { line, column };
+  };
+  const start = caretOf(range.startContainer, range.startOffset);
+  const end = caretOf(range.endContainer, range.endOffset);
+  return start && end && { start, end };
+}
+
+/** How far below the upper edge of the page a line of the file stands, in px; undefined when it isn't in sight. */
+export function topOf(textView: TextView, line: number): number | undefined {
+  const { host, list } = textView;
+  const row = list.win.querySelector(`:scope > [data-line-no="${textView.viewLineOf(line)}"]`);
+  if (!row) return undefined;
+  const top = row.getBoundingClientRect().top - host.getBoundingClientRect().top;
+  return top > -row.clientHeight && top < host.clientHeight ? top : undefined;
+}

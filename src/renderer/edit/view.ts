@@ -1,0 +1,120 @@
+/** The elements of editing: a sheet over the page, which takes its look from there, and a line under it. */
+
+import { element } from '../dom/element.ts';
+
+/** What the line under the text says. */
+export interface EditStatus {
+  readonly cursor: string;
+  readonly selection: string;
+  readonly meta: string;
+  readonly state: string;
+  /** Something is unsaved, or the file has changed meanwhile. */
+  readonly isDirty: boolean;
+  readonly canSave: boolean;
+  readonly isSaving: boolean;
+}
+
+export interface EditView {
+  readonly input: HTMLTextAreaElement;
+  readonly ruler: HTMLTextAreaElement;
+  readonly save: HTMLButtonElement;
+  readonly exit: HTMLButtonElement;
+  readonly cancel: HTMLButtonElement;
+  readonly isShown: boolean;
+  show(isShown: boolean): void;
+  setName(name: string): void;
+  /** Instead of the text, until that is shown. */
+  showLoading(): void;
+  /** A sentence in the place of the state, until that changes. */
+  say(sentence: string): void;
+  readonly savingLabel: string;
+  /** What is being done; empty for nothing. Goes by itself after `ms`, when that is given. */
+  setSavingLabel(text: string, ms?: number): void;
+  /** Null while nothing is edited. */
+  setStatus(status: EditStatus | null): void;
+}
+
+export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
+  const field = { spellcheck: false, autocomplete: 'off', autocapitalize: 'off', wrap: 'soft' } as const;
+  const input = element('textarea', { id: 'edit-input', ariaLabel: '文件内容', ...field });
+  const ruler = element('textarea', { className: 'edit-ruler', tabIndex: -1, ariaHidden: 'true', ...field });
+  const loading = element('div', { id: 'edit-loading', role: 'status', hidden: true }, '正在准备编辑…');
+  const sheet = element('section', { id: 'edit-view', hidden: true }, input, ruler, loading);
+
+  const part = (id: string) => element('span', { id });
+  const button = (id: string, label: string, title: string) =>
+    element('button', { type: 'button', id, title }, label);
+  const name = part('edit-file-name');
+  const [saving, state, cursor, selection, meta] = [
+    'edit-saving',
+    'edit-dirty-state',
+    'edit-cursor',
+    'edit-selection',
+    'edit-meta',
+  ].map(part) as [HTMLElement, HTMLElement, HTMLElement, HTMLElement, HTMLElement];
+  saving.role = 'status';
+  saving.hidden = true;
+  const cancel = button('edit-cancel', '取消', '取消本次保存（原文件不会被改动）');
+  const save = button('edit-save', '保存', '保存到原文件（Ctrl+S）');
+  const exit = button('edit-exit', '退出编辑', '退出编辑（Esc / Ctrl+E）');
+  cancel.hidden = true;
+  save.className = 'primary';
+  const words = element(
+    'div',
+    {},
+    element('span', { className: 'edit-badge' }, '编辑中'),
+    name,
+    state,
+    saving,
+  );
+  const facts = element('div', {}, selection, cursor, meta);
+  const line = element('footer', { id: 'edit-bar', className: 'ui' }, words, cancel, save, exit, facts);
+  stage.append(sheet);
+  bar.after(line);
+
+  let labelTimer: ReturnType<typeof setTimeout> | undefined;
+  const setSavingLabel: EditView['setSavingLabel'] = (text, ms) => {
+    clearTimeout(labelTimer);
+    saving.textContent = text;
+    saving.hidden = text === '';
+    if (ms !== undefined) labelTimer = setTimeout(setSavingLabel, ms, '');
+  };
+
+  return {
+    input,
+    ruler,
+    save,
+    exit,
+    cancel,
+    get isShown() {
+      return !sheet.hidden;
+    },
+    show(isShown) {
+      sheet.hidden = !isShown;
+      loading.hidden = true;
+    },
+    setName(text) {
+      name.textContent = text;
+    },
+    showLoading() {
+      sheet.hidden = loading.hidden = false;
+    },
+    say(sentence) {
+      state.textContent = sentence;
+    },
+    get savingLabel() {
+      return saving.textContent;
+    },
+    setSavingLabel,
+    setStatus(status) {
+      cursor.textContent = status?.cursor ?? '';
+      selection.textContent = status?.selection ?? '';
+      meta.textContent = status?.meta ?? '';
+      state.textContent = status?.state ?? '';
+      state.classList.toggle('dirty', status?.isDirty ?? false);
+      save.disabled = !status?.canSave;
+      exit.disabled = status?.isSaving ?? false;
+      cancel.hidden = !status?.isSaving;
+    },
+  };
+}

@@ -1,0 +1,103 @@
+/**
+ * What the window does when the open text changes on the disk: ask, read it again, or follow its end as it grows. The
+ * choice holds for the file that is open, and no longer.
+ */
+
+import { isSameFilePath } from '../../core/project/identity.ts';
+import type { TextView } from '../text-view/text-view.ts';
+import type { FilePage } from './file-page.ts';
+import type { ViewModes } from './text-mode/view-modes.ts';
+
+export type ChangeMode = 'prompt' | 'auto' | 'tail';
+
+export interface ChangeModes {
+  readonly changeMode: ChangeMode;
+  setChangeMode(mode: string): void;
+}
+
+type FollowPage = FilePage & {
+  readonly textView: TextView;
+  readonly viewModes: Pick<ViewModes, 'switchViewMode'>;
+};
+
+const MODES: readonly ChangeMode[] = ['prompt', 'auto', 'tail'];
+const FOLLOW_MS = 1000;
+
+export function wireChangeModes(page: FollowPage): ChangeModes {
+  const { state, koviReader, elements, textView } = page;
+  const buttons = [...elements['change-mode-seg'].querySelectorAll('button')];
+  let changeMode: ChangeMode = 'prompt';
+  let followTimer: ReturnType<typeof setInterval> | undefined;
+  let path: string | null = null;
+
+  function syncChangeModeSeg(): void {
+    for (const button of buttons) {
+      const isOn = button.dataset.changeMode === changeMode;
+      button.classList.toggle('on', isOn);
+      button.ariaPressed = String(isOn);
+    }
+  }
+
+  function setChangeMode(wanted: string): void {
+    const mode = MODES.find((each) => each === wanted);
+    if (!mode || mode === changeMode) return;
+    changeMode = mode;
+    stopFollow();
+    syncChangeModeSeg();
+    if (mode === 'tail') void startFollow();
+  }
+
+  function stopFollow(): void {
+    clearInterval(followTimer);
+    followTimer = undefined;
+  }
+
+  async function startFollow(): Promise<void> {
+    // What is appended would not be in the formatted JSON.
+    if (textView.viewMode !== 'plain') await page.viewModes.switchViewMode('plain');
+    if (changeMode !== 'tail') return;
+    stopFollow();
+    followTimer = setInterval(() => void follow(), FOLLOW_MS);
+    void follow();
+    showEnd();
+  }
+
+  const showEnd = () => textView.gotoLine(textView.list.totalLines - 1);
+
+  async function follow(): Promise<void> {
+    const { file } = state;
+    if (file?.kind !== 'text') return;
+    const growth = await koviReader.bigfile.extend(file.path).catch(() => null);
+    if (!growth || file.closed.aborted || changeMode !== 'tail') return;
+    if (growth.truncated) {
+      page.keepStatus('文件被截断或轮转，请重新打开');
+      setChangeMode('prompt');
+    } else if (growth.grew && growth.lineCount !== undefined) {
+      textView.setExactLineCount(growth.lineCount);
+      showEnd();
+    }
+  }
+
+  elements['change-mode-seg'].addEventListener('click', ({ target }) => {
+    const mode = target instanceof HTMLElement ? target.dataset.changeMode : undefined;
+    if (mode !== undefined) setChangeMode(mode);
+  });
+  page.onChange(['file'], () => {
+    const next = state.file?.path ?? null;
+    if (next === null || !isSameFilePath(next, path)) setChangeMode('prompt');
+    path = next;
+  });
+  // The end of the file is in neither view.
+  page.onChange(['over', 'viewMode'], () => {
+    const isElsewhere = state.over !== null || state.viewMode !== 'plain';
+    if (changeMode === 'tail' && isElsewhere && followTimer !== undefined) setChangeMode('prompt');
+  });
+  syncChangeModeSeg();
+
+  return {
+    get changeMode() {
+      return changeMode;
+    },
+    setChangeMode,
+  };
+}

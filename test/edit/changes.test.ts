@@ -1,0 +1,96 @@
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { describe, expect, it } from 'vitest';
+import { shareApp } from '../harness.ts';
+import { comesTo, type ShellWindow, settled } from '../shell/window.ts';
+import { edit, numbered, save, saying, temporaryFiles } from './window.ts';
+
+const app = shareApp();
+const write = temporaryFiles();
+
+describe('work that is not saved', () => {
+  const answer = (page: Page, button: string) => page.locator(`#unsaved-${button}`).click();
+
+  it('is lost only when a person says so', async () => {
+    const file = write('a\nb\n');
+    const page = await app.open(file);
+    await edit(page);
+    await page.keyboard.type('x');
+    await page.keyboard.press('Escape');
+    expect(await page.locator('#unsaved-reasons').textContent()).toBe('编辑模式有未保存的改动');
+    await answer(page, 'cancel');
+    expect(await page.locator('#edit-input').inputValue()).toBe('xa\nb');
+    await page.keyboard.press('Escape');
+    await answer(page, 'discard');
+    await page.locator('#edit-view').waitFor({ state: 'hidden' });
+    expect(readFileSync(file, 'utf8')).toBe('a\nb\n');
+
+    await edit(page, 1);
+    await page.keyboard.type('y');
+    // Another file takes its place once it is saved.
+    const other = write('other\n');
+    const opened = page.evaluate((path) => (window as unknown as ShellWindow).__openByPath(path), other);
+    await answer(page, 'save');
+    await opened;
+    expect(readFileSync(file, 'utf8')).toBe('a\nyb\n');
+    await comesTo(page, 'other');
+    expect(await page.locator('#edit-view').isVisible()).toBe(false);
+  });
+
+  it('is kept when another program has changed the file', async () => {
+    const file = write(`${numbered(300).join('\n')}\n`);
+    const page = await app.open(file);
+    await edit(page, 200);
+    await page.keyboard.type('mine ');
+    const theirs = `${numbered(300).with(10, 'theirs').join('\n')}\n`;
+    writeFileSync(file, theirs);
+    await page.locator('#file-changed-bar.on').waitFor();
+    expect(await saying(page, 'dirty-state')).toBe('磁盘已被其他窗口更新 · 未保存');
+    await page.keyboard.press('Control+s');
+    await page.locator('.page-dialog').getByText('取消', { exact: true }).click();
+    expect(readFileSync(file, 'utf8')).toBe(theirs);
+    expect(await page.locator('#edit-input').inputValue()).toContain('mine line 200');
+    await page.keyboard.press('Control+s');
+    await page.locator('.page-dialog .primary').click();
+    await page.locator('#edit-view').waitFor({ state: 'hidden' });
+    await comesTo(page, 'line 200');
+  });
+});
+
+describe('a window that reads the file', () => {
+  it('stays with its text while another one saves', async () => {
+    const file = write(`${numbered(5000).join('\n')}\n`);
+    const [reader, writer] = [await app.open(file), await app.open()];
+    await writer.evaluate((path) => (window as unknown as ShellWindow).__openByPath(path), file);
+    await settled(reader);
+    await reader.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(3000));
+    await comesTo(reader, 'line 3000');
+    await edit(writer, 100);
+    await writer.keyboard.type('new\nlines\n');
+    await save(writer);
+    await expect
+      .poll(() => reader.locator('#file-changed-text').textContent())
+      .toBe('文件已在外部修改 · 文件已在另一个窗口保存（阅读位置已按行平移）');
+    await comesTo(reader, '3003line 3000');
+
+    await reader.locator('[data-change-mode="auto"]').click();
+    await writer.keyboard.type('more\n');
+    await save(writer);
+    await comesTo(reader, '3004line 3000');
+    expect(await reader.locator('#file-changed-bar').isVisible()).toBe(false);
+  });
+
+  it('follows the end of a log as long as it wants to', async () => {
+    const file = write(`${numbered(500).join('\n')}\n`, '.log');
+    const page = await app.open(file);
+    await settled(page);
+    await page.locator('[data-change-mode="tail"]').click();
+    appendFileSync(file, `${numbered(200).join('\n')}\nthe end\n`);
+    await expect.poll(() => page.locator('#text-view').textContent(), { timeout: 5000 }).toContain('the end');
+    writeFileSync(file, 'new\n');
+    await expect
+      .poll(() => page.locator('#text-status').textContent(), { timeout: 5000 })
+      .toBe('文件被截断或轮转，请重新打开');
+    expect(await page.locator('#change-mode-seg .on').textContent()).toBe('提示');
+  });
+});

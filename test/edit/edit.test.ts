@@ -1,0 +1,128 @@
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { describe, expect, it } from 'vitest';
+import { encode } from '../../src/bigfile/decoder.ts';
+import { shareApp } from '../harness.ts';
+import { comesTo, type ShellWindow, settled } from '../shell/window.ts';
+import { edit, editMode, goTo, save, saying, temporaryFiles } from './window.ts';
+
+const app = shareApp();
+const write = temporaryFiles();
+
+/** The first line that shows in the field, by what stands there. */
+const topOfField = (page: Page) =>
+  page.evaluate(() => {
+    const field = document.querySelector<HTMLTextAreaElement>('#edit-input')!;
+    const row = Math.round(field.scrollTop / Number.parseFloat(getComputedStyle(field).lineHeight));
+    return field.value.split('\n')[row];
+  });
+
+describe('a text that is edited', () => {
+  it('stays on the screen as it was, and on the disk but for the edits', async () => {
+    const lines = Array.from({ length: 40_000 }, (_, i) => `第 ${i} 行：春眠不觉晓`);
+    const novel = write(encode(lines.join('\r\n'), 'gbk').bytes);
+    const page = await app.open(novel);
+    await settled(page);
+    await page.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(35_000));
+    await comesTo(page, '第 35000 行');
+
+    await page.keyboard.press('Control+e');
+    await page.locator('#edit-input:focus').waitFor();
+    expect(await topOfField(page)).toBe(lines[35_000]);
+    expect(await saying(page, 'cursor')).toBe('第 35001 行 第 1 列');
+    expect(await saying(page, 'meta')).toBe('GBK · 末尾无换行');
+
+    await page.keyboard.press('Control+g');
+    await page.locator('.page-dialog input').fill('20002');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => saying(page, 'cursor')).toBe('第 20002 行 第 1 列');
+    await page.keyboard.type('新的一行\n又一行\n改：');
+    await save(page);
+    const expected = lines.toSpliced(20_001, 1, '新的一行', '又一行', `改：${lines[20_001]}`);
+    expect(readFileSync(novel).equals(encode(expected.join('\r\n'), 'gbk').bytes)).toBe(true);
+    const kept = await page.evaluate((file) => window.koviReader.project.loadPosition(file), novel);
+    expect(kept).toMatchObject({ line: 35_002 });
+
+    // What was saved can still be undone.
+    await page.keyboard.press('Control+z');
+    await expect.poll(() => saying(page, 'dirty-state')).toBe('未保存');
+    await page.keyboard.press('Control+Shift+z');
+    await expect.poll(() => saying(page, 'dirty-state')).toBe('已保存');
+    await page.keyboard.press('Escape');
+    await page.locator('#edit-view').waitFor({ state: 'hidden' });
+    await comesTo(page, `改：${lines[20_001]}`);
+  });
+
+  it('keeps what is seen in its place while the rest of the file comes and goes', async () => {
+    const lines = Array.from({ length: 30_000 }, (_, i) => `{"id": ${i}, "text": "${'x'.repeat(380)}"}`);
+    const file = write(`${lines.join('\n')}\n`, '.jsonl');
+    const page = await app.open(file);
+    await edit(page, 15_000);
+    await page.keyboard.type('first ');
+    await page.mouse.move(600, 400);
+    let seen = 15_000;
+    while (seen > 14_000) {
+      await page.mouse.wheel(0, -400);
+      await page.waitForTimeout(30);
+      const now = Number(/\d+/.exec((await topOfField(page)) ?? '')?.[0]);
+      // Never back, and never further than the wheel has turned.
+      expect(now).toBeLessThanOrEqual(seen);
+      expect(now).toBeGreaterThan(seen - 80);
+      seen = now;
+    }
+    await expect.poll(() => saying(page, 'dirty-state')).toBe('未保存（含 1 处折叠改动）');
+    const line = seen + 3;
+    await goTo(page, line);
+    await page.keyboard.type('second ');
+    // Back to where it began, and on from what stands there.
+    await (await editMode(page)).evaluate((mode) => mode.fold(15_000));
+    await goTo(page, 15_000);
+    await page.keyboard.type('third ');
+    await save(page);
+    const expected = lines.with(line, `second ${lines[line]}`).with(15_000, `third first ${lines[15_000]}`);
+    expect(readFileSync(file, 'utf8')).toBe(`${expected.join('\n')}\n`);
+  });
+
+  it('breaks its lines where the page does', async () => {
+    const lines = Array.from(
+      { length: 60 },
+      (_, i) => `　　${'春眠不觉晓，处处闻啼鸟。(a b) '.repeat(1 + (i % 7))}`,
+    );
+    const page = await app.open(write(lines.join('\n')));
+    await settled(page);
+    await page.evaluate(() => void (window as unknown as ShellWindow).__switchPreset('read'));
+    await settled(page);
+    const rows = await page.evaluate(() =>
+      [...document.querySelectorAll('#text-view .line-body')].slice(0, 12).map((body) => {
+        const { height } = body.getBoundingClientRect();
+        return Math.round(height / Number.parseFloat(getComputedStyle(body).lineHeight));
+      }),
+    );
+    await edit(page);
+    const inField = await page.evaluate(
+      (lines) => {
+        const ruler = document.querySelector<HTMLTextAreaElement>('.edit-ruler')!;
+        return lines.map((line) => {
+          ruler.value = line;
+          return Math.round(ruler.scrollHeight / Number.parseFloat(getComputedStyle(ruler).lineHeight));
+        });
+      },
+      lines.slice(0, 12),
+    );
+    expect(inField).toEqual(rows);
+  });
+
+  it('shows carriage returns inside a line, and leaves them alone', async () => {
+    const file = write('a\rb\nc\r\n');
+    const page = await app.open(file);
+    await edit(page, 1);
+    expect(await page.locator('#edit-input').inputValue()).toBe('a␍b\nc');
+    await page.keyboard.type('x');
+    await save(page);
+    expect(readFileSync(file, 'latin1')).toBe('a\rb\nxc\r\n');
+    await goTo(page, 0);
+    await page.keyboard.type('x');
+    await page.keyboard.press('Control+s');
+    await expect.poll(() => page.locator('.page-dialog').textContent()).toContain('第 1 行含有单独的回车符');
+  });
+});
