@@ -1,0 +1,31 @@
+/** How much text fits the window. Widths are characters, as the style sheet has them. */
+
+import { INLINE_ARROW_SIDE_MAX_CHARS } from '../../core/diff/budget.ts';
+
+const SIGN = 2.4;
+const FOLD_COLUMN = 1.6;
+const GUTTER_PADDING = 1.2;
+const TEXT_PADDING = 0.5;
+
+/** The width of a character of the rows, in px. */
+export function characterWidth(host: HTMLElement): number {
+  // Without a layout there is nothing to fit.
+  return Number.parseFloat(getComputedStyle(host).getPropertyValue('--diff-ch')) || Number.POSITIVE_INFINITY;
+}
+
+/** In a pane of the split layout. `digits`: of the line numbers. */
+export function paneCharacters(host: HTMLElement, digits: number, hasFoldColumn: boolean): number {
+  const beside = SIGN + (hasFoldColumn ? FOLD_COLUMN : 0);
+  const pane = (host.clientWidth / characterWidth(host) - beside) / 2;
+  return Math.max(0, Math.floor(pane - digits - GUTTER_PADDING - TEXT_PADDING));
+}
+
+/** What numbers, sign and arrow take, in px. */
+const BESIDE_TEXTS_PX = 120;
+const LEAST_SIDE = 40;
+
+/** Of each side, where old and new text stand in one row. */
+export function sideCharacters(host: HTMLElement, fontSize: number): number {
+  const fitting = Math.floor((host.clientWidth - BESIDE_TEXTS_PX) / 2 / (fontSize * 0.6));
+  return Math.min(INLINE_ARROW_SIDE_MAX_CHARS, Math.max(LEAST_SIDE, fitting));
+}
