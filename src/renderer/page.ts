@@ -9,6 +9,7 @@ import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { wireBookMode } from './book/book-mode.ts';
 import { showAlert, showConfirm, showPrompt } from './dialogs/dialogs.ts';
 import { wireFieldMenu } from './dialogs/field-menu.ts';
+import { wireDiff } from './diff/diff.ts';
 import { wireContents } from './panels/contents.ts';
 import { wireReadingBar } from './panels/reading-bar.ts';
 import { wireSidePanel } from './panels/side-panel.ts';
@@ -105,6 +106,7 @@ const fileChanges = wireFileChanges({ ...page, changeModes });
 const editing = wireEditing({ ...page, ...text });
 const fileTree = wireFileTree(page);
 const welcome = wireWelcome({ ...page, fileTree });
+const diff = wireDiff({ ...page, encodings, welcome });
 const fileActions = wireFileActions({ ...page, fileTree, welcome });
 const preferences = wirePreferences(base);
 wireReadingBar({ ...page, preferences });
@@ -124,6 +126,7 @@ if (koviReader.testMode) {
       tables,
       editing,
       changeModes,
+      diff,
       fileTree,
       fileChanges,
       fileActions,
@@ -132,4 +135,4 @@ if (koviReader.testMode) {
     }),
   );
 }
-void boot({ ...page, preferences, fileTree, welcome, search });
+void boot({ ...page, preferences, fileTree, welcome, search, diff });

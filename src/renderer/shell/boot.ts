@@ -1,6 +1,7 @@
 /** The window's first screen: what the main process wants it to show, which a reload of the page finds unchanged. */
 
 import type { WindowIntent } from '../../bridge/families/app.ts';
+import type { Diff } from '../diff/diff.ts';
 import type { Search } from '../search/search.ts';
 import { lastPartOf } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
@@ -13,12 +14,13 @@ type BootPage = FilePage & {
   readonly fileTree: FileTree;
   readonly welcome: Welcome;
   readonly search: Search;
+  readonly diff: Diff;
 };
 
 const LONGEST_FRAME_MS = 500;
 
 export async function boot(page: BootPage): Promise<void> {
-  const { koviReader, opening, commands } = page;
+  const { koviReader, opening } = page;
   const [intent] = await Promise.all([
     koviReader.window.takeIntent().catch((): WindowIntent | null => null),
     // The first file is drawn in the person's own theme and size, not in others first.
@@ -36,7 +38,7 @@ export async function boot(page: BootPage): Promise<void> {
   } else if (intent?.kind === 'extract') {
     await page.search.showExtract(intent);
   } else if (intent?.kind === 'diff') {
-    void page.dialogs.showAlert(commands.missing('file.diff') ?? '');
+    await page.diff.enter(intent.pathA, intent.pathB);
   }
   page.welcome.updateWelcomeVisibility();
   if (intent?.kind === 'offer' && !(await offer(page, intent.path))) return;

@@ -71,6 +71,7 @@ export function wireKeys(page: KeysPage): void {
     { meant: ctrl(','), act: () => settings.openSettings('general') },
     { meant: withShift(ctrl('N')), act: run('file.new-window') },
     { meant: ctrl('o'), act: run('file.open') },
+    { meant: withoutShift(ctrl('d', 'D')), act: run('file.diff') },
     { meant: withoutShift(ctrl('r', 'R')), act: run('file.refresh') },
     { meant: key('F5'), act: run('file.refresh') },
     { meant: key('F11'), act: run('view.fullscreen') },
@@ -99,6 +100,12 @@ export function wireKeys(page: KeysPage): void {
     act: run('view.close-side'),
   };
 
+  const leaveOver: KeyRow = {
+    meant: key('Escape'),
+    possible: () => state.over?.leave !== undefined,
+    act: () => state.over?.leave?.(),
+  };
+
   function rowsFor(target: EventTarget | null): readonly KeyRow[] {
     const element = target instanceof Element ? target : null;
     // An open list has keys of its own.
@@ -107,7 +114,8 @@ export function wireKeys(page: KeysPage): void {
     if (element?.matches('input, select, textarea')) return [...first, ...inFields];
     // What lies behind an open menu or dialog stays where it is.
     const isBehind = settings.isOpen() || element?.closest('[role="menu"]');
-    if (isBehind || state.over) return [...first, ...global];
+    if (isBehind) return [...first, ...global];
+    if (state.over) return [...first, ...global, leaveOver];
     const ofFile = state.file ? [...state.file.keys, ...besideFile] : [];
     return [...first, ...global, ...ofFile, closeSidePanel];
   }

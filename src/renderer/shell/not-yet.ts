@@ -10,7 +10,6 @@ const CANNOT_NARRATE = '这个版本还不能朗读';
 
 /** By the action of the menu item. */
 export const ACTIONS_NOT_YET: Readonly<Record<string, string>> = {
-  'file.diff': '这个版本还不能对比文件',
   'read.narrate': CANNOT_NARRATE,
   'help.voices': CANNOT_NARRATE,
 };

@@ -140,6 +140,8 @@ export interface Over {
   allows?(action: string): boolean;
   /** The file under it has changed. Answers what that means here, for the bar that tells of it. */
   fileChanged?(): string;
+  /** What Escape does when nothing lies above this. */
+  leave?(): void;
   close(): void;
 }
 

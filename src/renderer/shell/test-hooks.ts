@@ -7,6 +7,8 @@ import type { OpenSuccess } from '../../bridge/families/files.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
 import type { PanelTabId } from '../../core/view/side-tabs.ts';
+import type { Diff } from '../diff/diff.ts';
+import { diffHooks } from '../diff/test-hooks.ts';
 import { elementById } from '../dom/element.ts';
 import type { SidePanel } from '../panels/side-panel.ts';
 import { PANEL_W_KEY, type PanelWidthControl } from '../panels/widths.ts';
@@ -35,6 +37,7 @@ type HooksPage = FilePage & {
   readonly tables: () => TableContext | null;
   readonly editing: Editing;
   readonly changeModes: ChangeModes;
+  readonly diff: Diff;
   readonly fileTree: FileTree;
   readonly fileChanges: FileChanges;
   readonly fileActions: FileActions;
@@ -43,7 +46,7 @@ type HooksPage = FilePage & {
 };
 
 export function testHooks(page: HooksPage) {
-  const { state, elements, text, options, opening, seams, sidePanel, panelWidths } = page;
+  const { state, elements, text, options, opening, seams, sidePanel, panelWidths, diff } = page;
   const { textView, minimap, modes, textFog } = text;
   const { exportFog, importFog, resetFog, revealAt, onFogRadiusChange } = textFog;
   // Outside, modes and fog are known as parts of the text view.
@@ -109,7 +112,9 @@ export function testHooks(page: HooksPage) {
       get bodyClasses() {
         return [...document.body.classList];
       },
-      diffPair: null,
+      get diffPair() {
+        return diff.screen && { ...diff.screen.pair };
+      },
       get welcomeVisible() {
         return isShown(elements.welcome);
       },
@@ -143,6 +148,7 @@ export function testHooks(page: HooksPage) {
     },
     ...searchHooks(page),
     __table: tableHooks(page),
+    ...diffHooks(page),
     __runJsonLint: text.jsonCheck.runJsonLint,
     __panelResize: {
       KEY: PANEL_W_KEY,

@@ -3,7 +3,7 @@
 import { editCapabilityOf } from '../../../core/text/domains.ts';
 import { modeLabel, nextPresetIn } from '../../../core/view/modes.ts';
 import { isMarkdownFile } from '../../../parsers/markdown/source.ts';
-import { ctrl, ctrlAt, type KeyRow, key, withoutAlt, withoutShift, withShift } from '../keys/press.ts';
+import { ctrl, ctrlAt, type KeyRow, key, withoutAlt, withShift } from '../keys/press.ts';
 import type { Suggestion } from './suggestion.ts';
 import type { TextPage } from './text-page.ts';
 import type { ViewModes } from './view-modes.ts';
@@ -69,7 +69,6 @@ export function createTextKeys(
   const lines: readonly KeyRow[] = [
     markdown,
     { meant: ctrl('a', 'A'), act: () => textView.selectAll() },
-    { meant: withoutShift(ctrl('d', 'D')), act: run('file.diff') },
     { meant: ctrlAt('KeyE', 'altKey'), act: togglePreset },
     edit,
     { meant: ctrl('j'), act: toggleJson },

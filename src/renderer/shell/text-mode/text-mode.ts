@@ -37,7 +37,7 @@ export interface TextMode extends TextViews {
 }
 
 /** Base size of the text view in px, by the size that all windows share. */
-const TEXT_SIZES: Readonly<Record<string, number>> = { small: 12, medium: 13, large: 15 };
+export const TEXT_SIZES: Readonly<Record<string, number>> = { small: 12, medium: 13, large: 15 };
 
 export function wireTextMode(shell: FilePage): TextMode {
   const { state, elements, koviReader } = shell;

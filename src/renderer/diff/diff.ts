@@ -1,0 +1,118 @@
+/**
+ * Comparing two files, as far as a page has it from the start: the way in and the way out. All the rest comes with the first
+ * comparison.
+ */
+
+import { diffColorsOf, getTheme, rgbaOf, type Tint } from '../../core/paper/theme.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
+import { DOMAIN } from '../../core/text/domains.ts';
+import { elementById } from '../dom/element.ts';
+import type { Encodings } from '../search/encoding-badge.ts';
+import type { FilePage } from '../shell/file-page.ts';
+import { focusReading } from '../shell/keys/focus.ts';
+import { TEXT_SIZES } from '../shell/text-mode/text-mode.ts';
+import type { Welcome } from '../shell/welcome.ts';
+import type { Screen } from './screen.ts';
+
+export interface Diff {
+  /** Null while none is shown. */
+  readonly screen: Screen | null;
+  /** A is the old side. */
+  enter(pathA: string, pathB: string): Promise<void>;
+  exit(): void;
+}
+
+/** Then it shows only when the pointer is near. */
+const SAID_MS = 6_000;
+
+type DiffPage = FilePage & { readonly encodings: Encodings; readonly welcome: Welcome };
+
+export function wireDiff(page: DiffPage): Diff {
+  const { state, koviReader } = page;
+  const info = elementById('info');
+  let screen: Screen | null = null;
+  /** The last pair that was asked for. */
+  let wanted = 0;
+  let saying: ReturnType<typeof setTimeout> | undefined;
+
+  function showStatus(text: string): void {
+    info.textContent = text;
+    info.classList.add('just-said');
+    clearTimeout(saying);
+    saying = setTimeout(() => info.classList.remove('just-said'), SAID_MS);
+  }
+
+  const fontSize = () => TEXT_SIZES[state.textSize]!;
+
+  async function enter(pathA: string, pathB: string): Promise<void> {
+    const turn = ++wanted;
+    const { openScreen } = await import('./screen.ts');
+    if (turn !== wanted) return;
+    state.over?.close();
+    screen = openScreen(
+      { page, fontSize: fontSize(), showStatus, exit, leave, enter: (a, b) => void enter(a, b) },
+      { pathA, pathB },
+    );
+    page.change({ over: screen });
+    screen.view.list.host.focus({ preventScroll: true });
+  }
+
+  function exit(): void {
+    if (!screen || state.over !== screen) return;
+    screen.close();
+    page.change({ over: null });
+    page.welcome.updateWelcomeVisibility();
+    focusReading(page.elements.stage);
+  }
+
+  /** A window that was opened for a comparison alone goes with it. */
+  function leave(): void {
+    const isAlone = state.file === null;
+    if (isAlone) void koviReader.window.close();
+    else exit();
+  }
+
+  /** Asks for the other file and compares the open one with it. */
+  async function compareOpenFile(): Promise<void> {
+    const { file, over } = state;
+    // Only editing lies over an open file as well.
+    if (file && over && over !== screen) {
+      showStatus('编辑模式里不能对比，请先退出编辑（Esc）');
+    } else if (file?.path == null) {
+      showStatus('请先打开一个文件，再按 Ctrl+D 选择要对比的另一个文件');
+    } else if (file.domain === DOMAIN.PDF) {
+      showStatus('PDF 是固定版式：没有可逐行对齐的行/段，暂不支持对比');
+    } else {
+      const chosen = await koviReader.openFile({ selectOnly: true }).catch(() => null);
+      if (!chosen || chosen.error !== undefined || file !== state.file) return;
+      if (isSameFilePath(chosen.path, file.path)) showStatus('两个文件相同，无法对比');
+      else await enter(file.path, chosen.path!);
+    }
+  }
+
+  page.commands.add({ 'file.diff': () => void compareOpenFile() });
+  page.onChange(['over'], () => {
+    if (state.over !== screen) screen = null;
+  });
+  page.onChange(['textSize'], () => screen?.view.setFontSize(fontSize()));
+  page.onChange(['themeId'], () => applyDiffColors(state.themeId));
+
+  return {
+    get screen() {
+      return screen;
+    },
+    enter,
+    exit,
+  };
+}
+
+function applyDiffColors(themeId: string): void {
+  const { add, del, chg, cell, fg } = diffColorsOf(getTheme(themeId));
+  const { style } = document.documentElement;
+  const tint = ({ rgb, alpha }: Tint) => rgbaOf(rgb, alpha);
+  const colours = {
+    ...{ 'add-bg': tint(add), 'del-bg': tint(del), 'chg-bg': tint(chg), 'cell-bg': tint(cell) },
+    ...{ 'add-fg': fg.add, 'del-fg': fg.del, 'chg-fg': fg.chg },
+  };
+  for (const [name, colour] of Object.entries(colours)) style.setProperty(`--diff-${name}`, colour);
+}
