@@ -1,0 +1,183 @@
+/** Comparisons as a person uses them: in the real window, by keys and buttons. */
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { removeFolder, shareApp, startApp } from '../harness.ts';
+import type { ShellWindow } from '../shell/window.ts';
+
+declare const window: ShellWindow;
+
+const running = shareApp();
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi 对比 '));
+});
+afterAll(() => removeFolder(folder));
+
+function write(name: string, lines: readonly string[], end = '\n'): string {
+  const file = path.join(folder, name);
+  writeFileSync(file, lines.join(end) + end);
+  return file;
+}
+
+async function compare(page: Page, a: string, b: string): Promise<void> {
+  await page.evaluate(([a, b]) => window.__diff.enter(a!, b!), [a, b]);
+  await page.waitForFunction(() => window.__diff.hunksReady);
+}
+
+const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
+const positionOf = (page: Page) => page.evaluate(() => window.__diff.changePos.index);
+
+/** The numbers and texts of the rows that the viewport shows. */
+const visibleRows = (page: Page) =>
+  page.locator('#diff-view').evaluate((view) => {
+    const { top, bottom } = view.getBoundingClientRect();
+    const rows = [...view.querySelectorAll<HTMLElement>('.diff-line')].filter((row) => {
+      const box = row.getBoundingClientRect();
+      return box.bottom > top + 1 && box.top < bottom - 1;
+    });
+    return rows.map((row) => ({
+      line: Number(row.dataset.lineNo),
+      text: row.querySelector('.diff-line-body')!.textContent,
+    }));
+  });
+
+it('walks through a log of 30,000 lines, by rows and by changes', async () => {
+  const lines = Array.from({ length: 30_000 }, (_, line) => `INFO request ${line} done`);
+  const changed = lines.map((text, line) => (line % 1_500 === 150 ? text.replace('INFO', 'WARN') : text));
+  const page = await running.open();
+  await compare(page, write('a.log', lines), write('b.log', changed));
+
+  const view = page.locator('#diff-view');
+  const height = await page
+    .locator('.diff-line')
+    .first()
+    .evaluate((row) => (row as HTMLElement).offsetHeight);
+  const wrong: number[] = [];
+  for (const row of [...Array(10).keys()].map((step) => 12_000 - 10 * step).concat(60, 50, 0)) {
+    await view.evaluate((element, top) => void (element.scrollTop = top), row * height);
+    await eventually(async () => (await visibleRows(page))[0]?.line).toBe(row);
+    for (const { line, text } of await visibleRows(page)) {
+      if (!text.includes(`request ${line} done`)) wrong.push(line);
+    }
+  }
+  expect(wrong).toEqual([]);
+
+  const seen: number[] = [];
+  for (let step = 0; step <= 20; step++) {
+    await page.keyboard.press('n');
+    seen.push(await positionOf(page));
+  }
+  expect(new Set(seen).size).toBe(20);
+  expect(seen.at(-1)).toBe(seen[0]);
+
+  await page.click('#diff-only-toggle');
+  expect((await visibleRows(page))[0]!.text).toBe('⋯ 147 行相同 ⋯');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('request 20000 ');
+  await eventually(() => page.locator('.diff-hit-cur').textContent()).toBe('request 20000 ');
+  await page.keyboard.press('Escape');
+  expect(await page.locator('.diff-hit').count()).toBe(0);
+});
+
+it('keeps the columns of a wide table under their names, in both panes', async () => {
+  const names = Array.from({ length: 60 }, (_, column) => (column === 0 ? 'id' : `column ${column}`));
+  const rows = Array.from({ length: 5_000 }, (_, row) => names.map((_, column) => `${row * (column + 1)}`));
+  const withColumn = rows.map((row) => row.toSpliced(30, 0, 'new'));
+  withColumn[20]![56] = 'changed';
+  const table = (head: readonly string[], body: readonly (readonly string[])[]) =>
+    [head, ...body].map((row) => row.join(','));
+  const a = write('a.csv', table(names, rows), '\r\n');
+  const b = write('b.csv', table(names.toSpliced(30, 0, 'added'), withColumn), '\r\n');
+  const page = await running.open();
+  await compare(page, a, b);
+  await page.click('#diff-layout-toggle');
+  const bar = page.locator('#diff-hbar');
+  await bar.evaluate((element) => void (element.scrollLeft = 1e6));
+  await eventually(() => page.locator('[data-cell-diff="changed"]').count()).toBe(2);
+
+  const farthest = await page.evaluate(() => {
+    const leftsIn = (pane: Element) =>
+      [...pane.querySelectorAll<HTMLElement>('.diff-cell')].map(
+        (cell) => [cell.dataset.col, cell.getBoundingClientRect().left] as const,
+      );
+    const heads = [...document.querySelectorAll('#diff-head .diff-side')].map(
+      (pane) => new Map(leftsIn(pane)),
+    );
+    const rows = [...document.querySelectorAll('#diff-view .diff-line')];
+    const apart = rows.flatMap((row) =>
+      [...row.querySelectorAll('.diff-side')].flatMap((pane, side) =>
+        leftsIn(pane).map(([column, left]) => Math.abs(left - heads[side]!.get(column)!)),
+      ),
+    );
+    return apart.length > 500 ? Math.max(...apart) : 'nothing drawn';
+  });
+  expect(farthest).toBeLessThan(1);
+
+  const shift = await bar.evaluate((element) => element.scrollLeft);
+  await page.locator('#diff-view').press('End');
+  await eventually(async () => (await visibleRows(page)).at(-1)?.line).toBe(4_999);
+  expect(await bar.evaluate((element) => element.scrollLeft)).toBe(shift);
+});
+
+it('finds a JSON file the same that was only written otherwise, and folds one that differs', async () => {
+  const packages = Object.fromEntries(
+    Array.from({ length: 200 }, (_, at) => [`package-${at}`, { version: `1.${at}.0`, needs: [at, 'x'] }]),
+  );
+  const write_ = (name: string, value: object, indent: number) =>
+    write(name, [JSON.stringify(value, null, indent)]);
+  const a = write_('a.json', { name: 'lock', packages }, 2);
+  const page = await running.open();
+  await compare(page, a, write_('b.json', { packages, name: 'lock' }, 2));
+  const summary = page.locator('#diff-summary');
+  expect(await summary.textContent()).toBe('两侧内容相同（已忽略缩进与键序）');
+  await page.click('#diff-mode-text');
+  await eventually(() => summary.textContent()).toMatch(/^\+\d+ -\d+ ~\d+/);
+
+  const other = {
+    name: 'lock',
+    packages: { ...packages, 'package-5': { version: '1.5.1', needs: [5, 'x'] } },
+  };
+  await compare(page, a, write_('c.json', other, 4));
+  await eventually(() => page.locator('[data-diff-active]').textContent()).toContain('"version": "1.5.01"');
+  await page.locator('[data-json-path="/packages/package-5"] .diff-json-fold').click();
+  await eventually(() => page.locator('.diff-json-sum').textContent()).toBe('⟨5 行 · 1 处改动⟩');
+  // A jump shows what was folded.
+  await page.keyboard.press('n');
+  await eventually(() => page.locator('[data-diff-active]').count()).toBe(1);
+});
+
+it('opens from the command line of any folder, and goes with its window', async () => {
+  write('old.csv', ['id,n', '1,2', '2,3']);
+  write('new.csv', ['id,n', '1,2', '2,4']);
+  const app = await startApp({ args: ['--diff', 'old.csv', 'new.csv'], cwd: folder });
+  const page = await app.nextPage();
+  await eventually(() => page.title()).toBe('old.csv ↔ new.csv — Kovi Reader');
+  await eventually(() => page.locator('#diff-summary').textContent()).toBe('+0 -0 ~1（1 格）');
+  await page.click('#diff-swap');
+  await eventually(() => page.locator('#diff-pair').textContent()).toBe('new.csv → old.csv');
+  await eventually(() => page.locator('#diff-summary').textContent()).toBe('+0 -0 ~1（1 格）');
+  const closed = page.waitForEvent('close');
+  // The window may be gone before the key is up again.
+  await page.keyboard.press('Escape').catch(() => {});
+  await closed;
+});
+
+it('goes back to the text that was open, also when the other file is gone', async () => {
+  const file = write('open.txt', ['one', 'two']);
+  const page = await running.open(file);
+  await page.waitForSelector('#text-view .line');
+  await compare(page, file, write('same.txt', ['one', 'two']));
+  await page.keyboard.press('n');
+  expect(await page.textContent('#diff-pos')).toBe('两侧内容相同');
+  await page.click('#diff-close');
+  await eventually(() => page.title()).toBe('open.txt — Kovi Reader');
+  await page.evaluate(([a, b]) => window.__diff.enter(a!, b!), [file, path.join(folder, 'gone.txt')]);
+  await eventually(() => page.textContent('#info')).toMatch(/^对比失败：./);
+  expect(await page.evaluate(() => [window.__diff.pair, document.activeElement?.id])).toEqual([
+    null,
+    'text-view',
+  ]);
+});
