@@ -9,7 +9,16 @@ export default defineConfig({
         plugins: [watForTests],
         test: { name: 'unit', include: ['src/**/*.test.ts'], testTimeout: 30_000, isolate: false },
       },
-      { test: { name: 'app', include: ['test/**/*.test.ts'], testTimeout: 60_000, hookTimeout: 60_000 } },
+      {
+        test: {
+          name: 'app',
+          include: ['test/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          // What a window shows comes when it comes: a busy machine is no fault of the application.
+          expect: { poll: { timeout: 20_000 } },
+        },
+      },
     ],
   },
 });

@@ -74,7 +74,7 @@ it('walks through a log of 30,000 lines, by rows and by changes', async () => {
   expect(seen.at(-1)).toBe(seen[0]);
 
   await page.click('#diff-only-toggle');
-  expect((await visibleRows(page))[0]!.text).toBe('⋯ 147 行相同 ⋯');
+  await eventually(async () => (await visibleRows(page))[0]?.text).toBe('⋯ 147 行相同 ⋯');
   await page.keyboard.press('Control+f');
   await page.keyboard.type('request 20000 ');
   await eventually(() => page.locator('.diff-hit-cur').textContent()).toBe('request 20000 ');

@@ -106,7 +106,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
       resetFog: () => shown.resetFog(),
       tell: info.flash,
       keys,
-      facts: () => ({ page: shown.page + 1, pages: shown.pages }),
+      facts: () => ({ page: shown.shownPage + 1, pages: shown.pages }),
       find: findBox.show,
       goToPage: (wanted) => void shown.gotoPage(wanted),
       zoom: zoomOf(shown),

@@ -73,6 +73,11 @@ export class PdfView extends FoggedPictures {
     return this.#page;
   }
 
+  /** The page on the screen, while a later one is still being drawn. */
+  get shownPage(): number {
+    return this.#shown < 0 ? this.#page : this.#shown;
+  }
+
   /** Whether the current page is on the screen. */
   get isSettled(): boolean {
     return this.#shown === this.#page;
