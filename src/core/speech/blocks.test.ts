@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import { splitUnits } from '../fog/units.ts';
+import { cleanLineForSpeech, speakable } from './clean.ts';
+import { type LineFetcher, TextUnitSource } from './text-source.ts';
+
+async function unitsOf(lines: readonly string[], start = { line: 0, col: 0 }) {
+  const source = new TextUnitSource((from, count) => lines.slice(from, from + count), start);
+  const units = [];
+  for (let unit = await source.nextUnit(); unit; unit = await source.nextUnit()) units.push(unit);
+  return units;
+}
+
+const brief = (units: Awaited<ReturnType<typeof unitsOf>>) =>
+  units.map((unit) => `${unit.text} ${unit.startLine}:${unit.startCol}-${unit.endLine}:${unit.endCol}`);
+
+test('sentences keep the place of every character', async () => {
+  const units = await unitsOf(['第一句。第二句', '接着。', '', 'Hi. Next', '🎉🎉', '  好😀了吗？  ']);
+  expect(brief(units)).toEqual([
+    '第一句。 0:0-0:3',
+    '第二句 接着。 0:4-1:2',
+    'Hi. 3:0-3:2',
+    'Next 3:3-3:7',
+    '好  了吗？ 5:0-5:7',
+  ]);
+  expect(units.map(({ index }) => index)).toEqual([0, 1, 2, 3, 4]);
+});
+
+test('reading begins with the sentence at a place, also in the middle of a line', async () => {
+  const lines = ['一。二。三。', '四。'];
+  expect((await unitsOf(lines, { line: 0, col: 3 })).map(({ text }) => text)).toEqual([
+    '二。',
+    '三。',
+    '四。',
+  ]);
+  expect(await unitsOf(lines, { line: 9, col: 0 })).toEqual([]);
+});
+
+test('no sentence is longer than can be waited for, and none loses a character', async () => {
+  const poem = Array.from({ length: 30 }, (_, n) => `第${n}行没有句号也没有逗号`);
+  const cases = [
+    poem,
+    ['字'.repeat(10_000)],
+    [`${'word, '.repeat(2000)}`],
+    ['𠀀'.repeat(500)],
+    [`a${'𠀀'.repeat(500)}`],
+  ];
+  for (const lines of cases) {
+    const units = await unitsOf(lines);
+    expect(Math.max(...units.map(({ text }) => text.length))).toBeLessThanOrEqual(200);
+    expect(units.some(({ text }) => /\p{Surrogate}/u.test(text))).toBe(false);
+    const spoken = units.map(({ text }) => text).join('');
+    expect(spoken.replaceAll(' ', '')).toBe(lines.join('').replaceAll(' ', ''));
+  }
+  // Between its lines, not in them.
+  expect((await unitsOf(poem)).every(({ startCol }) => startCol === 0)).toBe(true);
+});
+
+test('a text without blank lines speaks after its first page', async () => {
+  const asked: number[] = [];
+  const fetchLines: LineFetcher = (start, count) => {
+    asked.push(start);
+    return Array.from({ length: count }, () => '他说：“走吧。”');
+  };
+  const source = new TextUnitSource(fetchLines);
+  await source.nextUnit();
+  expect(asked).toEqual([0]);
+});
+
+test('sentences are those of the fog', async () => {
+  const line = '3.14 是圆周率。他问：“是吗？！”Yes; it is... 完';
+  const expected = splitUnits(line).map(([from, to]) => line.slice(from, to).trim());
+  expect((await unitsOf([line])).map(({ text }) => text)).toEqual(expected);
+});
+
+test.each([
+  ['“Hello world,” he said.', 'Hello world, he said.'],
+  ['好……的——吧！', '好. 的 吧!'],
+  ["it's ‘so’ cold", "it's so cold"],
+  ['，'.repeat(600), ','],
+  [' '.repeat(600), ''],
+  ['-'.repeat(600), ''],
+])('what the engine can take: %s', (text, expected) => {
+  expect(speakable(text)).toBe(expected);
+});
+
+test('a cleaned line is as long as it was', () => {
+  expect(cleanLineForSpeech('a→b\t😀\u200bc')).toBe('a b\t   c');
+  expect(cleanLineForSpeech(undefined)).toBe('');
+});

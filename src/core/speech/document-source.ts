@@ -1,0 +1,63 @@
+/**
+ * The sentences of a book, in the places that notes and fog use: chapter, paragraph, and the sentence within it. A stored
+ * place holds no text, so after a change of the book it leads to what stands there now.
+ */
+
+import type { DocumentModel } from '../book/document.ts';
+import { GRAIN, splitUnits } from '../fog/units.ts';
+import type { DocAnchor } from '../project/narration.ts';
+import { cleanLineForSpeech } from './clean.ts';
+import { piecesOf } from './pieces.ts';
+import type { SpeechUnit, UnitSource } from './source.ts';
+
+/** `index` counts over the whole book. Pieces of a very long sentence share its place. */
+export interface DocSpeechUnit extends SpeechUnit, DocAnchor {
+  /** Where it stands in its paragraph. */
+  readonly start: number;
+  readonly end: number;
+}
+
+export function buildDocUnits(chapters: DocumentModel['chapters']): DocSpeechUnit[] {
+  const units: DocSpeechUnit[] = [];
+  chapters.forEach(({ paragraphs }, chapter) => {
+    paragraphs.forEach((whole, paragraph) => {
+      const spoken = cleanLineForSpeech(whole);
+      let sentence = 0;
+      for (const [from, to] of splitUnits(whole, GRAIN.SENTENCE)) {
+        if (spoken.slice(from, to).trim() === '') continue;
+        for (const [start, end] of piecesOf(spoken, from, to)) {
+          const text = spoken.slice(start, end).trim();
+          if (text !== '')
+            units.push({ index: units.length, text, chapter, paragraph, sentence, start, end });
+        }
+        sentence++;
+      }
+    });
+  });
+  return units;
+}
+
+/** The sentence at a place, else what stands nearest behind it; −1 behind the last one. */
+export function docAnchorToUnitIndex(units: readonly DocSpeechUnit[], anchor: DocAnchor): number {
+  const { chapter, paragraph, sentence } = anchor;
+  const inParagraph = (unit: DocSpeechUnit) => unit.chapter === chapter && unit.paragraph === paragraph;
+  const exact = units.findIndex((unit) => inParagraph(unit) && unit.sentence === sentence);
+  if (exact >= 0) return exact;
+  return units.findIndex(
+    (unit) => unit.chapter > chapter || (unit.chapter === chapter && unit.paragraph >= paragraph),
+  );
+}
+
+export class DocUnitSource implements UnitSource<DocSpeechUnit> {
+  private readonly units: readonly DocSpeechUnit[];
+  private cursor: number;
+
+  constructor(units: readonly DocSpeechUnit[], start = 0) {
+    this.units = units;
+    this.cursor = Math.max(0, start);
+  }
+
+  nextUnit(): DocSpeechUnit | null {
+    return this.units[this.cursor++] ?? null;
+  }
+}
