@@ -1,5 +1,5 @@
 // Builds the application into dist/: the main process, its workers, and the page.
-// A source named *.worker.ts becomes a script of its own beside the program that starts it.
+// A source named *.worker.ts, *.worklet.ts or *.script.ts becomes a whole script beside the program that loads it.
 // A build that fails leaves the last good one alone; one that works replaces it file by file.
 import {
   mkdirSync,
@@ -34,10 +34,10 @@ const common = {
   write: false,
 };
 
-function workersBelow(...folders) {
+function scriptsBelow(...folders) {
   return folders.flatMap((folder) =>
     readdirSync(path.join(root, folder), { recursive: true })
-      .filter((name) => name.endsWith('.worker.ts'))
+      .filter((name) => /\.(worker|worklet|script)\.ts$/.test(name))
       .map((name) => path.join(root, folder, name)),
   );
 }
@@ -51,12 +51,14 @@ function buildNode() {
     entryPoints: [
       'src/main/main.ts',
       'src/platform/find-browser.ts',
-      ...workersBelow('src/main', 'src/bigfile', 'src/platform'),
+      ...scriptsBelow('src/main', 'src/bigfile', 'src/platform'),
     ].map(entry),
     outdir: dist,
     // The entry stays small, so that the browser is started before the rest is read.
     splitting: true,
     chunkNames: 'parts/[name]-[hash]',
+    // It loads native code from beside its own files.
+    external: ['sherpa-onnx-node'],
     // Packages written for require() find it in a module.
     banner: {
       js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);",
@@ -71,7 +73,7 @@ function buildNode() {
  */
 async function buildPage() {
   const page = { ...common, platform: 'browser', minify: true, outdir: path.join(dist, 'page') };
-  const whole = ['src/renderer/bridge.ts', 'src/renderer/page.css', ...workersBelow('src/renderer')];
+  const whole = ['src/renderer/bridge.ts', 'src/renderer/page.css', ...scriptsBelow('src/renderer')];
   const builds = await Promise.all([
     build({ ...page, entryPoints: whole.map(entry), loader: { '.woff2': 'file', '.svg': 'file' } }),
     build({
