@@ -7,7 +7,7 @@ import {
   ensureBrowser,
   ensureBuild,
   ensurePackages,
-  ensureTestDisplay,
+  ensureTestPrograms,
   root,
   run,
   SetupError,
@@ -19,7 +19,7 @@ await run(async () => {
   ensurePackages();
   ensureBuild();
   await ensureBrowser();
-  await ensureTestDisplay();
+  await ensureTestPrograms();
   process.chdir(root);
 
   const all = readdirSync('bench')

@@ -83,12 +83,12 @@ export async function ensureBrowser() {
   );
 }
 
-/** What the tests need beyond the application: a virtual display, for what a headless browser cannot show. */
-export async function ensureTestDisplay() {
+/** For the tests: a virtual display, for what a headless browser cannot show, and what unpacks voices. */
+export async function ensureTestPrograms() {
   if (process.platform !== 'linux') return;
   const { onPath } = await import('./system-packages.mjs');
-  const ready = () => onPath('Xvfb');
-  if (!ready()) await ensureSystemPackages('测试需要虚拟显示器', 'display', ready);
+  const ready = () => onPath('Xvfb') && onPath('bzip2');
+  if (!ready()) await ensureSystemPackages('测试需要虚拟显示器和 bzip2', 'tests', ready);
 }
 
 async function ensureSystemPackages(reason, need, isReady) {

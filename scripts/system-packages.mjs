@@ -7,16 +7,16 @@ import path from 'node:path';
 /** Per need: the packages by package manager, or the whole command on systems without one. */
 const PACKAGES = {
   browser: {
-    'apt-get': ['chromium', 'fonts-noto-cjk', 'zenity'],
-    dnf: ['chromium', 'google-noto-sans-cjk-fonts', 'zenity'],
-    pacman: ['chromium', 'noto-fonts-cjk', 'zenity'],
+    'apt-get': ['chromium', 'fonts-noto-cjk', 'zenity', 'bzip2'],
+    dnf: ['chromium', 'google-noto-sans-cjk-fonts', 'zenity', 'bzip2'],
+    pacman: ['chromium', 'noto-fonts-cjk', 'zenity', 'bzip2'],
     darwin: 'brew install --cask google-chrome',
     win32: 'winget install --id Google.Chrome',
   },
-  display: {
-    'apt-get': ['xvfb'],
-    dnf: ['xorg-x11-server-Xvfb'],
-    pacman: ['xorg-server-xvfb'],
+  tests: {
+    'apt-get': ['xvfb', 'bzip2'],
+    dnf: ['xorg-x11-server-Xvfb', 'bzip2'],
+    pacman: ['xorg-server-xvfb', 'bzip2'],
   },
 };
 

@@ -1,12 +1,12 @@
 // `npm test`: sets up what is missing, builds the application, then runs every test. Arguments go to the test runner.
 import { spawnSync } from 'node:child_process';
-import { ensureBrowser, ensureBuild, ensurePackages, ensureTestDisplay, root, run } from './setup.mjs';
+import { ensureBrowser, ensureBuild, ensurePackages, ensureTestPrograms, root, run } from './setup.mjs';
 
 await run(async () => {
   ensurePackages();
   ensureBuild();
   await ensureBrowser();
-  await ensureTestDisplay();
+  await ensureTestPrograms();
   const tests = spawnSync(
     process.execPath,
     ['node_modules/vitest/vitest.mjs', 'run', ...process.argv.slice(2)],

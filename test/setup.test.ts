@@ -135,7 +135,7 @@ describe('set-up', () => {
     expect(start(script).application).not.toBeNull();
     expect(steps()).toEqual([
       expect.stringMatching(/^apt-get noninteractive .*update$/),
-      expect.stringMatching(/^apt-get noninteractive .*install -y .*fonts-noto-cjk zenity$/),
+      expect.stringMatching(/^apt-get noninteractive .*install -y .*fonts-noto-cjk zenity bzip2$/),
     ]);
 
     rmSync(path.join(root, 'browser'));

@@ -19,6 +19,7 @@ import { registerTableChannels } from './table/channels.ts';
 import type { StartProgram } from './update/installer.ts';
 import type { UpdateSource } from './update/source.ts';
 import { createUpdates } from './update/updates.ts';
+import { registerVoiceChannels } from './voice/channels.ts';
 import { registerWindowChannels, registerWindowControls } from './windows/channels.ts';
 import { createRevival } from './windows/crashes.ts';
 import { openLaunch } from './windows/launches.ts';
@@ -56,6 +57,7 @@ export function startApplication(options: ApplicationOptions): Application {
       options.lock.refuseLaunches();
       ctx.comparisons.close();
       ctx.files.closeAll();
+      endSpeech();
       await updates.startPreparedInstaller();
     },
   });
@@ -84,6 +86,7 @@ export function startApplication(options: ApplicationOptions): Application {
   registerPrefsChannels(ctx.handlers, prefs);
   registerProjectChannels(ctx);
   registerTableChannels(ctx);
+  const endSpeech = registerVoiceChannels(ctx);
   registerAppPathChannels(ctx);
   registerWindowControls(ctx);
   registerMemoryChannel(ctx);

@@ -1,0 +1,191 @@
+/**
+ * Fetches a voice's archive, of which only the very one that the catalogue names is unpacked. A broken transfer goes on
+ * where it stopped, also in a later install: what has come so far stays beside the voices.
+ */
+
+import { createHash } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { mkdir, open, rm, stat } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { InstallPhase } from '../../bridge/families/voices.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
+import type { VoicePackage } from '../../core/speech/catalog.ts';
+import { extractTarBz2 } from './unpack.ts';
+import { voiceDirOf } from './voice-store.ts';
+
+export type Fetch = (
+  url: string,
+  options: { readonly method?: 'HEAD'; readonly headers?: Readonly<Record<string, string>> },
+) => Promise<Response>;
+
+export interface DownloadOptions {
+  readonly pkg: VoicePackage;
+  readonly voicesDir: string;
+  readonly fetch: Fetch;
+  /** Both in bytes. */
+  readonly onProgress: (received: number, total: number) => void;
+  readonly onPhase: (phase: InstallPhase) => void;
+}
+
+export class InstallError extends Error {
+  constructor(
+    readonly code: string | null,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+class HashMismatch extends InstallError {
+  constructor(
+    message: string,
+    readonly actual: string,
+  ) {
+    super('VOICE_HASH_MISMATCH', message);
+  }
+}
+
+const NO_NETWORK = '网络连接中断，请检查网络后再点「下载」，会接着已下载的部分继续';
+const MAX_ATTEMPTS = 3;
+const PROGRESS_INTERVAL_MS = 200;
+
+export const partPath = (voicesDir: string, id: string): string => `${voiceDirOf(voicesDir, id)}.part`;
+
+const retryDelay = (attempt: number): number => Math.min(2000, 300 * 2 ** (attempt - 1));
+
+/** Leaves the voice's folder with all its files, or fails with a sentence for the person and leaves none. */
+export async function downloadVoice(options: DownloadOptions): Promise<void> {
+  const { pkg, voicesDir, onPhase } = options;
+  const folder = voiceDirOf(voicesDir, pkg.id);
+  const part = partPath(voicesDir, pkg.id);
+  await mkdir(voicesDir, { recursive: true });
+  // Files of an earlier try must not mix with the new ones.
+  await rm(folder, { recursive: true, force: true });
+  await fetchArchive(options, part);
+
+  onPhase('extracting');
+  try {
+    await extractTarBz2(part, voicesDir).catch((error) => {
+      throw new InstallError('VOICE_EXTRACT_FAILED', `解压失败：${error.message}`);
+    });
+    const found = await stat(folder).catch(() => null);
+    if (!found?.isDirectory()) throw new InstallError(null, `解压后缺少语音目录 ${pkg.id}：解压结果不是目录`);
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    throw error;
+  }
+  await rm(part, { force: true });
+}
+
+async function fetchArchive(options: DownloadOptions, part: string): Promise<void> {
+  let lastWrongDigest: string | null = null;
+  for (let attempt = 1; ; attempt++) {
+    try {
+      if (await isWholeAlready(options, part)) return;
+      options.onPhase('downloading');
+      await transfer(options, part);
+      options.onPhase('verifying');
+      return await verify(options.pkg, part);
+    } catch (error) {
+      if (error instanceof InstallError && error.code !== null) await rm(part, { force: true });
+      if (error instanceof HashMismatch) {
+        if (error.actual === lastWrongDigest) throw new InstallError(error.code, error.message + SAME_AGAIN);
+        lastWrongDigest = error.actual;
+      }
+      if (attempt === MAX_ATTEMPTS) throw error;
+      await sleep(retryDelay(attempt));
+    }
+  }
+}
+
+const SAME_AGAIN = '（两次独立下载结果完全一致，可判定为目录记录与上游资源不一致，不是传输损坏）';
+
+/** An earlier install may have got everything and failed afterwards. */
+async function isWholeAlready(options: DownloadOptions, part: string): Promise<boolean> {
+  const { pkg, onPhase, onProgress } = options;
+  const size = await sizeOf(part);
+  if (size < pkg.sizeBytes) return false;
+  if (size === pkg.sizeBytes) {
+    onPhase('verifying');
+    if ((await hashFile(part)) === pkg.sha256) {
+      onProgress(size, size);
+      return true;
+    }
+  }
+  await rm(part, { force: true });
+  return false;
+}
+
+async function transfer({ pkg, fetch, onProgress }: DownloadOptions, part: string): Promise<void> {
+  const { total, acceptsRanges } = await askAhead(pkg, fetch);
+  const before = await sizeOf(part);
+  const start = acceptsRanges && before <= total ? before : 0;
+  const response = await fetch(pkg.url, start > 0 ? { headers: { range: `bytes=${start}-` } } : {}).catch(
+    () => {
+      throw new InstallError(null, NO_NETWORK);
+    },
+  );
+  if (response.status === 416) {
+    throw new InstallError('VOICE_HTTP_416', '下载失败：断点已失效（HTTP 416），已重新开始');
+  }
+  if (!response.ok || !response.body) throw new InstallError(null, `下载失败：HTTP ${response.status}`);
+  // A server that knows no ranges sends everything again.
+  const resumed = response.status === 206 && start > 0;
+  let received = resumed ? start : 0;
+  const declared = Number(response.headers.get('content-length'));
+  const whole = declared > 0 ? declared + received : total;
+
+  let reported = Number.NEGATIVE_INFINITY;
+  const file = await open(part, resumed ? 'a' : 'w');
+  try {
+    for await (const chunk of response.body) {
+      await file.writeFile(chunk);
+      received += chunk.byteLength;
+      if (performance.now() - reported < PROGRESS_INTERVAL_MS) continue;
+      reported = performance.now();
+      onProgress(received, whole);
+    }
+  } catch (error) {
+    const isOfDisk = (error as NodeJS.ErrnoException).syscall === 'write';
+    throw new InstallError(null, isOfDisk ? sentenceOf(error) : NO_NETWORK);
+  } finally {
+    await file.close();
+  }
+  onProgress(received, received);
+}
+
+/** Only a server that would give the file knows how long it is. What one that refuses says is the length of the refusal. */
+async function askAhead(
+  { url, sizeBytes }: VoicePackage,
+  fetch: Fetch,
+): Promise<{ total: number; acceptsRanges: boolean }> {
+  const head = await fetch(url, { method: 'HEAD' }).catch(() => null);
+  if (!head?.ok) return { total: sizeBytes, acceptsRanges: true };
+  return {
+    total: Number(head.headers.get('content-length')) || sizeBytes,
+    acceptsRanges: head.headers.get('accept-ranges')?.toLowerCase() === 'bytes',
+  };
+}
+
+async function verify({ sha256, sizeBytes }: VoicePackage, part: string): Promise<void> {
+  const actual = await hashFile(part);
+  if (actual === sha256) return;
+  const size = await sizeOf(part);
+  const reason =
+    size === sizeBytes
+      ? `大小 ${size} 字节与记录一致但内容不同，可能上游重新上传了该资源，或下载被篡改`
+      : `实际 ${size} 字节 / 记录 ${sizeBytes} 字节，可能上游重新上传了该资源（内置目录记录过期），或下载被截断`;
+  throw new HashMismatch(`语音包校验失败（sha256 不符）：${reason}`, actual);
+}
+
+async function hashFile(file: string): Promise<string> {
+  const digest = createHash('sha256');
+  for await (const chunk of createReadStream(file)) digest.update(chunk);
+  return digest.digest('hex');
+}
+
+const sizeOf = (file: string): Promise<number> =>
+  stat(file).then(
+    ({ size }) => size,
+    () => 0,
+  );
