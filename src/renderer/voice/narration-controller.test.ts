@@ -1,0 +1,131 @@
+import { describe, expect, test } from 'vitest';
+import type { SpeechUnit } from '../../core/speech/source.ts';
+import type { AudioListener } from './audio-output.ts';
+import { NarrationController } from './narration-controller.ts';
+import { EngineEnded } from './speech-engine.ts';
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+/** Every sentence has ten samples; one that is a fault fails with it. */
+function reading(texts: readonly (string | Error)[], load: () => Promise<number> = async () => 24_000) {
+  const log: string[] = [];
+  const spoken: string[] = [];
+  let listener: AudioListener;
+  const sourceAt = (start: number) => {
+    let index = start;
+    return {
+      nextUnit: (): SpeechUnit | null =>
+        index < texts.length ? { text: String(index), index: index++ } : null,
+    };
+  };
+  const controller = new NarrationController({
+    engine: {
+      load,
+      async speak({ text }) {
+        spoken.push(text);
+        const sentence = texts[Number(text)]!;
+        if (sentence instanceof Error) throw sentence;
+        return new Float32Array(sentence === '' ? 0 : 10);
+      },
+      release: () => log.push('released'),
+    },
+    makeAudio: () => ({
+      async start(_rate, next) {
+        listener = next;
+      },
+      enqueue: () => {},
+      drain: () => log.push('drained'),
+      suspend: () => log.push('suspended'),
+      resume: () => log.push('resumed'),
+      close: () => {},
+    }),
+    sid: 0,
+    speed: 1,
+    makeSource: sourceAt,
+    onUnit: (unit) => log.push(`unit ${unit?.text ?? null}`),
+    onState: (state, error) => log.push(error ? `${state}: ${error}` : state),
+  });
+  return {
+    controller,
+    log,
+    spoken,
+    start: () => controller.start(sourceAt(0)),
+    async hear(samples: number) {
+      listener.onHeard(samples);
+      await settled();
+    },
+    end: () => listener.onEnd(),
+  };
+}
+
+describe('reading aloud', () => {
+  test('the current sentence is the one heard, and a few wait ahead of it', async () => {
+    const { start, hear, end, spoken, log } = reading(['a', '', 'b', 'c', 'd', 'e']);
+    void start();
+    await settled();
+    expect(spoken).toEqual(['0', '1', '2', '3']);
+    await hear(1);
+    expect([log.at(-1), spoken.length]).toEqual(['unit 0', 5]);
+    await hear(10);
+    expect(log.at(-1)).toBe('unit 0');
+    // The second one has no sound.
+    await hear(11);
+    expect(log.at(-1)).toBe('unit 2');
+    await hear(49);
+    expect(log.slice(-2)).toEqual(['unit 5', 'drained']);
+    end();
+    expect(log.slice(-3)).toEqual(['released', 'done', 'unit null']);
+  });
+
+  test('nothing more is spoken in a pause', async () => {
+    const { controller, start, hear, spoken, log } = reading(['a', 'b', 'c', 'd', 'e', 'f']);
+    void start();
+    await settled();
+    controller.pause();
+    await hear(15);
+    expect([log.includes('suspended'), spoken.length]).toEqual([true, 3]);
+    controller.resume();
+    await settled();
+    expect(spoken.length).toBe(5);
+  });
+
+  test('steps begin anew, and the last one counts', async () => {
+    const { controller, start, hear, spoken } = reading(['a', 'b', 'c', 'd', 'e']);
+    void start();
+    await settled();
+    await hear(11);
+    spoken.length = 0;
+    controller.next();
+    controller.prev();
+    await settled();
+    expect(spoken[0]).toBe('1');
+    await hear(1);
+    expect([controller.unit?.index, controller.state]).toEqual([1, 'playing']);
+  });
+
+  test('a stop while the voice loads is final', async () => {
+    let loaded = (_rate: number) => {};
+    const { controller, start, log, spoken } = reading(
+      ['a'],
+      () => new Promise((resolve) => (loaded = resolve)),
+    );
+    void start();
+    controller.stop();
+    loaded(24_000);
+    await settled();
+    expect([controller.state, spoken]).toEqual(['idle', []]);
+    expect(log).toEqual(['loading', 'released', 'idle', 'unit null']);
+  });
+
+  test('a sentence that ends the engine is passed over, two in a row are told', async () => {
+    const fault = new EngineEnded();
+    const survives = reading(['a', fault, 'b', fault, 'c']);
+    void survives.start();
+    await settled();
+    expect([survives.controller.state, survives.spoken]).toEqual(['playing', ['0', '1', '2', '3', '4']]);
+    const fails = reading(['a', fault, fault, 'b']);
+    void fails.start();
+    await settled();
+    expect(fails.log.slice(-3)).toEqual(['released', `error: ${fault.message}`, 'unit null']);
+  });
+});
