@@ -81,6 +81,7 @@ export function createBookDesk(page: FilePage): BookDesk {
     let last: Extract<ReadingPosition, { kind: 'reader' }> | null = null;
     return {
       kind: 'book',
+      reader,
       path,
       name,
       title: doc.title,

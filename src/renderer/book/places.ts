@@ -3,7 +3,7 @@
  * long the chapter is.
  */
 
-import type { BookPlace } from '../../core/book/document.ts';
+import type { BookPlace, BookRange } from '../../core/book/document.ts';
 import { textPointAt } from '../fog/hit.ts';
 
 /** Whether text in this box, or its end, has its place on the page or after it. */
@@ -24,6 +24,20 @@ export function firstPlace(
   const length = element?.textContent.length ?? 0;
   const offset = firstWhere(length, (at) => isReached(boxOf(element!, at)));
   return { chapter, paragraph, offset: offset === length ? 0 : offset };
+}
+
+/** A stretch of a paragraph's text; null in one that has none. */
+export function rangeIn(
+  paragraph: HTMLElement,
+  { start, end }: Pick<BookRange, 'start' | 'end'>,
+): Range | null {
+  // Behind its first character: the place before that may still belong to the page before.
+  const [node, offset] = textPointAt(paragraph, start + 1);
+  if (!(node instanceof Text)) return null;
+  const range = document.createRange();
+  range.setStart(node, offset - 1);
+  range.setEnd(...textPointAt(paragraph, end));
+  return range;
 }
 
 /** Where a character stands, in px of the window. */

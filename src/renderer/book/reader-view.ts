@@ -12,6 +12,7 @@ import { fitColumns } from '../../core/paper/layout.ts';
 import { checkPagingBudget, type PagingCheck } from '../../core/paper/paging.ts';
 import { getFontSize } from '../../core/paper/typography.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
+import { charOffsetAtPoint } from '../fog/hit.ts';
 import { keepSelection } from '../fog/selection.ts';
 import type { BookSelection, NotesReader } from '../notes/reader.ts';
 import { Chapters, placeOf } from './chapters.ts';
@@ -19,6 +20,7 @@ import { createFigures, type Figures } from './figures.ts';
 import { type BookFog, createBookFog } from './fog.ts';
 import { BookPages } from './pages.ts';
 import { colourFound, markedText, replaceText } from './paragraphs.ts';
+import { rangeIn } from './places.ts';
 import { keepSelectionOnPage, selectionIn } from './selection.ts';
 
 export interface ReaderViewChange {
@@ -278,14 +280,20 @@ export class ReaderView implements NotesReader {
 
   // Reading aloud
 
-  /** Marks the paragraph that is being read. */
-  setNarrationHighlight(chapter?: number, paragraph = 0): void {
-    this.content.querySelector('.narrating')?.classList.remove('narrating');
-    if (chapter !== undefined) this.chapters.paragraph({ chapter, paragraph })?.classList.add('narrating');
+  /** Marks the paragraph of the sentence that is being read, or none, and answers the sentence itself. */
+  setNarrationHighlight(sentence: BookRange | null): Range | null {
+    const marked = this.content.querySelector('.narrating');
+    const paragraph = sentence && this.chapters.paragraph(sentence);
+    if (marked !== paragraph) marked?.classList.remove('narrating');
+    paragraph?.classList.add('narrating');
+    return paragraph && rangeIn(paragraph, sentence!);
   }
 
-  clearNarrationHighlight(): void {
-    this.setNarrationHighlight();
+  /** Null beside the text, and where a click turns the page. */
+  placeAtPoint(x: number, y: number): BookPlace | null {
+    const paragraph = document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-p]');
+    if (!paragraph || this.viewport.classList.contains('at-edge')) return null;
+    return { ...placeOf(paragraph), offset: Math.max(0, charOffsetAtPoint(paragraph, x, y)) };
   }
 
   // Fog

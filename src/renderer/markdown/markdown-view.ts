@@ -120,9 +120,14 @@ export class MarkdownView {
     return block ? lineOf(block) : 0;
   }
 
-  gotoLine(line: number): void {
+  /** The last block that begins at the line or before it, else the first. */
+  blockOf(line: number): HTMLElement | undefined {
     const beyond = this.anchors.findIndex((anchor) => lineOf(anchor) > line);
-    const target = this.anchors.at(beyond === -1 ? -1 : Math.max(0, beyond - 1));
+    return this.anchors.at(beyond === -1 ? -1 : Math.max(0, beyond - 1));
+  }
+
+  gotoLine(line: number): void {
+    const target = this.blockOf(line);
     if (line <= 0) this.host.scrollTop = 0;
     else if (target) this.host.scrollTop += this.belowEdge(target);
     this.onChange();

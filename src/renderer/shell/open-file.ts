@@ -4,6 +4,7 @@
  */
 
 import type { BookOpen, FileOpenMeta, OpenSuccess, WholeOpen } from '../../bridge/families/files.ts';
+import type { BookPlace, BookRange, DocumentModel } from '../../core/book/document.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Domain } from '../../core/text/domains.ts';
 import type { ReadingBarState } from '../../core/view/reading-bar.ts';
@@ -114,6 +115,18 @@ export interface TextFile extends Shown {
 /** An EPUB or Word book, or a text that could only be read whole. */
 export interface Book extends Shown {
   readonly kind: 'book';
+  readonly reader: NarratedReader;
+}
+
+/** What reading aloud needs of a book's view. */
+export interface NarratedReader {
+  readonly doc: DocumentModel | null;
+  readonly viewport: HTMLElement;
+  reveal(place: BookPlace): boolean;
+  /** Marks the paragraph of the sentence, or none, and answers the sentence itself. */
+  setNarrationHighlight(sentence: BookRange | null): Range | null;
+  /** Null where a click does something else. */
+  placeAtPoint(x: number, y: number): BookPlace | null;
 }
 
 export interface PdfFile extends Shown {

@@ -140,6 +140,8 @@ export interface DocumentPart {
   readonly lineCount: number;
   readonly progress: number;
   gotoLine(line: number): void;
+  /** What shows the line. */
+  blockOf(line: number): HTMLElement | undefined;
   restoreProgress(ratio: number): void;
   setFontSize(px: number): void;
   hide(): void;

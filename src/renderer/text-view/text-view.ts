@@ -11,6 +11,7 @@
  * - `look.ts`, `text-view.css`: theme, font and options
  * - `reading-point.ts`: the same text at the top when they change
  * - `sought-line.ts`: the way to a line that the rows don't reach yet
+ * - `spoken.ts`: the sentence that is read aloud
  * - `selection.ts`: selecting and copying across rows that come and go
  * - `status.ts`: the one event
  *
@@ -57,6 +58,7 @@ import { renderLine } from './rows.ts';
 import type { LineApi, Lines, MinimapText, TextParts, TextSurface } from './seams.ts';
 import { bindSelection, type TextSelection } from './selection.ts';
 import { goToEnd, goToFileLine, reachSought, soughtLine } from './sought-line.ts';
+import { type FilePlace, markSpoken, placeAtPoint, revealSpoken, type SpokenText } from './spoken.ts';
 import { createTextState, type FileLine, type ScreenRow, type TextState, type ViewRow } from './state.ts';
 import { paginationOf, statusOf, type TextViewStatus } from './status.ts';
 import { createWrappedStore, hasLeftParts } from './wrapped-lines.ts';
@@ -407,6 +409,23 @@ export class TextView implements MinimapText {
 
   releaseCache(): void {
     releaseCache(this.surface);
+  }
+
+  // Reading aloud
+
+  /** Brings a sentence into view. False while its lines are still being read. */
+  revealSpoken(spoken: SpokenText): boolean {
+    return revealSpoken(this.surface, spoken);
+  }
+
+  /** Marks the rows of the sentence, or none, and answers the sentence as far as it is in the page. */
+  markSpoken(spoken: SpokenText | null): readonly Range[] {
+    return markSpoken(this.surface, spoken);
+  }
+
+  /** The character of the file at a point of the window; null beside the text. */
+  placeAtPoint(x: number, y: number): FilePlace | null {
+    return placeAtPoint(this.surface, x, y);
   }
 
   /** Lays unsaved edits over the text: whole lines by their number in the file. */

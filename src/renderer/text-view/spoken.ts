@@ -1,0 +1,127 @@
+/**
+ * The sentence that is read aloud, on the screen: in view, and marked there. It is found by its characters in the file,
+ * so it is the same one in every width and mode, and in a paragraph taller than the window.
+ */
+
+import { lineTextOf, originalLineOf, viewLineOf } from './lines.ts';
+import { widthBefore } from './long-lines.ts';
+import { bringIn } from './reading-point.ts';
+import { shownTable } from './rows.ts';
+import type { TextSurface } from './seams.ts';
+import type { FileLine, ScreenRow } from './state.ts';
+import { boxOf, domPointOf, type TextPoint, textPointOf } from './text-points.ts';
+
+export interface SpokenText {
+  readonly startLine: FileLine;
+  readonly startCol: number;
+  readonly endLine: FileLine;
+  /** Of its last character. */
+  readonly endCol: number;
+}
+
+export interface FilePlace {
+  readonly line: FileLine;
+  readonly col: number;
+}
+
+/** Where the beginning comes to stand, as a share of the window: most of the page is still to be read. */
+const READING_SHARE = 0.25;
+/** A paragraph of which only the first line shows at the lower edge is out of sight. */
+const MARGIN_PX = 60;
+
+export function revealSpoken(view: TextSurface, spoken: SpokenText): boolean {
+  const { list, host, parts } = view;
+  const page = host.getBoundingClientRect();
+  if (parts.markdown?.active) {
+    const block = parts.markdown.blockOf(spoken.startLine)?.getBoundingClientRect();
+    const isShown = !block || (block.top >= page.top && block.top <= page.bottom - MARGIN_PX);
+    if (!isShown) parts.markdown.gotoLine(spoken.startLine);
+    return true;
+  }
+  const points = pointsOf(view, spoken);
+  if (!points) return true;
+  const { start, end } = points;
+  const first = boxOf(list.win, start);
+  const last = boxOf(list.win, end);
+  if (!first || !last || first.top < page.top || last.bottom > page.top + host.clientHeight) {
+    if (list.flow) bringIn(view, start);
+    else if (!first) list.gotoLine(start.row);
+    const box = boxOf(list.win, start);
+    if (box) list.scrollBy(box.top - page.top - host.clientHeight * READING_SHARE);
+    else if (!rowIn(view, start.row)) return false;
+  }
+  return list.flow || revealSideways(view, start, first);
+}
+
+/** Of a very long line only the part around the viewport is drawn, and where others begin is known roughly. */
+function revealSideways(view: TextSurface, { row, offset }: TextPoint, box: DOMRect | null): boolean {
+  const { host } = view;
+  const left = host.clientWidth * READING_SHARE;
+  if (!box) {
+    host.scrollLeft = widthBefore(view, lineTextOf(view, row as number) ?? '', offset) - left;
+    return false;
+  }
+  const x = box.left - host.getBoundingClientRect().left;
+  if (x < 0 || x > host.clientWidth) host.scrollLeft += x - left;
+  return true;
+}
+
+const rowIn = ({ list }: TextSurface, row: ScreenRow) =>
+  list.win.querySelector(`:scope > [data-line-no="${row}"]`);
+
+export function markSpoken(view: TextSurface, spoken: SpokenText | null): readonly Range[] {
+  for (const row of view.list.win.querySelectorAll<HTMLElement>(':scope > .line')) {
+    const line = Number(row.dataset.line) - 1;
+    row.classList.toggle('narrating', !!spoken && line >= spoken.startLine && line <= spoken.endLine);
+  }
+  return spoken ? rangesOf(view, spoken) : [];
+}
+
+/** One for each row: between them stand the line numbers. */
+function rangesOf(view: TextSurface, spoken: SpokenText): readonly Range[] {
+  const { list, parts } = view;
+  if (parts.markdown?.active) {
+    const block = parts.markdown.blockOf(spoken.startLine);
+    const range = document.createRange();
+    if (block) range.selectNodeContents(block);
+    return [range];
+  }
+  const points = pointsOf(view, spoken);
+  if (!points) return [];
+  const { start, end } = points;
+  return [...list.win.querySelectorAll<HTMLElement>(':scope > .line:not(.blank)')]
+    .map(({ dataset }) => Number(dataset.lineNo))
+    .filter((row) => row >= start.row && row <= end.row)
+    .map((row) => {
+      const from = domPointOf(list.win, { row, offset: row === start.row ? start.offset : 0 });
+      const isCut = row === end.row && showsLines(view);
+      const offset = isCut ? end.offset + 1 : Number.POSITIVE_INFINITY;
+      const to = domPointOf(list.win, { row, offset });
+      const range = document.createRange();
+      range.setStart(from.node, from.offset);
+      range.setEnd(to.node, to.offset);
+      return range;
+    });
+}
+
+export function placeAtPoint(view: TextSurface, x: number, y: number): FilePlace | null {
+  const caret = document.caretPositionFromPoint(x, y);
+  if (!caret || !view.list.win.contains(caret.offsetNode)) return null;
+  const { row, offset } = textPointOf(view.list.win, { node: caret.offsetNode, offset: caret.offset }, 0);
+  const line = originalLineOf(view, row);
+  return line === null ? null : { line, col: showsLines(view) ? offset : 0 };
+}
+
+/** Rows of tables and of formatted JSON don't show their line as it is written: they count as a whole. */
+const showsLines = (view: TextSurface) => !view.parts.structure && !shownTable(view);
+
+/** Null for lines that a filter hides. */
+function pointsOf(view: TextSurface, spoken: SpokenText): { start: TextPoint; end: TextPoint } | null {
+  const pointAt = (line: FileLine, col: number) => ({
+    row: viewLineOf(view, line),
+    offset: showsLines(view) ? col : 0,
+  });
+  const start = pointAt(spoken.startLine, spoken.startCol);
+  const end = pointAt(spoken.endLine, spoken.endCol);
+  return start.row < 0 || end.row < 0 ? null : { start, end };
+}
