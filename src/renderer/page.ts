@@ -34,7 +34,6 @@ import { wireFileTree } from './shell/file-tree.ts';
 import { wireKeys } from './shell/keys.ts';
 import { wireLeaving } from './shell/leaving.ts';
 import { wireMenuBar } from './shell/menu-bar.ts';
-import { greyOutNotYet } from './shell/not-yet.ts';
 import { wireOpening } from './shell/opening.ts';
 import { wireDisplayOptions } from './shell/options/changes.ts';
 import { wirePositions } from './shell/positions.ts';
@@ -48,6 +47,7 @@ import { wireUnreadable } from './shell/unreadable.ts';
 import { wireWelcome } from './shell/welcome.ts';
 import { wireWindowChrome } from './shell/window-chrome.ts';
 import { wireTables } from './table/wire.ts';
+import { wireNarration } from './voice/narration.ts';
 
 const { koviReader } = window;
 const elements = findElements(document);
@@ -68,9 +68,8 @@ const base: PageBase = {
   dialogs: { showAlert, showConfirm, showPrompt },
   storage: localStorage,
   seams: { view: { save: null }, import: { pick: null, import: null } },
-  commands: createCommands(showStatus, (action) => store.state.over?.allows?.(action) ?? true),
+  commands: createCommands((action) => store.state.over?.allows?.(action) ?? true),
 };
-greyOutNotYet(elements);
 wireFieldMenu();
 
 // The open file, whatever its kind.
@@ -94,6 +93,7 @@ wirePictureMode(page);
 const search = wireSearch({ ...page, text });
 const encodings = wireEncodings({ ...page, text });
 const tables = wireTables({ ...page, text });
+const narration = wireNarration({ ...page, text });
 
 // What stands around the file.
 const sidePanel = wireSidePanel(page);
@@ -110,7 +110,7 @@ const diff = wireDiff({ ...page, encodings, welcome });
 const fileActions = wireFileActions({ ...page, fileTree, welcome });
 const preferences = wirePreferences(base);
 wireReadingBar({ ...page, preferences });
-const settings = wireSettings({ ...page, fileActions, about: wireAbout(base), preferences });
+const settings = wireSettings({ ...page, fileActions, about: wireAbout(base), preferences, narration });
 wireMenuBar({ ...base, viewModes: text.viewModes });
 // After the keys of every part of the page: a press does one thing.
 wireKeys({ ...page, fileTree, fileChanges, settings });

@@ -33,7 +33,7 @@ export function answerFrom(folders: Readonly<Record<string, readonly string[]>>)
 const page = {
   ...createStateStore(),
   elements: findElements(document),
-  commands: createCommands(() => {}),
+  commands: createCommands(() => true),
   options: { invalidateViewCache() {} },
   koviReader: {
     project: {

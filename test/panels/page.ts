@@ -37,7 +37,7 @@ const page = {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => void stored.set(key, value),
   },
-  commands: createCommands(() => {}),
+  commands: createCommands(() => true),
   positions: { onMoved: (listener: () => void) => void moved.push(listener) },
   preferences: { choose: ({ size }: { size: string }) => store.change({ textSize: size }) },
   options: {

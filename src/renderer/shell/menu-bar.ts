@@ -4,6 +4,7 @@
  */
 
 import { type Menu, visibleMenus } from '../../core/view/menus.ts';
+import { canNarrate } from '../voice/can-narrate.ts';
 import type { PageBase } from './base.ts';
 import { focusReading } from './keys/focus.ts';
 import { drawMenu } from './menu-bar/draw.ts';
@@ -26,17 +27,12 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
       hasProject: state.project !== null,
       treeOpen: state.treeOpen,
       domain: state.file?.domain ?? null,
+      canNarrate: canNarrate(state.file),
       hasOutline: state.contents.length > 0,
       hasConflict: state.hasConflict,
       editActive: state.over?.kind === 'edit',
       viewSegments: page.viewModes.viewSegments(),
-    }).map((menu) => ({
-      ...menu,
-      items: menu.items.map((item) => {
-        const reason = item.kind === 'action' ? commands.missing(item.action) : undefined;
-        return reason === undefined ? item : { ...item, enabled: false, reason };
-      }),
-    }));
+    });
   }
 
   function show(id: string | undefined): void {

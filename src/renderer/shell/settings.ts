@@ -4,6 +4,7 @@
  */
 
 import { element } from '../dom/element.ts';
+import type { Narration } from '../voice/narration.ts';
 import type { About } from './about.ts';
 import type { FileActions } from './file-actions.ts';
 import type { FilePage } from './file-page.ts';
@@ -22,6 +23,7 @@ type SettingsPage = FilePage & {
   readonly fileActions: FileActions;
   readonly about: About;
   readonly preferences: Preferences;
+  readonly narration: Narration;
 };
 
 export function wireSettings(page: SettingsPage): Settings {
@@ -52,6 +54,7 @@ export function wireSettings(page: SettingsPage): Settings {
       panel.classList.toggle('active', panel.dataset.page === settingsPage);
     }
     if (settingsPage === 'data-paths') void refreshDataPaths();
+    if (category.id === 'narration') page.narration.refreshSettings();
   }
 
   /** Draws the list of pages anew, so the focus moves to the page chosen. */
@@ -86,6 +89,7 @@ export function wireSettings(page: SettingsPage): Settings {
   });
   page.commands.add({
     'view.settings': () => openSettings('general-appearance'),
+    'help.voices': () => openSettings('voices'),
     'help.about': () => openSettings('about-app'),
     'help.check-update'() {
       openSettings('about-app');

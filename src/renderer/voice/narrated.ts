@@ -1,0 +1,26 @@
+/** What can be read aloud, whatever its kind: where its sentences come from, and how they show on the page. */
+
+import type { NarrationRecord } from '../../core/project/narration.ts';
+import type { SpeechUnit, UnitSource } from '../../core/speech/source.ts';
+
+export type NarrationPlace = Omit<NarrationRecord, 'updatedAt'>;
+
+export interface Narrated<Unit extends SpeechUnit = SpeechUnit> {
+  /** The element in which its text comes and goes. */
+  readonly host: HTMLElement;
+  /** Why it can't be read aloud as it is shown now, as a sentence. */
+  refusal(): string | null;
+  /** From the stored place on, or from the beginning. */
+  sourceAt(place: NarrationPlace | null): UnitSource<Unit>;
+  /** From this very sentence on. */
+  sourceFrom(unit: Unit): UnitSource<Unit>;
+  /** For a step to the unit `index`, seen from the current one. */
+  sourceFor(index: number, current: Unit | null): UnitSource<Unit>;
+  /** From the sentence at a point of the window; null where there is none. */
+  sourceAtPoint(x: number, y: number): UnitSource<Unit> | null;
+  placeOf(unit: Unit): NarrationPlace;
+  /** Brings the sentence into view. False while its text is still on the way. */
+  reveal(unit: Unit): boolean;
+  /** Marks what holds the sentence, and answers the sentence itself as far as it is in the page. */
+  mark(unit: Unit | null): readonly Range[];
+}

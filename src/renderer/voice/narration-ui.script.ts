@@ -1,0 +1,219 @@
+/**
+ * Reads the open file aloud: with the sentence heard marked and in view, and its place kept. It goes on while the same file
+ * is read anew, and ends when the window shows something else.
+ */
+
+import type { KoviReader } from '../../bridge/api.ts';
+import { messageOf } from '../../core/project/json.ts';
+import type { SpeechUnit, UnitSource } from '../../core/speech/source.ts';
+import type { FilePage } from '../shell/file-page.ts';
+import type { Book, OpenFile, TextFile } from '../shell/open-file.ts';
+import type { TextViews } from '../shell/text-mode/text-page.ts';
+import { AudioOutput } from './audio-output.ts';
+import { canNarrate } from './can-narrate.ts';
+import { requestTtsPort } from './engine-port.ts';
+import { bindMediaKeys, showPlayback } from './media-keys.ts';
+import type { Narrated } from './narrated.ts';
+import { narrateBook } from './narrated-book.ts';
+import { narrateText } from './narrated-text.ts';
+import { createNarrationBar } from './narration-bar.ts';
+import { NARRATE_STATE, type NarrateState, NarrationController } from './narration-controller.ts';
+import { createPositionRow } from './position-row.ts';
+import { createSentenceMark } from './sentence-mark.ts';
+import { SpeechEngine } from './speech-engine.ts';
+import { createVoiceChoice } from './voice-choice.ts';
+import { createVoiceSettings } from './voice-settings.ts';
+import { createVoicesList } from './voices-list.ts';
+
+export type NarrationPage = FilePage & { readonly text: TextViews };
+
+export interface NarrationUi {
+  /** Begins to read, pauses, or goes on. */
+  toggle(): void;
+  /** The window shows something else, or the same file read anew. */
+  follow(file: OpenFile | null, isSame: boolean): void;
+  /** The pages of the settings are about to show. */
+  refreshNarrationSettings(): Promise<void>;
+}
+
+interface Session {
+  /** Another object once the file was read anew. */
+  file: OpenFile;
+  narrated: Narrated;
+  readonly controller: NarrationController;
+}
+
+const SAVE_POSITION_MIN_MS = 4000;
+const NO_VOICE = '还没有语音包，点这里下载';
+const { PLAYING, PAUSED, LOADING, DONE, ERROR } = NARRATE_STATE;
+
+export function createNarrationUi(page: NarrationPage): NarrationUi {
+  const { state, koviReader } = page;
+  const { voices } = koviReader;
+  const choice = createVoiceChoice(koviReader);
+  const mark = createSentenceMark();
+  const bar = createNarrationBar({
+    play: toggle,
+    stop: () => session?.controller.stop(),
+    next: () => session?.controller.next(),
+    prev: () => session?.controller.prev(),
+  });
+  const positionRow = createPositionRow({ ...page, isNarrating, forget });
+  const settings = createVoiceSettings(page.elements, choice, applyChoice);
+  const list = createVoicesList(page.elements['narration-voices'], voices, refreshNarrationSettings);
+  koviReader.on('voice:install-state', list.follow);
+
+  let session: Session | null = null;
+  let isStarting = false;
+  let lastSave = Number.NEGATIVE_INFINITY;
+  /** Where the open file was left; null to begin it anew. More exact than what is stored. */
+  let left: { readonly file: OpenFile; readonly unit: SpeechUnit | null } | null = null;
+
+  function isNarrating(): boolean {
+    return session?.controller.active ?? false;
+  }
+
+  function toggle(): void {
+    const controller = session?.controller;
+    if (controller?.state === PLAYING) controller.pause();
+    else if (controller?.state === PAUSED) controller.resume();
+    else if (!controller?.active) void start();
+  }
+
+  async function start(): Promise<void> {
+    const { file } = state;
+    if (!canNarrate(file) || state.over || isStarting) return;
+    isStarting = true;
+    try {
+      const narrated = narratedOf(file, page);
+      const refusal = narrated.refusal();
+      if (refusal !== null) return bar.hint(refusal);
+      await choice.refresh();
+      if (file.closed.aborted) return;
+      if (!choice.manifest) {
+        const openVoices = () => page.commands.run('help.voices');
+        bar.hint(NO_VOICE, openVoices);
+        return openVoices();
+      }
+      const source = await sourceFor(file, narrated);
+      if (file.closed.aborted) return;
+      const controller = createController(new SpeechEngine(engineLine(voices), choice.manifest));
+      session = { file, narrated, controller };
+      if (koviReader.testMode) Object.assign(window, { __narration: controller });
+      bindMediaKeys({
+        play: () => controller.state !== PLAYING && toggle(),
+        pause: () => controller.pause(),
+        nexttrack: () => controller.next(),
+        previoustrack: () => controller.prev(),
+      });
+      applyChoice();
+      mark.follow(narrated);
+      void controller.start(source);
+    } catch (error) {
+      bar.hint(messageOf(error));
+    } finally {
+      isStarting = false;
+    }
+  }
+
+  function createController(engine: SpeechEngine): NarrationController {
+    return new NarrationController({
+      engine,
+      makeAudio: () => new AudioOutput(),
+      sid: choice.sid,
+      speed: choice.speed,
+      makeSource: (index, current) => session!.narrated.sourceFor(index, current),
+      onUnit(unit) {
+        mark.show(unit);
+        if (!unit) return;
+        bar.say(unit.text);
+        savePosition();
+      },
+      onState: showState,
+    });
+  }
+
+  function showState(next: NarrateState, error?: string): void {
+    bar.show(next);
+    showPlayback(next);
+    if (next === LOADING) bar.hint('正在准备朗读…');
+    if (isNarrating()) return;
+    savePosition(true);
+    const unit = session!.controller.unit;
+    // Stopped before a word was heard: nothing has changed.
+    if (unit) left = { file: session!.file, unit: next === DONE ? null : unit };
+    if (next === DONE) bar.hint('已读完');
+    if (next === ERROR) bar.hint(error || '朗读出错');
+  }
+
+  function savePosition(now = false): void {
+    const unit = session?.controller.unit;
+    const path = session?.file.path;
+    if (!unit || path == null || (!now && performance.now() - lastSave < SAVE_POSITION_MIN_MS)) return;
+    lastSave = performance.now();
+    voices.recordPosition(path, session!.narrated.placeOf(unit)).catch(() => {});
+  }
+
+  async function sourceFor({ path }: OpenFile, narrated: Narrated): Promise<UnitSource> {
+    if (left?.file === state.file)
+      return left.unit ? narrated.sourceFrom(left.unit) : narrated.sourceAt(null);
+    return narrated.sourceAt(path === null ? null : await voices.getPosition(path).catch(() => null));
+  }
+
+  async function forget(path: string): Promise<void> {
+    left = null;
+    await voices.clearPosition(path).catch(() => {});
+  }
+
+  /** From the next sentence that is spoken. */
+  function applyChoice(): void {
+    bar.describe(choice.describe());
+    if (!session) return;
+    session.controller.speed = choice.speed;
+    session.controller.sid = choice.sid;
+  }
+
+  async function refreshNarrationSettings(): Promise<void> {
+    void positionRow.refresh();
+    await choice.refresh();
+    settings.draw();
+    bar.describe(choice.describe());
+    await list.draw();
+  }
+
+  function follow(file: OpenFile | null, isSame: boolean): void {
+    if (session && canNarrate(file) && isSame && isNarrating()) {
+      session.file = file;
+      session.narrated = narratedOf(file, page);
+      mark.follow(session.narrated);
+      return;
+    }
+    session?.controller.stop();
+    session = null;
+    // What lies over the file may change its lines: the stored place moves with them.
+    left = null;
+  }
+
+  addEventListener('beforeunload', () => savePosition(true));
+  // A click on a sentence goes on there; one that selects, or presses something in the text, does only that.
+  page.elements.stage.addEventListener('click', (event) => {
+    const { target, clientX, clientY, defaultPrevented } = event;
+    const isInText = target instanceof Element && session?.narrated.host.contains(target);
+    if (!isInText || defaultPrevented || !isNarrating() || target.closest('a, button')) return;
+    const source = document.getSelection()?.isCollapsed && session!.narrated.sourceAtPoint(clientX, clientY);
+    if (source) void session!.controller.jump(source);
+  });
+
+  return { toggle, follow, refreshNarrationSettings };
+}
+
+function narratedOf(file: TextFile | Book, { text, koviReader }: NarrationPage): Narrated {
+  return file.kind === 'text'
+    ? narrateText(text.textView, file.path, koviReader.bigfile)
+    : narrateBook(file.reader);
+}
+
+const engineLine = (voices: KoviReader['voices']) => ({
+  request: () => requestTtsPort(voices),
+  giveBack: () => void voices.releaseEngine().catch(() => {}),
+});

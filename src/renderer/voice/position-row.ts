@@ -1,0 +1,36 @@
+/** The settings row that tells where reading aloud resumes in the open file, and clears that. */
+
+import { clearPositionRowFor } from '../../core/project/narration.ts';
+import { elementById } from '../dom/element.ts';
+import type { PageBase } from '../shell/base.ts';
+
+interface RowContext extends Pick<PageBase, 'state' | 'koviReader' | 'elements'> {
+  isNarrating(): boolean;
+  forget(path: string): Promise<void>;
+}
+
+export function createPositionRow({ state, koviReader, elements, isNarrating, forget }: RowContext) {
+  const text = elementById('np-pos-state');
+  const clear = elements['np-pos-clear'];
+
+  async function refresh(): Promise<void> {
+    const path = state.file?.path ?? null;
+    const narrating = isNarrating();
+    const isKept = path !== null && !narrating;
+    const position = isKept ? await koviReader.voices.getPosition(path).catch(() => null) : null;
+    if (path !== (state.file?.path ?? null)) return;
+    const row = clearPositionRowFor({ bridge: true, hasFile: path !== null, narrating, position });
+    text.textContent = row.text;
+    clear.disabled = !row.enabled;
+  }
+
+  clear.addEventListener('click', async () => {
+    const path = state.file?.path;
+    if (path == null) return;
+    clear.disabled = true;
+    await forget(path);
+    // It says what is stored, also when nothing could be cleared.
+    await refresh();
+  });
+  return { refresh };
+}
