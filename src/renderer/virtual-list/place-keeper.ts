@@ -259,9 +259,11 @@ export class PlaceKeeper {
   private leaveOutCutLines(offset: number | null): void {
     const { drawn } = this;
     const { host, win, lineHeight } = this.list;
+    // Read before anything is written, or the page would be laid out once more.
+    const viewport = host.clientHeight;
     host.classList.toggle('whole-lines', offset !== null);
     const top = offset === null ? 0 : lineTop(offset, drawn, lineHeight, Math.ceil);
-    const bottom = offset === null ? 0 : lineTop(offset + host.clientHeight, drawn, lineHeight, Math.floor);
+    const bottom = offset === null ? 0 : lineTop(offset + viewport, drawn, lineHeight, Math.floor);
     // A line taller than the viewport is never whole.
     win.style.clipPath = top < bottom ? `inset(${top}px -1em ${bottomOf(drawn) - bottom}px)` : '';
   }

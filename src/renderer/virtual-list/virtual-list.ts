@@ -268,12 +268,15 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   /** Swaps all three at once, so that no paint mixes new rows with an old height; returns the line that was kept. */
   setStrategy(strategy: { renderLine: RenderRow<Item>; lineHeight: number; flow?: boolean }): number {
-    const line = this.currentLine;
+    const isEmpty = this.totalLines === 0;
+    const line = isEmpty ? 0 : this.currentLine;
     const inside = this.flow && strategy.flow ? this.reader.place.inside : 0;
     this.reader.place = { row: line - this.lineOffset, inside };
     this.renderLine = strategy.renderLine;
     if (strategy.lineHeight > 0) this.lineHeight = strategy.lineHeight;
     this.flow = strategy.flow ?? false;
+    // Asked for its place, an empty list would lay out the whole page for nothing, at every start.
+    if (isEmpty) return line;
     this.resetHorizontalRange();
     this.relayout();
     return line;
