@@ -48,6 +48,8 @@ function buildNode() {
   return build({
     ...common,
     platform: 'node',
+    minifyWhitespace: true,
+    minifySyntax: true,
     entryPoints: [
       'src/main/main.ts',
       'src/platform/find-browser.ts',
