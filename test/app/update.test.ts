@@ -34,7 +34,7 @@ beforeAll(async () => {
     outfile: path.join(folder, 'main.mjs'),
     plugins: [watForBundler],
     banner: {
-      js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+      js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);",
     },
   });
   // Stands before the system's own: writes down what it shows and presses the first button.

@@ -1,3 +1,4 @@
+import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
@@ -15,11 +16,14 @@ const RUNAWAY = { text: '^(a+)+$', mode: 'regex' };
 const HOPELESS = `${'a'.repeat(60)}b`;
 
 describe('scan threads', { timeout: 30_000 }, () => {
-  const script = join(temporaryFolder(afterAll), 'scan.worker.mjs');
+  const folder = temporaryFolder(afterAll);
+  const script = join(folder, 'scan.worker.mjs');
   let runner: ScanThreads;
 
   beforeAll(async () => {
     const entry = join(import.meta.dirname, 'scan.worker.ts');
+    // Packages that are loaded at first use are looked for beside the script.
+    symlinkSync(join(import.meta.dirname, '../../../node_modules'), join(folder, 'node_modules'), 'junction');
     await build({
       entryPoints: [entry],
       outfile: script,

@@ -42,7 +42,7 @@ beforeAll(async () => {
     outfile: script,
     plugins: [watForBundler],
     banner: {
-      js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);",
+      js: "import { createRequire as __createRequire } from 'node:module'; const require = __createRequire(import.meta.url);",
     },
     logLevel: 'error',
   });
