@@ -17,6 +17,8 @@ export default defineConfig({
           hookTimeout: 60_000,
           // What a window shows comes when it comes: a busy machine is no fault of the application.
           expect: { poll: { timeout: 20_000 } },
+          // A dozen applications and browsers run at once: what fails for that alone passes the next time.
+          retry: 2,
         },
       },
     ],

@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
@@ -78,6 +79,11 @@ function give({ headers }: IncomingMessage, response: ServerResponse): void {
   response.end(archive.subarray(start));
 }
 
+function bytesOnDisk(): number {
+  const names = readdirSync(voicesDir, { recursive: true }) as string[];
+  return Math.max(0, ...names.map((name) => statSync(path.join(voicesDir, name)).size));
+}
+
 it('goes on where a broken transfer stopped', async () => {
   const broken = Math.floor(archive.length * 0.6);
   answer = (request, response) => {
@@ -86,7 +92,12 @@ it('goes on where a broken transfer stopped', async () => {
     else if (request.headers.range) give(request, response);
     else {
       response.writeHead(200, { 'content-length': archive.length });
-      response.write(archive.subarray(0, broken), () => setTimeout(() => response.destroy(), 50));
+      response.write(archive.subarray(0, broken));
+      const breaking = setInterval(() => {
+        if (bytesOnDisk() < broken) return;
+        clearInterval(breaking);
+        response.destroy();
+      }, 10);
     }
   };
   const { reply, phases } = await install();
