@@ -81,6 +81,10 @@ export class VirtualList<Item = string> implements ListGeometry {
   /** Requests are numbered; `painted` is the newest whose rows are in the page. */
   private asked = 0;
   private painted = 0;
+  /** The newest request for rows that are all built anew. */
+  private forced = 0;
+  /** What the rows in the page were built from, for those that stay while others come. */
+  private drawn: { readonly first: number; readonly items: readonly Item[] } = { first: 0, items: [] };
   private unanswered = 0;
   private behind = false;
   private passes = 0;
@@ -340,6 +344,7 @@ export class VirtualList<Item = string> implements ListGeometry {
     if (!force && (!windowChanged(this.wanted, range) || this.hasRowsToSpare())) return this.hangRows();
     this.wanted = range;
     const request = ++this.asked;
+    if (force) this.forced = request;
     if (range.count === 0) return this.paint(request, range, []);
     const answer = this.fetchLines(range.start + this.lineOffset, range.count);
     if (answer instanceof Promise) return this.wait(request, range, answer);
@@ -368,14 +373,20 @@ export class VirtualList<Item = string> implements ListGeometry {
   }
 
   private paint(request: number, range: VirtualWindowRange, items: readonly Item[]): Promise<void> {
-    this.painted = request;
     const first = range.start + this.lineOffset;
+    const canStay = !this.flow && this.painted >= this.forced;
+    const old = canStay ? [...this.win.children] : [];
     const rows = items.map((item, index) => {
+      const before = first + index - this.drawn.first;
+      const there = this.drawn.items[before] === item ? old[before] : undefined;
+      if (there) return there;
       const row = this.renderLine(item, first + index);
       if (!this.flow) row.style.height = `${this.lineHeight}px`;
       return row;
     });
-    this.win.replaceChildren(...rows);
+    this.painted = request;
+    this.drawn = { first, items };
+    replaceRows(this.win, rows);
     this.reader.drawnAnew(range.start);
     this.lockHorizontalRange();
     return this.hangRows();
@@ -465,6 +476,16 @@ export class VirtualList<Item = string> implements ListGeometry {
       renderedCount: this.win.childElementCount,
     });
   }
+}
+
+/** Rows that stay are not taken out meanwhile: the browser would lay them out again. */
+function replaceRows(win: HTMLElement, rows: readonly Element[]): void {
+  const staying = new Set(rows);
+  for (const row of [...win.children]) if (!staying.has(row)) row.remove();
+  rows.forEach((row, index) => {
+    const there = win.children[index] ?? null;
+    if (there !== row) win.insertBefore(row, there);
+  });
 }
 
 function countOf(value: number): number {
