@@ -1,6 +1,6 @@
 /**
- * Builds one row of the text view. A row is made anew at every paint, from state that lives elsewhere, and has the same
- * structure whatever the options: what they change in the look, the style sheet reads from the host's attributes. The
+ * Builds one row of the text view, from state that lives elsewhere: for every paint anew, except in tables. A row has the
+ * same structure whatever the options: what they change in the look, the style sheet reads from the host's attributes. The
  * body's text equals the line's, character for character; in a row that shows only part of a long line, `data-from`
  * tells the offset at which it begins.
  */

@@ -40,8 +40,8 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
   let selected: Ends | null = null;
   /** The page's selection as `restore` has set it: only what is visible of `selected`, which it must not replace. */
   let restored: DomEnds | null = null;
-  /** The first row when the page's selection was last right. Another one means that rows were replaced since. */
-  let firstRow: Element | null = null;
+  /** The list's paint when the page's selection was last right. Another one means that rows were replaced since. */
+  let { painted } = list;
   let { numbering } = list;
   /** Another view may stand before the text, or a dialog: what is selected and copied then is not ours. */
   const isOnScreen = () => host.checkVisibility({ visibilityProperty: true }) && !host.closest('[inert]');
@@ -56,7 +56,7 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
       return;
     }
     // Rows were replaced and nothing is restored yet: the engine has cut the page's selection short.
-    if (firstRow !== list.win.firstElementChild) return;
+    if (painted !== list.painted) return;
     const ends = selection && endsOf(selection);
     if (!selection || !ends?.[0] || !ends[2] || !isOnScreen()) return;
     const [keptAnchor, keptFocus] = [0, 2].map(
@@ -80,14 +80,14 @@ export function bindSelection(view: TextSurface, refuse: (message: string) => vo
       { row: 0, offset: 0 },
       { row: last, offset: Number.POSITIVE_INFINITY },
     ];
-    firstRow = null;
+    painted = -1;
     restore();
   }
 
   function restore(): void {
     const selection = document.getSelection();
-    if (firstRow === list.win.firstElementChild) return;
-    firstRow = list.win.firstElementChild;
+    if (painted === list.painted) return;
+    ({ painted } = list);
     if (!selected || !selection || !isOnScreen()) return;
     const [anchor, focus] = selected.map((point) => domPointOf(list.win, point));
     selection.setBaseAndExtent(anchor!.node, anchor!.offset, focus!.node, focus!.offset);

@@ -54,7 +54,7 @@ import {
   writeDataAttributes,
 } from './look.ts';
 import { keepReadingPoint } from './reading-point.ts';
-import { renderLine } from './rows.ts';
+import { renderLine, shownTable } from './rows.ts';
 import type { LineApi, Lines, MinimapText, TextParts, TextSurface } from './seams.ts';
 import { bindSelection, type TextSelection } from './selection.ts';
 import { goToEnd, goToFileLine, reachSought, soughtLine } from './sought-line.ts';
@@ -94,6 +94,8 @@ export class TextView implements MinimapText {
       flow,
       fetchLines: (start, count) => this.fetchForScreen(start, count),
       renderLine: this.rowRenderer,
+      // A row of text depends on how far the view is scrolled sideways; one of a table only on its cells.
+      keepsRows: () => shownTable(this.surface) !== null,
     });
     this.surface = {
       host,

@@ -31,6 +31,8 @@ export interface VirtualListOptions<Item> {
   readonly overscan?: number;
   /** Rows take the height of their content. */
   readonly flow?: boolean;
+  /** Whether a row may stay while others scroll in, as long as its item is the same and no paint is forced. */
+  readonly keepsRows?: () => boolean;
 }
 
 /**
@@ -42,7 +44,7 @@ export type FetchRows<Item> = (
   count: number,
 ) => readonly Item[] | undefined | Promise<readonly Item[] | null>;
 
-/** Rows are never reused: whatever a row shows must come from the owner at every paint. */
+/** Unless the owner `keepsRows`, none is reused: whatever a row shows must come from the owner at every paint. */
 export type RenderRow<Item> = (item: Item, row: number) => HTMLElement;
 
 export interface VirtualListChange {
@@ -72,6 +74,7 @@ export class VirtualList<Item = string> implements ListGeometry {
   private readonly overscan: number | undefined;
   private readonly fetchLines: FetchRows<Item>;
   private renderLine: RenderRow<Item>;
+  private readonly keepsRows: () => boolean;
   private listener: ((change: VirtualListChange) => void) | null = null;
   private readonly thumb: ThumbWatch;
   private readonly reader: PlaceKeeper;
@@ -80,7 +83,7 @@ export class VirtualList<Item = string> implements ListGeometry {
   private wanted: VirtualWindowRange | null = null;
   /** Requests are numbered; `painted` is the newest whose rows are in the page. */
   private asked = 0;
-  private painted = 0;
+  painted = 0;
   /** The newest request for rows that are all built anew. */
   private forced = 0;
   /** What the rows in the page were built from, for those that stay while others come. */
@@ -102,6 +105,7 @@ export class VirtualList<Item = string> implements ListGeometry {
     this.overscan = options.overscan;
     this.fetchLines = options.fetchLines;
     this.renderLine = options.renderLine;
+    this.keepsRows = options.keepsRows ?? (() => false);
     const { spacer, win } = createPane(host);
     this.spacer = spacer;
     this.win = win;
@@ -374,7 +378,7 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   private paint(request: number, range: VirtualWindowRange, items: readonly Item[]): Promise<void> {
     const first = range.start + this.lineOffset;
-    const canStay = !this.flow && this.painted >= this.forced;
+    const canStay = !this.flow && this.keepsRows() && this.painted >= this.forced;
     const old = canStay ? [...this.win.children] : [];
     const rows = items.map((item, index) => {
       const before = first + index - this.drawn.first;
