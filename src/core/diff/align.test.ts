@@ -44,6 +44,14 @@ describe('aligning lines', () => {
     [['p', '', 'q'], ['p', '  ', 'q'], {}, ['equal 0 0', 'removed 1 -', 'added - 1', 'equal 2 2']],
     [['p', '', 'q'], ['p', '  ', 'q'], { ignore: 'whitespace' }, ['equal 0 0', 'equal 1 1', 'equal 2 2']],
     [['p', '', 'q'], ['p', '  ', 'q'], { blankLines: 'content' }, ['equal 0 0', 'changed 1 1', 'equal 2 2']],
+    // It has stayed where something was put or taken away right above it.
+    [['p', '', 'q'], ['p', 'new', '', 'q'], {}, ['equal 0 0', 'added - 1', 'equal 1 2', 'equal 2 3']],
+    [
+      ['p', 'old', '', 'q', ''],
+      ['p', '', 'q', 'new', ''],
+      {},
+      ['equal 0 0', 'removed 1 -', 'equal 2 1', 'equal 3 2', 'added - 3', 'equal 4 4'],
+    ],
     // Lines that are alike belong together, whatever was put between them.
     [
       ['alpha beta gamma', 'delta epsilon'],

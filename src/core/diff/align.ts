@@ -8,7 +8,8 @@ import { alignLimitMessage, DEFAULT_DIFF_IGNORE, type DiffIgnore, MAX_ALIGN_LINE
 import { type CommonLinesOptions, commonLines } from './common-lines.ts';
 import { Numbering } from './matching.ts';
 import { type PairingOptions, pairChanges } from './pairing.ts';
-import { type DiffRuns, RunWriter, runsFrom } from './runs.ts';
+import type { AlignStatus } from './rows.ts';
+import { type DiffRun, type DiffRuns, RunWriter, runsFrom } from './runs.ts';
 
 export interface AlignOptions extends PairingOptions, Omit<CommonLinesOptions, 'giveUp'> {
   readonly ignore?: DiffIgnore;
@@ -76,7 +77,8 @@ export function alignSides(
     (place) => b.keyOf(inB.lines[place]!),
     options,
   );
-  return { runs: separate ? putBlanksBack(paired, a, b, inA.lines, inB.lines) : paired, truncated };
+  if (!separate) return { runs: paired, truncated };
+  return { runs: keepBlanksBelow(putBlanksBack(paired, a, b, inA.lines, inB.lines), a, b), truncated };
 }
 
 interface Content {
@@ -152,5 +154,49 @@ function putBlanksBack(
       );
     }
   }
+  return write.finish();
+}
+
+/** Where both texts have blank lines below what was added or removed, these have stayed: only what stands above them is new. */
+function keepBlanksBelow(runs: DiffRuns, a: AlignSide, b: AlignSide): DiffRuns {
+  const write = new RunWriter();
+  /** Since the last row that both sides have. */
+  let gap: DiffRun[] = [];
+
+  function writeGap(endA: number, endB: number): void {
+    const linesOf = (status: AlignStatus) =>
+      gap.reduce((sum, run) => sum + (run.status === status ? run.count : 0), 0);
+    let [removed, added, kept] = [linesOf('removed'), linesOf('added'), 0];
+    while (
+      removed > 0 &&
+      added > 0 &&
+      a.isBlank(endA - kept - 1) &&
+      a.numbers[endA - kept - 1] === b.numbers[endB - kept - 1]
+    ) {
+      [removed, added, kept] = [removed - 1, added - 1, kept + 1];
+    }
+    for (const run of gap) {
+      const count = Math.min(run.count, run.status === 'removed' ? removed : added);
+      if (run.status === 'removed') {
+        write.removed(run.a, count);
+        removed -= count;
+      } else {
+        write.added(run.b, count);
+        added -= count;
+      }
+    }
+    write.equal(endA - kept, endB - kept, kept);
+    gap = [];
+  }
+
+  for (const run of runsFrom(runs)) {
+    if (run.status === 'removed' || run.status === 'added') {
+      gap.push(run);
+      continue;
+    }
+    writeGap(run.a, run.b);
+    write[run.status](run.a, run.b, run.count);
+  }
+  writeGap(a.numbers.length, b.numbers.length);
   return write.finish();
 }
