@@ -8,7 +8,7 @@ import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { element } from '../dom/element.ts';
 import type { Encodings } from '../search/encoding-badge.ts';
-import { lastPartOf } from '../shell/file-name.ts';
+import { lastPartOf, shortenableName } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Over } from '../shell/open-file.ts';
 import { createFindBar, type FindBar } from './find-bar.ts';
@@ -218,7 +218,12 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
 /** Over the two panes. */
 function headOfPanes({ pathA, pathB }: DiffPair): HTMLElement {
   const name = (id: string, tag: string, path: string) =>
-    element('span', {}, element('b', {}, tag), element('span', { id, title: path }, lastPartOf(path)));
+    element(
+      'span',
+      {},
+      element('b', {}, tag),
+      element('span', { id, title: path }, shortenableName(lastPartOf(path))),
+    );
   return element(
     'div',
     { id: 'diff-split-head', className: 'ui' },

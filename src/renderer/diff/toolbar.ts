@@ -9,7 +9,7 @@ import { encodingBadgeText } from '../../core/text/encodings.ts';
 import { valueLabel } from '../../core/view/options.ts';
 import { optionSpec } from '../../core/view/registry.ts';
 import { element } from '../dom/element.ts';
-import { lastPartOf } from '../shell/file-name.ts';
+import { lastPartOf, shortenableName } from '../shell/file-name.ts';
 import type { ChangePosition } from './changes.ts';
 import { createButton, createToggle } from './controls.ts';
 import { DIFF_MODE_LABEL, diffSummaryText } from './summary.ts';
@@ -129,7 +129,11 @@ export function createToolbar({ pathA, pathB }: DiffPair, actions: ToolbarAction
   const bar = element(
     'div',
     { id: 'diff-toolbar', className: 'ui', role: 'toolbar', ariaLabel: '对比工具条' },
-    text('diff-pair', `${lastPartOf(pathA)} → ${lastPartOf(pathB)}`, `旧：${pathA}\n新：${pathB}`),
+    element(
+      'span',
+      { id: 'diff-pair', title: `旧：${pathA}\n新：${pathB}` },
+      ...[shortenableName(lastPartOf(pathA)), ' → ', shortenableName(lastPartOf(pathB))],
+    ),
     element('span', { id: 'diff-enc', role: 'group', ariaLabel: '两侧文件编码' }, encodings.a, encodings.b),
     createButton('diff-swap', '⇄', '交换两侧（旧 ↔ 新）', actions.swap),
     reload,
@@ -138,9 +142,12 @@ export function createToolbar({ pathA, pathB }: DiffPair, actions: ToolbarAction
     labelled('diff-key-label', '主键', keys, keyHint),
     labelled('diff-ignore-label', '忽略', ignore),
     labelled('diff-compare-label', '比较', compare),
-    element('span', { className: 'diff-spacer' }),
-    ...[only, contextLabel, split],
-    createButton('diff-close', '×', '关闭对比（Esc）', actions.leave),
+    element(
+      'span',
+      { className: 'diff-showing' },
+      ...[only, contextLabel, split],
+      createButton('diff-close', '×', '关闭对比（Esc）', actions.leave),
+    ),
   );
 
   function showEncoding(side: DiffSide, info: EncodingInfo | null): void {
