@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { beforeEach, describe, expect, it } from 'vitest';
+import type { Chapter } from '../../src/core/book/document.ts';
 import { lengthsOfFullLines, seenLines, seenPage } from './seen.ts';
 import { bookSite } from './site.ts';
 
@@ -172,5 +173,32 @@ describe('the place', () => {
     expect(await first()).toEqual({ chapter, paragraph });
     await page.waitForTimeout(1000);
     expect(await first()).toEqual({ chapter, paragraph });
+  });
+
+  it('is the same page in a book that is opened again, though its pictures come later', async () => {
+    await page.evaluate(() => {
+      const [{ title, paragraphs }] = book.novel(4000).chapters as [Chapter];
+      const isPicture = (_: string, index: number) => index === 2;
+      book.open({
+        title: '',
+        chapters: [
+          {
+            title,
+            paragraphs: paragraphs.map((text, index) => (isPicture(text, index) ? '' : text)),
+            kinds: paragraphs.map((text, index) => (isPicture(text, index) ? 'fig' : 'p')),
+            assets: paragraphs.map((text, index) => (isPicture(text, index) ? '80x60' : null)),
+          },
+        ],
+      });
+    });
+    await page.locator('img[src]').waitFor({ state: 'attached' });
+    await turn(1);
+    const [start, seen] = [await place(), await seenPage(page)];
+    await page.evaluate((start) => {
+      book.open({ ...book.view.doc!, title: 'another place on the disk' });
+      book.view.reveal(start);
+    }, start);
+    await page.locator('img[src]').waitFor({ state: 'attached' });
+    expect(await seenPage(page)).toEqual(seen);
   });
 });

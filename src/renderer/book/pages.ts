@@ -63,12 +63,17 @@ export class BookPages {
     this.settle();
   }
 
-  /** The reader goes somewhere else. */
-  move(go: () => void): void {
+  /** The reader goes somewhere else: to a place to be held, or to what will then stand first on the page. */
+  move(go: () => void, place: HeldPlace | null = null): void {
     this.wanted = null;
     go();
-    this.held = null;
+    this.held = place;
     this.settle();
+  }
+
+  /** Pictures that come afterwards may move the place to another page. */
+  goTo(place: HeldPlace): void {
+    this.move(() => this.flow.show(place), place);
   }
 
   gotoProgress(progress: number): void {

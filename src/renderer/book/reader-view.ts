@@ -228,7 +228,7 @@ export class ReaderView implements NotesReader {
   reveal(place: BookPlace, below = 0): boolean {
     if (!this.chapters.paragraph(place)) return false;
     if (place.paragraph === 0 && place.offset === 0) return this.gotoChapter(place.chapter);
-    this.paging.move(() => this.paging.flow.show({ ...place, below }));
+    this.paging.goTo({ ...place, below });
     return true;
   }
 
