@@ -252,6 +252,22 @@ it('unwrapped text ends with its last line and leads back page by page without a
   expect(shown).toEqual({ end: 59_999, gap: 0, cut: 0 });
 });
 
+it('keeps the indents of a configuration where its lines wrap', async () => {
+  const indent = await page.evaluate(async () => {
+    const { write, open, frame } = harness;
+    write(['server:', '    port: 8080']);
+    open('written', 'plain', { wrap: 'on' });
+    await frame();
+    const range = document.createRange();
+    const [outer, inner] = [...document.querySelectorAll('.line-body')].map((body) => {
+      range.setStart(body.firstChild!, body.textContent.search(/\S/));
+      return range.getBoundingClientRect().left;
+    });
+    return (inner! - outer!) / harness.view.chPixels()!;
+  });
+  expect(indent).toBeCloseTo(4, 1);
+});
+
 it('has no bar across under short rows in a window that becomes narrower', async () => {
   const viewport = page.viewportSize()!;
   await page.evaluate(() => harness.open('million'));
