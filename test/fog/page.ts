@@ -45,7 +45,7 @@ function paintLine(line: number): void {
   const { body, text } = bodies[line]!;
   body.replaceChildren();
   if (options.fog === 'on') {
-    appendFogged(body, text, fogSegments(text, unlockedOf(fog, line), undefined, veiledOf(fog, line)));
+    appendFogged(body, text, fogSegments(text, unlockedOf(fog, line), veiledOf(fog, line)));
   } else body.textContent = text;
 }
 

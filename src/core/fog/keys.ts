@@ -13,11 +13,6 @@ export const REGION_KEY_BASE = 1_000_000_000_000;
 export const REGION_GRID = 512;
 export const REGION_CELLS = REGION_GRID * REGION_GRID;
 
-export interface ParagraphAnchor {
-  readonly chapter: number;
-  readonly paragraph: number;
-}
-
 /** `unit` names the picture: a PDF page, the one picture of an image file, the paragraph of a book's figure. */
 export interface RegionAnchor {
   readonly unit: number;
@@ -31,11 +26,6 @@ export const isIndex = (value: number): boolean => Number.isInteger(value) && va
 export function encodeParagraphAnchor(chapter: number, paragraph: number): FogKey | null {
   if (!isIndex(chapter) || !isIndex(paragraph) || paragraph >= PARAGRAPHS_PER_CHAPTER) return null;
   return chapter * PARAGRAPHS_PER_CHAPTER + paragraph;
-}
-
-export function decodeParagraphAnchor(key: FogKey): ParagraphAnchor | null {
-  if (!isIndex(key)) return null;
-  return { chapter: Math.floor(key / PARAGRAPHS_PER_CHAPTER), paragraph: key % PARAGRAPHS_PER_CHAPTER };
 }
 
 export function encodeRegionAnchor(unit: number, qx: number, qy: number): FogKey | null {

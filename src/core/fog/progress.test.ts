@@ -1,18 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { deserializeFog, serializeFog } from './blob.ts';
 import { encodeRegionAnchor } from './keys.ts';
-import {
-  createFogState,
-  type FogState,
-  isUnlocked,
-  rangeCount,
-  relock,
-  resetFog,
-  unlock,
-  unlockedCharCount,
-  unlockedOf,
-  veiledOf,
-} from './progress.ts';
+import { createFogState, type FogState, relock, resetFog, unlock, unlockedOf, veiledOf } from './progress.ts';
 import { mergeRange, type RangeList, subtractRange } from './ranges.ts';
 
 const stateOf = (...steps: readonly (readonly ['clear' | 'cover', number, number, number])[]): FogState => {
@@ -83,7 +72,7 @@ describe('fog progress', () => {
       flags.fill(cover ? 'cover' : 'clear', from, to);
       expect(flags.map((_, at) => held(unlockedOf(state, 1), at))).toEqual(flags.map((f) => f === 'clear'));
       expect(flags.map((_, at) => held(veiledOf(state, 1), at))).toEqual(flags.map((f) => f === 'cover'));
-      expect(unlockedCharCount(state)).toBe(flags.filter((flag) => flag === 'clear').length);
+      expect(state.unlockedChars).toBe(flags.filter((flag) => flag === 'clear').length);
     }
   });
 
@@ -107,23 +96,20 @@ describe('fog progress', () => {
     const state = stateOf(['clear', 1, 0, 4]);
     const { revision } = state;
     expect(relock(state, 1, 10, 12)).toBe(0);
-    expect(unlockedCharCount(state)).toBe(4);
+    expect(state.unlockedChars).toBe(4);
     expect(state.revision).toBeGreaterThan(revision);
   });
 
   it('counts characters, not the radius steps of picture circles', () => {
     const state = stateOf(['clear', 1, 0, 4]);
     unlock(state, encodeRegionAnchor(0, 5, 5)!, 0, 26);
-    expect(unlockedCharCount(state)).toBe(4);
+    expect(state.unlockedChars).toBe(4);
   });
 
-  it('answers about whole stretches, counts its ranges, and resets in place', () => {
-    const state = stateOf(['clear', 1, 0, 10], ['clear', 1, 12, 20], ['cover', 2, 0, 3]);
-    expect(isUnlocked(state, 1, 3, 10)).toBe(true);
-    expect(isUnlocked(state, 1, 8, 13)).toBe(false);
-    expect(rangeCount(state)).toBe(3);
+  it('resets in place', () => {
+    const state = stateOf(['clear', 1, 0, 10], ['cover', 2, 0, 3]);
     resetFog(state);
-    expect([rangeCount(state), unlockedCharCount(state)]).toEqual([0, 0]);
+    expect([serializeFog(state), state.unlockedChars]).toEqual([[], 0]);
   });
 });
 

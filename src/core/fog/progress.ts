@@ -28,8 +28,6 @@ export const unlockedOf = (state: FogState, key: FogKey): RangeList => state.lin
 /** The key's own list, not a copy. */
 export const veiledOf = (state: FogState, key: FogKey): RangeList => state.veils.get(key) ?? NO_RANGES;
 
-export const unlockedCharCount = (state: FogState): number => state.unlockedChars;
-
 /** Clears [from, to) for good; returns how many characters were not clear before. */
 export function unlock(state: FogState, key: FogKey, from: number, to: number): number {
   const before = unlockedOf(state, key);
@@ -69,15 +67,6 @@ export function resetFog(state: FogState): void {
   state.lines.clear();
   state.veils.clear();
   state.unlockedChars = 0;
-}
-
-/** Whether one stretch of clear text holds all of [from, to). */
-export const isUnlocked = (state: FogState, key: FogKey, from: number, to: number): boolean =>
-  unlockedOf(state, key).some(([start, end]) => start <= from && end >= to);
-
-/** Ranges stored, covers included: the size that FOG_RANGE_COUNT_WARN speaks of. */
-export function rangeCount(state: FogState): number {
-  return [...state.lines.values(), ...state.veils.values()].reduce((sum, ranges) => sum + ranges.length, 0);
 }
 
 function install(state: FogState, layer: Map<FogKey, RangeList>, key: FogKey, ranges: RangeList): void {

@@ -1,5 +1,4 @@
 import { describe, expect, it } from 'vitest';
-import { clampPreview, isValidPreview } from './budget.ts';
 import {
   coerceRadiusValue,
   radiusEmAfterWheel,
@@ -48,9 +47,4 @@ describe('reveal radius', () => {
     expect(radiusEmAfterWheel(3, -100)).toBe(3);
     expect(radiusEmAfterWheel(1.25, 100)).toBe(1.2);
   });
-});
-
-it('never lets the preview fall below what reading needs', () => {
-  expect([Number.NaN, 2, 4.6, 7].map(clampPreview)).toEqual([3, 3, 5, 7]);
-  expect([-1, 2, 3].map((chars) => isValidPreview(chars).ok)).toEqual([false, false, true]);
 });

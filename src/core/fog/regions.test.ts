@@ -1,11 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { epubFogAdapter, fogAdapterFor, pdfRegionFogAdapter } from './adapters.ts';
-import {
-  decodeParagraphAnchor,
-  decodeRegionAnchor,
-  encodeParagraphAnchor,
-  encodeRegionAnchor,
-} from './keys.ts';
+import { decodeRegionAnchor, encodeParagraphAnchor, encodeRegionAnchor } from './keys.ts';
 import { createFogState, unlock } from './progress.ts';
 import {
   quantizeRegionPoint,
@@ -20,7 +14,6 @@ import {
 describe('keys', () => {
   it('keeps a paragraph too many out of the next chapter', () => {
     expect(encodeParagraphAnchor(2, 99_999)).toBe(299_999);
-    expect(decodeParagraphAnchor(299_999)).toEqual({ chapter: 2, paragraph: 99_999 });
     expect(encodeParagraphAnchor(2, 100_000)).toBeNull();
     expect(encodeParagraphAnchor(-1, 0)).toBeNull();
   });
@@ -37,12 +30,6 @@ describe('keys', () => {
   it('quantises positions and radii', () => {
     expect([0.5, 1, -0.2, Number.NaN].map(quantizeRegionPoint)).toEqual([256, 511, 0, 0]);
     expect([0, 0.001, 0.025, 2].map(quantizeRegionRadius)).toEqual([1, 1, 13, 512]);
-  });
-
-  it('finds the adapter of a domain', () => {
-    expect(fogAdapterFor('word')).toBe(epubFogAdapter);
-    expect(fogAdapterFor('toString')).toBeNull();
-    expect(pdfRegionFogAdapter.anchorOf({ page: 0, nx: Number.NaN, ny: 0 })).toBeNull();
   });
 });
 

@@ -10,7 +10,6 @@ import {
   REGION_CELLS,
   REGION_GRID,
   REGION_KEY_BASE,
-  type RegionAnchor,
 } from './keys.ts';
 import { dropVeil, type FogState, relock, unlock, unlockedOf, veiledOf } from './progress.ts';
 import type { RangeList } from './ranges.ts';
@@ -77,21 +76,13 @@ export function veilRegion(state: FogState, unit: number, nx: number, ny: number
   return key === null ? 0 : relock(state, key, 0, quantizeRegionRadius(radius));
 }
 
-export function regionOf(state: FogState, key: FogKey): (RegionAnchor & RegionCircle) | null {
-  const anchor = decodeRegionAnchor(key);
-  const radius = reachOf(unlockedOf(state, key));
-  return anchor && radius > 0 ? { ...anchor, radius } : null;
-}
-
-/** Walks the whole progress: for a full repaint, never for a pointer move. */
-export function regionsOfUnit(state: FogState, unit: number): (RegionAnchor & RegionCircle)[] {
-  return keysOfUnit(state.lines, unit).flatMap((key) => regionOf(state, key) ?? []);
-}
-
 /** Walks the whole progress: for a full repaint, never for a pointer move. */
 export function regionLayersOfUnit(state: FogState, unit: number): FogRegionLayers {
   return {
-    cleared: regionsOfUnit(state, unit).map(({ qx, qy, radius }) => ({ qx, qy, radius })),
+    cleared: keysOfUnit(state.lines, unit).map((key) => {
+      const { qx, qy } = decodeRegionAnchor(key)!;
+      return { qx, qy, radius: reachOf(unlockedOf(state, key)) };
+    }),
     veiled: keysOfUnit(state.veils, unit).flatMap((key) => {
       const { qx, qy } = decodeRegionAnchor(key)!;
       return veiledOf(state, key).map(([from, to]) => ({ qx, qy, from, to }));
@@ -101,7 +92,6 @@ export function regionLayersOfUnit(state: FogState, unit: number): FogRegionLaye
 
 export const regionCount = (state: FogState): number => countRegions(state.lines);
 export const veiledRegionCount = (state: FogState): number => countRegions(state.veils);
-export const veiledRegionOf = veiledOf;
 
 const reachOf = (ranges: RangeList): number => ranges.at(-1)?.[1] ?? 0;
 

@@ -13,20 +13,20 @@ export interface FogSegment {
 
 /**
  * Cuts a text into runs, in order and without gaps, neighbours of different kinds. A cover wins over everything;
- * the `preview` characters after the furthest clear one are half-veiled. An untouched text has no preview, else the
+ * the characters right after the furthest clear one are half-veiled. An untouched text has no preview, else the
  * beginning of every line would show through.
  */
 export function fogSegments(
   text: string,
   unlocked: RangeList = NO_RANGES,
-  preview: number = PREVIEW_MIN_CHARS,
   covered: RangeList = NO_RANGES,
 ): FogSegment[] {
   const segments: { kind: FogKind; from: number; to: number }[] = [];
   const { length } = text;
   const frontier = unlocked.at(-1)?.[1] ?? Number.POSITIVE_INFINITY;
   // Never between the two halves of a character: drawn apart, they are other characters, of another width.
-  const previewEnd = frontier + preview + (isSecondHalf(text.charCodeAt(frontier + preview)) ? 1 : 0);
+  const previewEnd =
+    frontier + PREVIEW_MIN_CHARS + (isSecondHalf(text.charCodeAt(frontier + PREVIEW_MIN_CHARS)) ? 1 : 0);
   let [at, nextOpen, nextCover] = [0, 0, 0];
   while (at < length) {
     while (nextOpen < unlocked.length && unlocked[nextOpen]![1] <= at) nextOpen++;

@@ -39,7 +39,7 @@ describe('sentences', () => {
 
 describe('segments', () => {
   const drawn = (unlocked: RangeList, covered: RangeList = [], text = '0123456789') =>
-    fogSegments(text, unlocked, 3, covered).map(({ kind, from, to }) => `${kind} ${from}-${to}`);
+    fogSegments(text, unlocked, covered).map(({ kind, from, to }) => `${kind} ${from}-${to}`);
 
   it.each<[string, RangeList, RangeList, string[]]>([
     ['untouched text has no preview', [], [], ['veil 0-10']],

@@ -5,8 +5,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { ParagraphPlace } from '../../core/book/document.ts';
-import { epubFogAdapter } from '../../core/fog/adapters.ts';
-import { PREVIEW_MIN_CHARS } from '../../core/fog/budget.ts';
+import { encodeParagraphAnchor } from '../../core/fog/keys.ts';
 import { unlockedOf, veiledOf } from '../../core/fog/progress.ts';
 import { radiusEmOf, radiusPxOf, regionRadiusRatioOf } from '../../core/fog/radius.ts';
 import { NO_RANGES, type RangeList } from '../../core/fog/ranges.ts';
@@ -79,7 +78,7 @@ export function createBookFog(reader: FoggedReader, store: KoviReader['project']
     const { revision } = progress.state;
     const touched: HTMLElement[] = [];
     for (const paragraph of paragraphs) {
-      const key = epubFogAdapter.anchorOf(placeOf(paragraph));
+      const key = keyOf(placeOf(paragraph));
       const ranges = key === null ? NO_RANGES : rangesOf(paragraph);
       if (key === null || ranges.length === 0) continue;
       touchText(progress.state, key, paragraph.textContent, ranges, grain, cover);
@@ -176,13 +175,13 @@ export function createBookFog(reader: FoggedReader, store: KoviReader['project']
       return isOn();
     },
     textOf(text, place) {
-      const key = epubFogAdapter.anchorOf(place);
+      const key = keyOf(place);
       const [clear, covered] =
         key === null
           ? [NO_RANGES, NO_RANGES]
           : [unlockedOf(progress.state, key), veiledOf(progress.state, key)];
       const content = document.createDocumentFragment();
-      appendFogged(content, text, fogSegments(text, clear, PREVIEW_MIN_CHARS, covered));
+      appendFogged(content, text, fogSegments(text, clear, covered));
       return content;
     },
     paintFigure(image) {
@@ -212,10 +211,12 @@ export function createBookFog(reader: FoggedReader, store: KoviReader['project']
   };
 }
 
+const keyOf = ({ chapter, paragraph }: ParagraphPlace) => encodeParagraphAnchor(chapter, paragraph);
+
 function pictureOf(source: HTMLImageElement): FogPicture {
   const paragraph = source.closest<HTMLElement>('p')!;
   return {
-    unit: epubFogAdapter.anchorOf(placeOf(paragraph)),
+    unit: keyOf(placeOf(paragraph)),
     wrap: source.parentElement!,
     canvasClass: VEIL,
     source,

@@ -18,10 +18,7 @@ export interface FogCoverGesture {
   begin(): void;
   /** For every pointer move: a timer held up by a busy page must not keep a held button from covering. */
   progress(): boolean;
-  force(): void;
-  /** Whether this press covered. */
-  end(): boolean;
-  cancel(): void;
+  end(): void;
 }
 
 const pageTimer = (run: () => void, ms: number) => {
@@ -47,12 +44,11 @@ export function createFogCoverGesture({
     onChange(true);
   }
 
-  function end(): boolean {
+  function end(): void {
     const covered = covering;
     cancelTimer();
     armed = covering = false;
     if (covered) onChange(false);
-    return covered;
   }
 
   return {
@@ -72,8 +68,6 @@ export function createFogCoverGesture({
       if (armed && now() - startedAt >= holdMs) enter();
       return covering;
     },
-    force: enter,
     end,
-    cancel: () => void end(),
   };
 }

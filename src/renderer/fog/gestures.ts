@@ -17,8 +17,6 @@ export interface FogGestureHost {
   readonly optionEm: () => number;
   /** Cover mode began or ended; `press` is where the right button went down, in viewport px. */
   readonly onCover: (covering: boolean, press: Point) => void;
-  /** The right button was released after covering (and not merely interrupted). */
-  readonly onCovered?: () => void;
   /** The radius shown has changed: redraw the ring. */
   readonly onPreview: () => void;
   /** A radius was chosen, as a value of the option `fogRadius`. */
@@ -34,8 +32,6 @@ export interface FogGestures {
   radiusEm(): number;
   /** To be asked with every pointer move over the host. */
   modeOf(move: PointerEvent): FogMode;
-  /** True when the wheel belongs to the fog; the host then neither scrolls nor turns a page. */
-  handleWheel(event: WheelEvent): boolean;
   /** Keeps a radius being previewed, as the release of the button would. */
   commitRadius(): void;
   /** Ends covering, for a pointer that left. */
@@ -66,15 +62,16 @@ export function bindFogGestures(host: FogGestureHost): FogGestures {
   }
 
   function releaseCover(): void {
-    if (cover.end()) host.onCovered?.();
+    cover.end();
     menu.released();
   }
 
   function interrupt(): void {
-    cover.cancel();
+    cover.end();
     commitRadius();
   }
 
+  /** True when the wheel belongs to the fog; the host then neither scrolls nor turns a page. */
   function handleWheel(event: WheelEvent): boolean {
     if (!host.fogOn()) return false;
     if (cover.armed) return true;
@@ -134,16 +131,15 @@ export function bindFogGestures(host: FogGestureHost): FogGestures {
       if (!cover.armed) return 'reveal';
       return cover.progress() ? 'cover' : 'held';
     },
-    handleWheel,
     commitRadius,
-    endCover: cover.cancel,
+    endCover: cover.end,
     cancel() {
-      cover.cancel();
+      cover.end();
       size.cancel();
     },
     dispose() {
       listening.abort();
-      cover.cancel();
+      cover.end();
       size.cancel();
     },
   };

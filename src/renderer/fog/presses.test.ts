@@ -42,7 +42,7 @@ describe('holding the right button', () => {
     const { clock, changes, gesture } = start();
     gesture.begin();
     clock.pass(200);
-    expect(gesture.end()).toBe(false);
+    gesture.end();
     clock.pass(1000);
     expect(changes).toEqual([]);
   });
@@ -53,7 +53,7 @@ describe('holding the right button', () => {
     clock.pass(320);
     clock.pass(50);
     expect(gesture.progress()).toBe(true);
-    expect(gesture.end()).toBe(true);
+    gesture.end();
     expect(changes).toEqual([true, false]);
   });
 
@@ -67,25 +67,18 @@ describe('holding the right button', () => {
     clock.pass(10);
     expect(changes).toEqual([true]);
   });
-
-  it('is forced only while the button is down', () => {
-    const { gesture } = start();
-    gesture.force();
-    expect(gesture.covering).toBe(false);
-    gesture.begin();
-    gesture.force();
-    expect(gesture.covering).toBe(true);
-  });
 });
 
 describe('the wheel under the left button', () => {
   it('previews from the radius at the press, and keeps the last one', () => {
     const gesture = createFogSizeGesture();
     gesture.begin(2);
-    expect(gesture.wheel(100).em).toBeCloseTo(1.9);
+    gesture.wheel(100);
+    expect(gesture.em).toBeCloseTo(1.9);
     for (const delta of [100, 100, 100, -100]) gesture.wheel(delta);
     expect(gesture.end()).toBeCloseTo(1.7);
-    expect(gesture.wheel(100)).toMatchObject({ armed: false, changed: false });
+    gesture.wheel(100);
+    expect([gesture.armed, gesture.engaged]).toEqual([false, false]);
   });
 
   it('leaves a plain click alone', () => {

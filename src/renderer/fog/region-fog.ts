@@ -35,28 +35,22 @@ export function ensureFogCanvas(
   container: Element,
   w: number,
   h: number,
-  className = 'fog-canvas',
-): {
-  readonly canvas: HTMLCanvasElement;
-  readonly created: boolean;
-  readonly resized: boolean;
-  readonly changed: boolean;
-} {
+  className: string,
+): HTMLCanvasElement {
   const existing = container.querySelector<HTMLCanvasElement>(`canvas.${className}`);
   const canvas = existing ?? document.createElement('canvas');
   if (!existing) {
     canvas.className = className;
     container.append(canvas);
   }
-  const resized = canvas.width !== w || canvas.height !== h;
-  if (resized) {
+  if (canvas.width !== w || canvas.height !== h) {
     canvas.width = w;
     canvas.height = h;
     canvas.style.width = `${w}px`;
     canvas.style.height = `${h}px`;
   }
   canvas.style.display = 'block';
-  return { canvas, created: !existing, resized, changed: !existing || resized };
+  return canvas;
 }
 
 /** The costly step: one blur of the whole picture. */

@@ -47,7 +47,7 @@ export function paintPicture(state: FogState, picture: FogPicture, density: unkn
   const [w, h] = [source.clientWidth, source.clientHeight];
   const ready = source instanceof HTMLCanvasElement || (source.complete && source.naturalWidth > 0);
   if (!ready || w === 0 || h === 0) return;
-  const { canvas } = ensureFogCanvas(wrap, w, h, canvasClass);
+  const canvas = ensureFogCanvas(wrap, w, h, canvasClass);
   const [tint, paper] = [tintOf(density), paperColor()];
   const key = [w, h, tint.alpha, tint.blur, paper].join('|');
   let base = bases.get(wrap);
@@ -66,9 +66,6 @@ export function hidePictureFog(wrap: HTMLElement, canvasClass: string): void {
 
 const veilOf = (wrap: HTMLElement, canvasClass: string) =>
   wrap.querySelector<HTMLCanvasElement>(`canvas.${canvasClass}`);
-
-/** For another picture in the same wrap: the next paint blurs it. */
-export const forgetPictureBase = (wrap: HTMLElement): void => void bases.delete(wrap);
 
 export interface FogStroke {
   /** Moves the pointer (viewport px) over a picture; returns whether the fog changed. */

@@ -2,13 +2,6 @@
 // ordinary click or selection and nothing changes. Touches no element.
 import { radiusEmAfterWheel } from '../../core/fog/radius.ts';
 
-export interface FogSizeStep {
-  readonly armed: boolean;
-  readonly engaged: boolean;
-  readonly changed: boolean;
-  readonly em: number;
-}
-
 export interface FogSizeGesture {
   /** The left button is down. */
   readonly armed: boolean;
@@ -17,7 +10,7 @@ export interface FogSizeGesture {
   /** The radius previewed. */
   readonly em: number;
   begin(startEm: number): void;
-  wheel(deltaY: number, deltaMode?: number): FogSizeStep;
+  wheel(deltaY: number, deltaMode?: number): void;
   /** The radius to keep, or null when the wheel never turned. */
   end(): number | null;
   cancel(): void;
@@ -46,12 +39,9 @@ export function createFogSizeGesture(): FogSizeGesture {
       em = Number.isFinite(startEm) ? startEm : 0;
     },
     wheel(deltaY, deltaMode = 0) {
-      if (!armed) return { armed, engaged: false, changed: false, em };
-      const next = radiusEmAfterWheel(em, deltaY, deltaMode);
-      const changed = next !== em;
-      em = next;
+      if (!armed) return;
+      em = radiusEmAfterWheel(em, deltaY, deltaMode);
       engaged = true;
-      return { armed, engaged, changed, em };
     },
     end() {
       const chosen = engaged ? em : null;

@@ -54,7 +54,7 @@ export function testHooks(page: HooksPage) {
     ...modes,
     ...{ exportFog, importFog, resetFog, revealAt, onFogRadiusChange },
     get fogUnlockedChars() {
-      return textFog.status.unlockedChars;
+      return textFog.fogUnlockedChars;
     },
   };
   Object.defineProperties(textView, Object.getOwnPropertyDescriptors(itsParts));

@@ -95,15 +95,7 @@ export interface FogPart {
   /** Options have changed and are not painted yet. */
   optionsChanged(): void;
   scrolled(): void;
-  readonly status: FogStatus;
   dispose(): void;
-}
-
-export interface FogStatus {
-  readonly unlockedChars: number;
-  /** How long the last pointer step took, and whether that was too long. */
-  readonly hitMs: number;
-  readonly overBudget: boolean;
 }
 
 /** The header lines and cells of a table file. */

@@ -24,7 +24,7 @@ import type { PageStatus } from '../../core/text/pagination.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { defaults, diffImpact, metricsOf, type OptionImpact } from '../../core/view/options.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
-import { type Align, VirtualList, type VirtualListChange } from '../virtual-list/virtual-list.ts';
+import { type Align, VirtualList } from '../virtual-list/virtual-list.ts';
 import { revealCurrentHit } from './current-hit.ts';
 import { applyFilter, reloadAfterReorder } from './line-space.ts';
 import {
@@ -110,7 +110,7 @@ export class TextView implements MinimapText {
       emit: () => this.emit(),
     };
     this.selection = bindSelection(this.surface, (message) => this.noticeListener?.(message));
-    this.list.onChange((change) => this.onListChange(change));
+    this.list.onChange(() => this.onListChange());
     host.addEventListener('scroll', () => this.onScroll(), {
       passive: true,
       signal: this.listening.signal,
@@ -466,12 +466,12 @@ export class TextView implements MinimapText {
     this.parts.fog?.scrolled();
   }
 
-  private onListChange(change: VirtualListChange): void {
+  private onListChange(): void {
     // The viewport has left the drawn part of a long line: the paint of the next part brings this event again.
     if (hasLeftRuns(this.surface) || hasLeftParts(this.surface)) void this.list.render(true);
     else if (!keepReadingPoint(this.surface)) {
       this.selection.restore();
-      this.statusListener?.(statusOf(this.surface, change));
+      this.emit();
     }
   }
 

@@ -47,13 +47,6 @@ export type FetchRows<Item> = (
 /** Unless the owner `keepsRows`, none is reused: whatever a row shows must come from the owner at every paint. */
 export type RenderRow<Item> = (item: Item, row: number) => HTMLElement;
 
-export interface VirtualListChange {
-  readonly currentLine: number;
-  readonly totalLines: number;
-  readonly progress: number;
-  readonly renderedCount: number;
-}
-
 const DONE = Promise.resolve();
 
 /** Rows of unforeseen heights may take a few paints until they fill the viewport. */
@@ -75,7 +68,7 @@ export class VirtualList<Item = string> implements ListGeometry {
   private readonly fetchLines: FetchRows<Item>;
   private renderLine: RenderRow<Item>;
   private readonly keepsRows: () => boolean;
-  private listener: ((change: VirtualListChange) => void) | null = null;
+  private listener: (() => void) | null = null;
   private readonly thumb: ThumbWatch;
   private readonly reader: PlaceKeeper;
 
@@ -119,7 +112,7 @@ export class VirtualList<Item = string> implements ListGeometry {
   }
 
   /** One listener; it hears of every render, also when no row has changed. */
-  onChange(listener: (change: VirtualListChange) => void): void {
+  onChange(listener: () => void): void {
     this.listener = listener;
   }
 
@@ -401,7 +394,7 @@ export class VirtualList<Item = string> implements ListGeometry {
     const isComplete = this.reader.hang();
     const canFill = this.win.childElementCount > 0 && ++this.passes < MAX_PASSES;
     if (!isComplete && canFill) return this.draw(false);
-    this.emitChange();
+    this.listener?.();
     return DONE;
   }
 
@@ -470,15 +463,6 @@ export class VirtualList<Item = string> implements ListGeometry {
     if (this.totalLines === 0) return;
     if (this.flow) this.reader.drawnAnew(this.wanted?.start ?? 0);
     void this.render();
-  }
-
-  private emitChange(): void {
-    this.listener?.({
-      currentLine: this.currentLine,
-      totalLines: this.totalLines,
-      progress: this.progress,
-      renderedCount: this.win.childElementCount,
-    });
   }
 }
 

@@ -47,7 +47,7 @@ export function createFoggedRuns(
     const { element, text, line, from, to } = run;
     const unlocked = unlockedOf(progress.state, line);
     const covered = veiledOf(progress.state, line);
-    const segments = fogSegments(text, unlocked, undefined, covered)
+    const segments = fogSegments(text, unlocked, covered)
       .filter((segment) => segment.to > from && segment.from < to)
       .map(({ kind, ...segment }) => ({
         kind,

@@ -5,7 +5,6 @@
  */
 
 import { type FogBlob, serializeFog } from '../../../core/fog/blob.ts';
-import { checkHitTest } from '../../../core/fog/budget.ts';
 import { unlock } from '../../../core/fog/progress.ts';
 import { radiusEmOf, radiusPxOf } from '../../../core/fog/radius.ts';
 import { touchText } from '../../../core/fog/touch.ts';
@@ -33,6 +32,7 @@ export interface TextFog extends FogPart {
   abandonFog(): void;
   exportFog(): FogBlob;
   importFog(blob: unknown): void;
+  readonly fogUnlockedChars: number;
   /** Veils everything again, in the store as well. */
   resetFog(): void;
   /** Clears a match, widened to the grain. False when it was clear already, or its line is not at hand. */
@@ -47,7 +47,6 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
   const runs = createFoggedRuns(view.surface, progress);
   let canHover = !matchMedia('(hover: none)').matches;
   let radiusListener: (value: string) => void = () => {};
-  let hitMs = 0;
   let scrollFrame = 0;
 
   const isOn = () => state.options.fog === 'on' && !parts.structure && !parts.markdown?.active;
@@ -55,14 +54,12 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
   // Clearing and covering
 
   const path = createFogPath((from, to, cover) => {
-    const start = performance.now();
     const motion = { x0: from.x, y0: from.y, x1: to.x, y1: to.y, r: radiusPx() };
     const grain = grainOf(state.options.fogGrain);
     change(() => {
       for (const { run, ranges } of runs.touched(motion)) {
         touchText(progress.state, run.line, run.text, ranges, grain, cover);
       }
-      hitMs = performance.now() - start;
     });
   });
 
@@ -166,9 +163,6 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
     scrolled() {
       if (!canHover && isOn()) scrollFrame ||= requestAnimationFrame(clearAboveReadingLine);
     },
-    get status() {
-      return { unlockedChars: progress.state.unlockedChars, hitMs, overBudget: !checkHitTest(hitMs).ok };
-    },
     dispose() {
       listening.abort();
       cancelAnimationFrame(scrollFrame);
@@ -182,6 +176,9 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
     },
     flushFog: progress.flush,
     abandonFog: progress.abandon,
+    get fogUnlockedChars() {
+      return progress.state.unlockedChars;
+    },
     exportFog: () => serializeFog(progress.state),
     importFog(blob) {
       progress.replace(blob);
