@@ -3,8 +3,6 @@
  * window gets further columns or wider side space, never a longer line; a narrow one loses margin before line length.
  */
 
-import { DEFAULT_FONT_SIZE } from './typography.ts';
-
 /** Full-width characters in a line. */
 export const LINE_LENGTH = { MIN: 32, IDEAL: 35, MAX: 38 } as const;
 
@@ -13,25 +11,10 @@ export const MARGIN = { NORMAL: 72, MIN: 24, GAP: 72 } as const;
 
 /**
  * The rendered width of a character as a multiple of the font size. Lower bounds take the widest, so that even the
- * least favourable line holds 32 characters; upper bounds the narrowest, so that no line exceeds 38.
+ * least favourable line holds 32 characters; upper bounds the narrowest, so that no line exceeds 38. Measured with
+ * justified Chinese prose in Noto Serif CJK SC, its punctuation at full width: another face has other ratios.
  */
-export const CHAR_WIDTH_RATIO = { WORST: 1.078, TYPICAL: 1.0 } as const;
-
-/**
- * The measurement behind the ratios: justified Chinese prose in columns of the least, ideal and greatest width, with
- * punctuation at its full width. Another face asks for another measurement.
- */
-export const CALIBRATION_META = {
-  date: '2026-12-30',
-  environment: 'Linux, Chromium 156, text-spacing-trim: space-all',
-  fontFamily: 'Noto Serif CJK SC',
-  sampleSizes: [17, 19, 21],
-  sampleCount: 2400,
-  validForCurrentFont: true,
-} as const;
-
-/** The narrowest window at `DEFAULT_FONT_SIZE`, in px: measured, so wider than line and margins add up to. */
-const MEASURED_MIN_WINDOW = 790;
+const CHAR_WIDTH_RATIO = { WORST: 1.078, TYPICAL: 1.0 } as const;
 
 /** Forgives rounding when an explicit wish fits exactly. */
 const WISH_TOLERANCE = 0.000001;
@@ -42,7 +25,6 @@ const WISHES = { one: { columns: 1, label: '单栏' }, two: { columns: 2, label:
 export interface ColumnWidthRange {
   readonly min: number;
   readonly max: number;
-  readonly ideal: number;
 }
 
 /** Whole px throughout. */
@@ -52,23 +34,14 @@ export interface PaperLayout {
   /** All columns and the gaps between them, exactly: a box of this width shows no part of a further column. */
   readonly contentWidth: number;
   readonly margin: number;
-  /** The space on each side of the content: the margin, or more when the window has room to spare. */
-  readonly padding: number;
-  /** The margin had to shrink. */
-  readonly degraded: boolean;
 }
-
-export type ColumnWish = 'auto' | 'one' | 'two';
 
 export interface FittedLayout extends PaperLayout {
   readonly ok: true;
-  readonly requested: ColumnWish;
 }
 
 export interface RefusedLayout {
   readonly ok: false;
-  readonly requested: ColumnWish;
-  readonly columns: number;
   readonly reason: string;
 }
 
@@ -76,14 +49,12 @@ interface Room {
   readonly windowWidth: number;
   readonly range: ColumnWidthRange;
   readonly margin: number;
-  readonly degraded: boolean;
 }
 
 export function columnWidthRange(fontSize: number): ColumnWidthRange {
   return {
     min: Math.ceil(fontSize * CHAR_WIDTH_RATIO.WORST * LINE_LENGTH.MIN),
     max: Math.floor(fontSize * CHAR_WIDTH_RATIO.TYPICAL * LINE_LENGTH.MAX),
-    ideal: Math.round(fontSize * CHAR_WIDTH_RATIO.TYPICAL * LINE_LENGTH.IDEAL),
   };
 }
 
@@ -105,27 +76,22 @@ export function fitColumns(
   wanted: string | null = 'auto',
 ): FittedLayout | RefusedLayout {
   if (wanted !== 'one' && wanted !== 'two') {
-    return { ok: true, requested: 'auto', ...computeLayout(windowWidth, fontSize) };
+    return { ok: true, ...computeLayout(windowWidth, fontSize) };
   }
   const { columns, label } = WISHES[wanted];
   const room = roomIn(windowWidth, fontSize);
   if (widthPerColumn(room, columns) + WISH_TOLERANCE < room.range.min) {
     const reason = `当前窗口宽度放不下${label}所需的最短行长（${LINE_LENGTH.MIN} 字），请加宽窗口或改回「自动」`;
-    return { ok: false, requested: wanted, columns, reason };
+    return { ok: false, reason };
   }
-  return { ok: true, requested: wanted, ...layOut(room, columns) };
-}
-
-/** The narrowest window, in px, that holds the shortest line. */
-export function minWindowWidth(fontSize: number = DEFAULT_FONT_SIZE): number {
-  return Math.ceil((MEASURED_MIN_WINDOW / DEFAULT_FONT_SIZE) * fontSize);
+  return { ok: true, ...layOut(room, columns) };
 }
 
 function roomIn(windowWidth: number, fontSize: number): Room {
   const range = columnWidthRange(fontSize);
   const degraded = windowWidth - 2 * MARGIN.NORMAL < range.min;
   const margin = degraded ? Math.max(MARGIN.MIN, Math.floor((windowWidth - range.min) / 2)) : MARGIN.NORMAL;
-  return { windowWidth, range, margin, degraded };
+  return { windowWidth, range, margin };
 }
 
 function widthPerColumn({ windowWidth, margin }: Room, columns: number): number {
@@ -133,10 +99,9 @@ function widthPerColumn({ windowWidth, margin }: Room, columns: number): number 
 }
 
 function layOut(room: Room, columns: number): PaperLayout {
-  const { windowWidth, range, margin, degraded } = room;
+  const { range, margin } = room;
   const width = Math.min(range.max, Math.max(range.min, widthPerColumn(room, columns)));
   const columnWidth = Math.round(width);
   const contentWidth = columnWidth * columns + MARGIN.GAP * (columns - 1);
-  const padding = Math.max(margin, Math.round((windowWidth - contentWidth) / 2));
-  return { columns, columnWidth, contentWidth, margin, padding, degraded };
+  return { columns, columnWidth, contentWidth, margin };
 }

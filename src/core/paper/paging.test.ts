@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { checkPagingBudget, pageStep, totalPages } from './paging.ts';
+import { pageStep, pagingLevelOf, totalPages } from './paging.ts';
 
 it.each([
   [315940, 722, 72, 398],
@@ -23,9 +23,9 @@ it('always moves forward', () => {
 });
 
 it.each([
-  [800000, true, 'safe'],
-  [1019999, true, 'warn'],
-  [1020000, false, 'degraded'],
-])('a content width of %d px: %s, %s', (width, ok, level) => {
-  expect(checkPagingBudget(width)).toEqual({ ok, level });
+  [800000, 'safe'],
+  [1019999, 'warn'],
+  [1020000, 'degraded'],
+])('a content width of %d px: %s', (width, level) => {
+  expect(pagingLevelOf(width)).toBe(level);
 });

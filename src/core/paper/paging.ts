@@ -3,22 +3,12 @@
  * gap. Counting, turning, jumping and scrolling into view all take this one step, or they drift apart.
  */
 
-/** The cost of a page turn grows with the width of the whole content, in px; times are in ms. */
-export const PAGING_BUDGET = {
-  /** Up to here a turn keeps the frame rate. */
-  SAFE_CONTENT_WIDTH: 800000,
-  /** From here on a turn exceeds its budget. */
-  DEGRADED_CONTENT_WIDTH: 1020000,
-  TURN_BUDGET_MS: 100,
-  FIRST_PAINT_BUDGET_MS: 1000,
-  /** The safe width in characters, for telling people; decisions use the width. */
-  SAFE_CHARS_HINT: 600000,
-} as const;
+/** The cost of a page turn grows with the width of the whole content, in px: up to here it keeps the frame rate. */
+const SMOOTH_WIDTH = 800_000;
+/** From here on a page turn takes longer than 100 ms. */
+const SLOW_WIDTH = 1_020_000;
 
-export interface PagingCheck {
-  readonly ok: boolean;
-  readonly level: 'safe' | 'warn' | 'degraded';
-}
+export type PagingLevel = 'safe' | 'warn' | 'degraded';
 
 export function pageStep(contentWidth: number, gap: number): number {
   return Math.max(1, contentWidth + Math.max(0, gap));
@@ -32,8 +22,7 @@ export function totalPages(contentScrollWidth: number, contentWidth: number, gap
   return Math.max(1, Math.ceil((contentScrollWidth + space) / step));
 }
 
-export function checkPagingBudget(contentScrollWidth: number): PagingCheck {
-  if (contentScrollWidth <= PAGING_BUDGET.SAFE_CONTENT_WIDTH) return { ok: true, level: 'safe' };
-  if (contentScrollWidth < PAGING_BUDGET.DEGRADED_CONTENT_WIDTH) return { ok: true, level: 'warn' };
-  return { ok: false, level: 'degraded' };
+export function pagingLevelOf(contentScrollWidth: number): PagingLevel {
+  if (contentScrollWidth <= SMOOTH_WIDTH) return 'safe';
+  return contentScrollWidth < SLOW_WIDTH ? 'warn' : 'degraded';
 }

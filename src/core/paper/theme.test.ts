@@ -1,18 +1,24 @@
 import { describe, expect, it } from 'vitest';
-import { colorDifference, contrastRatio, type Rgb } from './colour.ts';
+import { colorDifference, contrastRatio } from './test-support.ts';
 import {
-  CONTRAST_TARGET,
-  DIFF_SIGN_CONTRAST_MIN,
-  DIFF_STATUS_DISTINCTION_MIN,
-  DIFF_TEXT_CONTRAST_MIN,
   diffColorsOf,
   getTheme,
   hexToRgb,
   hitColorsOf,
+  type Rgb,
   rgbaOf,
   THEMES,
   type Tint,
 } from './theme.ts';
+
+/** The band of contrast that ink keeps on its paper: changing the paper changes its warmth, not its brightness. */
+const INK_CONTRAST = { light: { MIN: 12, MAX: 16 }, dark: { MIN: 9, MAX: 11 } };
+/** Ink on the paper under any colour of a comparison. */
+const TINTED_CONTRAST = 7;
+/** Signs are small marks, not running text. */
+const SIGN_CONTRAST = 4.5;
+/** Between each two of the added, removed and changed colours on a paper. */
+const STATUS_DIFFERENCE = 10;
 
 const rgbOf = (hex: string) => hexToRgb(hex)!.split(',').map(Number) as unknown as Rgb;
 
@@ -34,7 +40,7 @@ describe.each(THEMES)('on $name', (theme) => {
   const { fg, ...tints } = diffColorsOf(theme);
 
   it('ink keeps its band of contrast', () => {
-    const { MIN, MAX } = theme.dark ? CONTRAST_TARGET.dark : CONTRAST_TARGET.light;
+    const { MIN, MAX } = theme.dark ? INK_CONTRAST.dark : INK_CONTRAST.light;
     const contrast = contrastRatio(ink, paper);
     expect(contrast).toBeGreaterThanOrEqual(MIN);
     expect(contrast).toBeLessThanOrEqual(MAX);
@@ -42,7 +48,7 @@ describe.each(THEMES)('on $name', (theme) => {
 
   it('text stays readable under every colour of a comparison', () => {
     for (const tint of Object.values(tints)) {
-      expect(contrastRatio(ink, over(paper, tint))).toBeGreaterThanOrEqual(DIFF_TEXT_CONTRAST_MIN);
+      expect(contrastRatio(ink, over(paper, tint))).toBeGreaterThanOrEqual(TINTED_CONTRAST);
     }
   });
 
@@ -50,11 +56,9 @@ describe.each(THEMES)('on $name', (theme) => {
     const statuses = ['add', 'del', 'chg'] as const;
     for (const status of statuses) {
       const row = over(paper, tints[status]);
-      expect(contrastRatio(rgbOf(fg[status]), row)).toBeGreaterThanOrEqual(DIFF_SIGN_CONTRAST_MIN);
+      expect(contrastRatio(rgbOf(fg[status]), row)).toBeGreaterThanOrEqual(SIGN_CONTRAST);
       for (const other of statuses.filter((id) => id !== status)) {
-        expect(colorDifference(row, over(paper, tints[other]))).toBeGreaterThanOrEqual(
-          DIFF_STATUS_DISTINCTION_MIN,
-        );
+        expect(colorDifference(row, over(paper, tints[other]))).toBeGreaterThanOrEqual(STATUS_DIFFERENCE);
       }
     }
   });

@@ -3,7 +3,8 @@
  * and one for dark. Every change of these tables must keep the bounds stated here; the tests compute them.
  */
 
-import type { Rgb } from './colour.ts';
+/** Red, green and blue from 0 to 255. */
+export type Rgb = readonly [number, number, number];
 
 export interface Theme {
   readonly id: string;
@@ -84,18 +85,6 @@ export const DIFF_COLORS: { readonly light: DiffColors; readonly dark: DiffColor
     fg: { add: '#8fe0a2', del: '#ff9d97', chg: '#f2ce7a' },
   },
 };
-
-/** The band of contrast that ink keeps on its paper: changing the paper changes its warmth, not its brightness. */
-export const CONTRAST_TARGET = { light: { MIN: 12, MAX: 16 }, dark: { MIN: 9, MAX: 11 } } as const;
-
-/** Ink on the paper under any colour of a comparison, as a contrast ratio. */
-export const DIFF_TEXT_CONTRAST_MIN = 7;
-
-/** Each two of the added, removed and changed colours on a paper, as a colour difference. */
-export const DIFF_STATUS_DISTINCTION_MIN = 10;
-
-/** A sign on its row, as a contrast ratio; signs are small marks, not running text. */
-export const DIFF_SIGN_CONTRAST_MIN = 4.5;
 
 /** Always a theme: the id comes from stored preferences and may be anything. */
 export function getTheme(id: string | null | undefined): Theme {

@@ -1,5 +1,5 @@
 /**
- * The type of the paper: body sizes, the band of line heights and the faces. The default size lives here and nowhere
+ * The type of the paper: body sizes and the band of line heights. The default size lives here and nowhere
  * else; panels and windows measure themselves against it.
  */
 
@@ -17,16 +17,6 @@ export const DEFAULT_FONT_SIZE = MEDIUM.px;
 /** Line heights as multiples of the font size. */
 export const LINE_HEIGHT = { MIN: 1.65, MAX: 1.8, DEFAULT: 1.7 } as const;
 
-/** Font-family lists; where a face is missing the next one applies. */
-export const FONT_STACK = {
-  serif: '"Noto Serif CJK SC", "Source Han Serif SC", serif',
-  kai: '"LXGW WenKai", "Noto Serif CJK SC", serif',
-} as const;
-
 export function getFontSize(id: string | null | undefined): number {
   return (FONT_SIZES.find((size) => size.id === id) ?? MEDIUM).px;
-}
-
-export function isValidLineHeight(value: number): boolean {
-  return value >= LINE_HEIGHT.MIN && value <= LINE_HEIGHT.MAX;
 }

@@ -9,10 +9,6 @@ export function setPlatformCaseInsensitive(platform: string): void {
   caseInsensitive = platform === 'win32' || platform === 'darwin';
 }
 
-export function isPathCaseInsensitive(): boolean {
-  return caseInsensitive;
-}
-
 /** The form in which two paths are compared under the platform's case rule. */
 export function foldCase(path: string): string {
   return caseInsensitive ? path.toLowerCase() : path;

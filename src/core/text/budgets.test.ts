@@ -3,9 +3,7 @@ import {
   canReadWholeAsString,
   chooseRenderPath,
   elementHeightLimit,
-  indexMemoryBytes,
   MAX_ELEMENT_HEIGHT_PX,
-  needsScaledScroll,
   V8_MAX_STRING_CHARS,
 } from './budgets.ts';
 
@@ -25,22 +23,9 @@ describe('budgets', () => {
     expect(() => 'x'.repeat(V8_MAX_STRING_CHARS + 1)).toThrow(RangeError);
   });
 
-  it('scale the scroll only above the tallest element', () => {
-    expect(needsScaledScroll(1_500_000, 22)).toBe(false);
-    expect(needsScaledScroll(1_500_001, 22)).toBe(true);
-  });
-
   it('lower the tallest element with the pixel ratio and never raise it', () => {
     expect(elementHeightLimit(1)).toBe(MAX_ELEMENT_HEIGHT_PX);
     expect(elementHeightLimit(0.5)).toBe(MAX_ELEMENT_HEIGHT_PX);
     for (const ratio of [1.25, 1.5, 2, 3]) expect(elementHeightLimit(ratio) * ratio).toBeLessThan(2 ** 25);
-  });
-
-  it.each([
-    [0, 8],
-    [255, 8],
-    [256, 16],
-  ])('count the index of %i lines as %i bytes', (lines, bytes) => {
-    expect(indexMemoryBytes(lines)).toBe(bytes);
   });
 });

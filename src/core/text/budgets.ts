@@ -13,8 +13,8 @@ export const ANCHOR_DENSITY = 256;
 /** The read from offset 0 that gives the first screen, whatever the file's size. */
 export const FIRST_SCREEN_BYTES = 64 * 1024;
 
-/** The sampled line-count estimate: probes spread evenly over the file, and the relative error it may have. */
-export const ESTIMATE = { PROBES: 8, PROBE_BYTES: 64 * 1024, ERROR_BUDGET: 0.005 } as const;
+/** The sampled line-count estimate: probes spread evenly over the file. */
+export const ESTIMATE = { PROBES: 8, PROBE_BYTES: 64 * 1024 } as const;
 
 /** The read buffer of index building, of line reads (their cap) and of every streaming scan. */
 export const SCAN_CHUNK_BYTES = 1024 * 1024;
@@ -22,16 +22,11 @@ export const SCAN_CHUNK_BYTES = 1024 * 1024;
 /** The most lines a view may build as one element each; above it rendering must be virtual. */
 export const FULL_DOM_LINE_CEILING = 20000;
 
-/** Lines rendered beyond the viewport above and below; the time one window render may take (one frame). */
-export const VIRTUAL_WINDOW = { OVERSCAN: 8, RENDER_BUDGET_MS: 16 } as const;
+/** Lines rendered beyond the viewport above and below. */
+export const OVERSCAN = 8;
 
 /** What opening a file may take, whatever its size. */
-export const OPEN_BUDGET = {
-  FIRST_SCREEN_MS: 50,
-  ESTIMATE_MS: 50,
-  INDEX_MS_PER_GB: 2000,
-  SEEK_MS: 16,
-} as const;
+export const OPEN_BUDGET = { FIRST_SCREEN_MS: 50, ESTIMATE_MS: 50 } as const;
 
 /**
  * The tallest element a page builds, in CSS pixels. The page engine clips taller ones silently at 2^25 device
@@ -62,13 +57,4 @@ export function chooseRenderPath(lineCount: number): RenderPath {
 /** Bytes stand in for characters: decoding never yields more code units than there are bytes. */
 export function canReadWholeAsString(byteSize: number): boolean {
   return byteSize < V8_MAX_STRING_CHARS;
-}
-
-export function needsScaledScroll(totalLines: number, lineHeight: number): boolean {
-  return totalLines * lineHeight > MAX_ELEMENT_HEIGHT_PX;
-}
-
-/** The resident bytes of a complete line index: one 8-byte offset an anchor. */
-export function indexMemoryBytes(lineCount: number, density: number = ANCHOR_DENSITY): number {
-  return (Math.floor(lineCount / density) + 1) * 8;
 }

@@ -1,27 +1,26 @@
 import { describe, expect, it } from 'vitest';
-import { allDomains, domainOf, domainOfKind, editCapabilityOf, specOf, supports } from './domains.ts';
+import { allDomains, detectKind, domainOf, editCapabilityOf, specOf } from './domains.ts';
 
 describe('capability domains', () => {
   it.each([
-    ['a.EPUB', 'epub'],
-    ['a.doc', 'word'],
-    ['a.DOCX', 'word'],
-    ['scan.JPG', 'image'],
-    ['C:\\数据\\data.tsv', 'table'],
-    ['.csv', 'table'],
-    ['/tables.csv/README', 'text'],
-    ['picture.svg', 'text'],
-    ['Dockerfile', 'text'],
-    ['', 'text'],
-  ])('%s is of the domain %s', (name, domain) => {
-    expect(domainOf(name)).toBe(domain);
+    ['a.EPUB', 'epub', 'epub'],
+    ['a.doc', 'doc-legacy', 'word'],
+    ['a.DOCX', 'docx', 'word'],
+    ['a.PDF', 'pdf', 'pdf'],
+    ['scan.Jpeg', 'image', 'image'],
+    ['C:\\数据\\data.tsv', 'table', 'table'],
+    ['.csv', 'table', 'table'],
+    ['notes.docx.txt', 'text', 'text'],
+    ['/tables.csv/README', 'text', 'text'],
+    ['picture.svg', 'text', 'text'],
+    ['', 'text', 'text'],
+  ])('%s is parsed as %s, of the domain %s', (name, kind, domain) => {
+    expect([detectKind(name), domainOf(name)]).toEqual([kind, domain]);
   });
 
   it('treat what is no domain as text', () => {
     expect(specOf('constructor').id).toBe('text');
     expect(specOf(undefined).id).toBe('text');
-    expect(domainOfKind('anything')).toBe('text');
-    expect(domainOfKind('doc-legacy')).toBe('word');
   });
 
   it('hand out declarations that nobody can change', () => {
@@ -40,7 +39,7 @@ describe('capability domains', () => {
   });
 
   it('offer the fog everywhere but in tables', () => {
-    expect(allDomains().filter((domain) => supports(domain, 'fog'))).toEqual([
+    expect(allDomains().filter((domain) => specOf(domain).options.includes('fog'))).toEqual([
       'text',
       'epub',
       'word',

@@ -20,19 +20,13 @@ export type ParserKind = 'epub' | 'docx' | 'doc-legacy' | 'pdf' | 'image' | 'tab
 export interface DomainSpec {
   readonly id: Domain;
   readonly label: string;
-  readonly implemented: boolean;
-  readonly unit: 'line' | 'row' | 'paragraph' | 'page' | 'image';
-  /** The coordinate system of reading positions, annotations and fog. */
-  readonly anchor: 'lineNumber' | 'chapterParagraphOffset' | 'pageAndPoint' | 'imageAndPoint';
   /** Ids of the display options that exist here, in the order of the style panel. */
   readonly options: readonly string[];
-  readonly fogUnit?: string;
   /** Where the contents come from; null: the domain has none. */
   readonly toc: 'chapters' | 'outline' | null;
   readonly searchable: boolean;
   readonly annotations: boolean;
   readonly editable: boolean;
-  readonly cellEditable: boolean;
   /** Why editing in place is unavailable; present when `editable` is false. */
   readonly editReason?: string;
   readonly presets: readonly string[];
@@ -51,9 +45,6 @@ export interface EditCapability {
 const TEXT_SPEC: DomainSpec = {
   id: DOMAIN.TEXT,
   label: '纯文本',
-  implemented: true,
-  unit: 'line',
-  anchor: 'lineNumber',
   options: [
     'gutter',
     'wrap',
@@ -70,12 +61,10 @@ const TEXT_SPEC: DomainSpec = {
     'minimap',
     'jsonLint',
   ],
-  fogUnit: 'line:sentence',
   toc: null,
   searchable: true,
   annotations: false,
   editable: true,
-  cellEditable: false,
   presets: ['plain', 'read'],
   defaultPreset: 'plain',
   suggests: true,
@@ -84,9 +73,6 @@ const TEXT_SPEC: DomainSpec = {
 const TABLE_SPEC: DomainSpec = {
   id: DOMAIN.TABLE,
   label: '表格',
-  implemented: true,
-  unit: 'row',
-  anchor: 'lineNumber',
   options: [
     'gutter',
     'wrap',
@@ -103,7 +89,6 @@ const TABLE_SPEC: DomainSpec = {
   searchable: false,
   annotations: false,
   editable: false,
-  cellEditable: true,
   editReason: '表格请双击单元格编辑（改值）；原文/结构编辑暂不开放',
   presets: ['plain'],
   defaultPreset: 'plain',
@@ -114,16 +99,11 @@ const TABLE_SPEC: DomainSpec = {
 const EPUB_SPEC: DomainSpec = {
   id: DOMAIN.EPUB,
   label: 'EPUB',
-  implemented: true,
-  unit: 'paragraph',
-  anchor: 'chapterParagraphOffset',
   options: ['paging', 'columns', 'fog', 'fogGrain', 'fogRadius', 'fogDensity'],
-  fogUnit: 'chapter:paragraph:sentence',
   toc: 'chapters',
   searchable: true,
   annotations: true,
   editable: false,
-  cellEditable: false,
   editReason: 'EPUB 是容器格式，编辑需要重新打包，暂不支持原地编辑',
   presets: ['read'],
   defaultPreset: 'read',
@@ -141,16 +121,11 @@ const WORD_SPEC: DomainSpec = {
 const PDF_SPEC: DomainSpec = {
   id: DOMAIN.PDF,
   label: 'PDF',
-  implemented: true,
-  unit: 'page',
-  anchor: 'pageAndPoint',
   options: ['fog', 'fogDensity', 'fogRadius'],
-  fogUnit: 'page:region',
   toc: 'outline',
   searchable: true,
   annotations: false,
   editable: false,
-  cellEditable: false,
   editReason: 'PDF 是固定版式，暂不支持原地编辑',
   presets: ['plain'],
   defaultPreset: 'plain',
@@ -161,9 +136,6 @@ const IMAGE_SPEC: DomainSpec = {
   ...PDF_SPEC,
   id: DOMAIN.IMAGE,
   label: '图片',
-  unit: 'image',
-  anchor: 'imageAndPoint',
-  fogUnit: 'image:region',
   toc: null,
   searchable: false,
   editReason: '图片是位图，没有可编辑的文本',
@@ -186,34 +158,33 @@ export const DOMAIN_SPECS: Readonly<Record<Domain, DomainSpec>> = Object.freeze(
   image: frozen(IMAGE_SPEC),
 });
 
-/** The first rule that fits the end of the name decides. SVG files are text. */
-export const EXT_TO_DOMAIN: readonly (readonly [RegExp, Domain])[] = [
-  [/\.epub$/i, DOMAIN.EPUB],
-  [/\.docx?$/i, DOMAIN.WORD],
-  [/\.pdf$/i, DOMAIN.PDF],
-  [/\.(png|jpe?g|webp|gif|bmp|avif)$/i, DOMAIN.IMAGE],
-  [/\.[ct]sv$/i, DOMAIN.TABLE],
+/** The first ending that fits a name decides how the file is parsed; any other name is text, that of an SVG file too. */
+const ENDINGS: readonly (readonly [RegExp, ParserKind])[] = [
+  [/\.epub$/i, 'epub'],
+  [/\.docx$/i, 'docx'],
+  [/\.doc$/i, 'doc-legacy'],
+  [/\.pdf$/i, 'pdf'],
+  [/\.(png|jpe?g|webp|gif|bmp|avif)$/i, 'image'],
+  [/\.[ct]sv$/i, 'table'],
 ];
+
+const DOMAIN_OF_KIND: Readonly<Record<ParserKind, Domain>> = {
+  epub: DOMAIN.EPUB,
+  docx: DOMAIN.WORD,
+  'doc-legacy': DOMAIN.WORD,
+  pdf: DOMAIN.PDF,
+  image: DOMAIN.IMAGE,
+  table: DOMAIN.TABLE,
+  text: DOMAIN.TEXT,
+};
+
+export function detectKind(name = ''): ParserKind {
+  return ENDINGS.find(([ending]) => ending.test(name))?.[1] ?? 'text';
+}
 
 /** The domain of a file name or path. The text domain can show any file, so it takes whatever is left. */
 export function domainOf(name = ''): Domain {
-  return EXT_TO_DOMAIN.find(([ending]) => ending.test(name))?.[1] ?? DOMAIN.TEXT;
-}
-
-/** The domain of a parser kind; for every name it agrees with `domainOf`. */
-export function domainOfKind(kind: string): Domain {
-  switch (kind) {
-    case 'epub':
-    case 'pdf':
-    case 'image':
-    case 'table':
-      return kind;
-    case 'docx':
-    case 'doc-legacy':
-      return DOMAIN.WORD;
-    default:
-      return DOMAIN.TEXT;
-  }
+  return DOMAIN_OF_KIND[detectKind(name)];
 }
 
 /** The immutable declaration of a domain; any other value gets that of the text domain. */
@@ -230,14 +201,6 @@ export function editCapabilityOf(domain?: string | null): EditCapability {
 
 export function allDomains(): Domain[] {
   return Object.values(DOMAIN);
-}
-
-export function supports(domain: string, optionId: string): boolean {
-  return specOf(domain).options.includes(optionId);
-}
-
-export function isImplemented(domain: string): boolean {
-  return specOf(domain).implemented;
 }
 
 function isDomain(value: string | null | undefined): value is Domain {

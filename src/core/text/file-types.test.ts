@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { domainOf, domainOfKind } from './domains.ts';
-import { dialogFilters, domainsCovered, extensionOf, FILE_TYPES, isOpenable } from './file-types.ts';
+import { dialogFilters, extensionOf, isOpenable, OPENABLE_EXTENSIONS } from './file-types.ts';
 
 describe('featured file types', () => {
   it.each([
@@ -21,11 +20,6 @@ describe('featured file types', () => {
     expect(['report.doc', 'picture.svg', 'Dockerfile', 'settings.conf', '.csv'].some(isOpenable)).toBe(false);
   });
 
-  it('agree with the domains', () => {
-    for (const { ext, kind } of FILE_TYPES) expect(domainOfKind(kind)).toBe(domainOf(`x.${ext}`));
-    expect(domainsCovered()).toEqual(['epub', 'word', 'pdf', 'image', 'text', 'table']);
-  });
-
   it('reach the open dialog, every one of them, after the group of all files', () => {
     const groups = dialogFilters();
     expect(groups.map((group) => group.name)).toEqual([
@@ -41,6 +35,6 @@ describe('featured file types', () => {
       '文本',
     ]);
     const offered = new Set(groups.flatMap((group) => group.extensions));
-    expect([...offered].sort()).toEqual(['*', ...FILE_TYPES.map((type) => type.ext)].sort());
+    expect([...offered].sort()).toEqual(['*', ...OPENABLE_EXTENSIONS].sort());
   });
 });

@@ -4,7 +4,7 @@
  * position 0 shows the first line and the last position exactly the last screen. Numbers in, numbers out.
  */
 
-import { MAX_ELEMENT_HEIGHT_PX, VIRTUAL_WINDOW } from './budgets.ts';
+import { MAX_ELEMENT_HEIGHT_PX, OVERSCAN } from './budgets.ts';
 
 export interface ScrollScale {
   readonly scaled: boolean;
@@ -120,7 +120,7 @@ export function scaleFor(totalLines: number, lineHeight: number, heightLimit?: n
 
 /** Never more than the visible lines and twice the overscan, whatever the line count. */
 export function computeWindow(request: WindowRequest): VirtualWindowRange {
-  const { overscan = VIRTUAL_WINDOW.OVERSCAN, pin = false } = request;
+  const { overscan = OVERSCAN, pin = false } = request;
   const count = countOf(request.totalLines);
   if (count === 0) return EMPTY_WINDOW;
   const rowHeight = positiveOr(1, request.lineHeight);

@@ -8,7 +8,8 @@ import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/f
 import type { PageId } from '../../bridge/transport.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { canReadWholeAsString } from '../../core/text/budgets.ts';
-import { detectKind, unsupportedReason } from '../../parsers/kind.ts';
+import { detectKind } from '../../core/text/domains.ts';
+import { unsupportedReason } from '../../parsers/kind.ts';
 import { readOrdinary } from '../ordinary-file.ts';
 import { readBookTexts } from './archive.ts';
 import { type BookPictures, EPUB_ARCHIVE_MAX_BYTES } from './book-pictures.ts';

@@ -12,7 +12,7 @@ import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { messageOf } from '../../core/project/json.ts';
-import { detectKind } from '../../parsers/kind.ts';
+import { detectKind } from '../../core/text/domains.ts';
 import type { BigFileSession } from './session.ts';
 import { createSessions, type Hold, type Sessions } from './sessions.ts';
 import { FileView } from './view.ts';

@@ -115,8 +115,8 @@ export function createBookDesk(page: FilePage): BookDesk {
       search: (tab) => createBookSearch(doc, reader, tab, closed),
       notes: notes.open(doc, path, closed),
       facts() {
-        const { page, pages, chapter, columns } = change!;
-        return { page, pages, chapterTitle: chapter.title, actualColumns: columns };
+        const { page, pages, chapterTitle, columns } = change!;
+        return { page, pages, chapterTitle, actualColumns: columns };
       },
       goToPage: (number) => reader.gotoPage(number),
       resetFog: () => reader.resetFog(),

@@ -16,8 +16,6 @@ const SLACK_PX = 1;
 /** All lengths in whole px. */
 export interface Paper {
   readonly layout: PaperLayout;
-  /** Why there are other columns than were wished for; else "". */
-  readonly notice: string;
   readonly isPaged: boolean;
   readonly fontSize: number;
   readonly lineHeight: number;
@@ -46,7 +44,6 @@ export function fitPaper({ width, height }: Room, { isPaged, columns, fontSize }
   const lineHeight = Math.round(fontSize * LINE_HEIGHT.DEFAULT);
   return {
     layout,
-    notice: wish.ok ? '' : wish.reason,
     isPaged,
     fontSize,
     lineHeight,

@@ -9,7 +9,7 @@ import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../
 import { hasHeading } from '../../core/book/length.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
 import { fitColumns } from '../../core/paper/layout.ts';
-import { checkPagingBudget, type PagingCheck } from '../../core/paper/paging.ts';
+import { type PagingLevel, pagingLevelOf } from '../../core/paper/paging.ts';
 import { getFontSize } from '../../core/paper/typography.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import { charOffsetAtPoint } from '../fog/hit.ts';
@@ -29,10 +29,8 @@ export interface ReaderViewChange {
   readonly page: number;
   readonly pages: number;
   readonly columns: number;
-  readonly chapter: { readonly index: number; readonly title: string };
-  readonly pagingLevel: PagingCheck['level'];
-  /** Why there are other columns than were chosen; else "". */
-  readonly notice: string;
+  readonly chapterTitle: string;
+  readonly pagingLevel: PagingLevel;
 }
 
 export type OptionAnswer = { readonly ok: true } | { readonly ok: false; readonly reason: string };
@@ -414,9 +412,8 @@ export class ReaderView implements NotesReader {
       page: flow.page + 1,
       pages: flow.pages,
       columns: paper.layout.columns,
-      chapter: { index, title: doc?.chapters[index]?.title ?? '' },
-      pagingLevel: checkPagingBudget(paper.isPaged ? this.chapters.longest * paper.step : 0).level,
-      notice: paper.notice,
+      chapterTitle: doc?.chapters[index]?.title ?? '',
+      pagingLevel: pagingLevelOf(paper.isPaged ? this.chapters.longest * paper.step : 0),
     };
   }
 }

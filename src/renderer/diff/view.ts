@@ -5,6 +5,7 @@
 
 import type { DiffPair, DiffSide, DiffSummary } from '../../bridge/families/diff.ts';
 import { DEFAULT_FOLD_CONTEXT, type RowRange } from '../../core/diff/fold.ts';
+import { LINE_HEIGHT } from '../../core/paper/typography.ts';
 import { VirtualList } from '../virtual-list/virtual-list.ts';
 import { wireAutoScroll } from './auto-scroll.ts';
 import { hiddenColumnOf } from './cells.ts';
@@ -35,7 +36,6 @@ export interface ViewContext {
   onFind(state: DiffSearchState): void;
 }
 
-const LINE_HEIGHT = 1.7;
 /** Of the viewport, so that the last lines of one page are the first of the next. */
 const PAGE_STEP = 0.9;
 
@@ -63,7 +63,7 @@ export class DiffView {
     const isSplit = () => this.layout === 'split';
     this.#ctx = ctx;
     this.list = new VirtualList<Item>(host, {
-      lineHeight: Math.round(this.#fontSize * LINE_HEIGHT),
+      lineHeight: Math.round(this.#fontSize * LINE_HEIGHT.DEFAULT),
       fetchLines: (start, count) => this.#fetch(start, count),
       renderLine: (item, row) => this.#draw(item, row),
     });
@@ -263,7 +263,7 @@ export class DiffView {
 
   setFontSize(px: number): void {
     this.#fontSize = px;
-    const lineHeight = Math.round(px * LINE_HEIGHT);
+    const lineHeight = Math.round(px * LINE_HEIGHT.DEFAULT);
     const { style } = this.#ctx.section;
     style.setProperty('--diff-font-size', `${px}px`);
     style.setProperty('--diff-line-h', `${lineHeight}px`);

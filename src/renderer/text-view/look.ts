@@ -4,12 +4,13 @@
  */
 
 import { getTheme, hexToRgb, hitColorsOf, rgbaOf } from '../../core/paper/theme.ts';
-import { FONT_STACK } from '../../core/paper/typography.ts';
 import { metricsOf } from '../../core/view/options.ts';
 import { allOptionIds } from '../../core/view/registry.ts';
 import type { TextSurface } from './seams.ts';
 
-export const MONO_STACK = '"Cascadia Mono", "Consolas", "SF Mono", "Noto Sans Mono CJK SC", monospace';
+/** Spelt out, because a canvas that measures in the text's font knows no variable of a style sheet. */
+const MONO_STACK = '"Cascadia Mono", "Consolas", "SF Mono", "Noto Sans Mono CJK SC", monospace';
+const SERIF_STACK = '"Noto Serif CJK SC", "Source Han Serif SC", serif';
 
 /** What the style sheet adds to a table cell's characters: padding of 1.8 of them, and a rule of 1 px. */
 export const CELL_OVERHEAD_CH = 1.8;
@@ -33,7 +34,7 @@ export function applyTheme(view: TextSurface, themeId = view.state.themeId): voi
   Object.assign(host.style, {
     backgroundColor: theme.bg,
     color: theme.fg,
-    fontFamily: mono ? MONO_STACK : FONT_STACK.serif,
+    fontFamily: mono ? MONO_STACK : SERIF_STACK,
     fontSize: `${fontSize}px`,
     lineHeight: `${lineHeight}px`,
   });

@@ -7,7 +7,7 @@
  * header.
  */
 
-import { VIRTUAL_WINDOW } from '../../core/text/budgets.ts';
+import { OVERSCAN } from '../../core/text/budgets.ts';
 import { lineOfPage, linesPerPage, pageOfLine, type WrapSample } from '../../core/text/pagination.ts';
 import {
   computeWindow,
@@ -422,7 +422,7 @@ export class VirtualList<Item = string> implements ListGeometry {
     if (this.flow || !this.wanted) return false;
     const { start, end } = this.wanted;
     const { row } = this.reader.place;
-    const spare = (this.overscan ?? VIRTUAL_WINDOW.OVERSCAN) / 2;
+    const spare = (this.overscan ?? OVERSCAN) / 2;
     const last = Math.min(this.scrollableLines, row + this.linesPerPage + 1 + spare);
     return start <= Math.max(0, row - spare) && last <= end;
   }

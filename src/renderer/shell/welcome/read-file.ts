@@ -1,7 +1,8 @@
 /** Reads a file that was dropped without a place on the disk, whole: nobody can read it line by line later. */
 
 import { strFromU8, unzipSync } from 'fflate';
-import { detectKind, isBookText, isZipKind, unsupportedReason } from '../../../parsers/kind.ts';
+import { detectKind } from '../../../core/text/domains.ts';
+import { isBookText, isZipKind, unsupportedReason } from '../../../parsers/kind.ts';
 import type { Opened } from '../open-file.ts';
 
 /** What an archive may unpack. */

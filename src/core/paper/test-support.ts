@@ -3,8 +3,7 @@
  * perceptual difference, since they may differ in hue and not in brightness.
  */
 
-/** Red, green and blue from 0 to 255. */
-export type Rgb = readonly [number, number, number];
+import type { Rgb } from './theme.ts';
 
 type Triple = readonly [number, number, number];
 
@@ -24,7 +23,7 @@ export function colorDifference(a: Rgb, b: Rgb): number {
 }
 
 /** CIELAB: L, a, b. */
-export function rgbToLab(rgb: Rgb): Triple {
+function rgbToLab(rgb: Rgb): Triple {
   const xyz = toXyz(rgb);
   const [x, y, z] = [labCurve(xyz[0] / WHITE[0]), labCurve(xyz[1] / WHITE[1]), labCurve(xyz[2] / WHITE[2])];
   return [116 * y - 16, 500 * (x - y), 200 * (y - z)];
