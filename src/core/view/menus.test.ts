@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { allActionIds, FOG_DOMAINS, type MenuContext, type MenuItem, visibleMenus } from './menus.ts';
+import { type MenuContext, type MenuItem, visibleMenus } from './menus.ts';
 import { viewLensSegments } from './segments.ts';
 
 const menu = (id: string, context: MenuContext) =>
@@ -90,11 +90,4 @@ it('lists the views of the open file first', () => {
   });
   expect(table).toMatchObject({ enabled: false, static: true });
   expect(table).not.toHaveProperty('reason');
-});
-
-it('names every action once', () => {
-  const ids = allActionIds();
-  expect(new Set(ids).size).toBe(ids.length);
-  expect([ids.length, ids[0], ids.at(-1)]).toEqual([22, 'file.open', 'help.voices']);
-  expect(FOG_DOMAINS).toEqual(['text', 'epub', 'word', 'pdf', 'image']);
 });

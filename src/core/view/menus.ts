@@ -3,7 +3,7 @@
  * Nothing else decides when a menu item may be used. What a file can do is read from its domain's declaration.
  */
 
-import { allDomains, type Domain, editCapabilityOf, specOf } from '../text/domains.ts';
+import { editCapabilityOf, specOf } from '../text/domains.ts';
 import type { LensIntent, ViewSegment } from './segments.ts';
 
 export interface MenuContext {
@@ -182,19 +182,12 @@ export const MENUS: readonly MenuDeclaration[] = [
   },
 ];
 
-export const FOG_DOMAINS: readonly Domain[] = allDomains().filter(hasFog);
-
 /** All menus in their order, with the items to draw. */
 export function visibleMenus(context: MenuContext = {}): Menu[] {
   return MENUS.map(({ id, label, items }) => {
     const shown = items.filter(({ show }) => !show || SHOW_CONDITIONS[show](context));
     return { id, label, items: trimEdges(shown.flatMap((entry) => itemsOf(entry, context))) };
   });
-}
-
-/** For checking that each has a handler. */
-export function allActionIds(): string[] {
-  return MENUS.flatMap(({ items }) => items.flatMap((entry) => ('action' in entry ? entry.action : [])));
 }
 
 function itemsOf(entry: MenuDeclaration['items'][number], context: MenuContext): MenuItem[] {

@@ -15,7 +15,6 @@ export interface ShapeEvidence {
 
 export interface ViewModeSpec {
   readonly label: string;
-  readonly hint: string;
   readonly domains: readonly Domain[];
   /** The detected shapes for which the mode can be entered. */
   readonly shapes?: readonly string[];
@@ -32,13 +31,11 @@ export interface ViewModeSpec {
 export const VIEW_MODES = {
   plain: {
     label: '原文',
-    hint: '不做结构解析，一行就是一行',
     domains: ['text', 'table'],
     presets: ['plain', 'read'],
   },
   read: {
     label: '阅读',
-    hint: '纸感排版：限宽版心、疏朗行距、可翻页与迷雾',
     domains: ['text', 'epub', 'word'],
     presets: ['read'],
     autoload: true,
@@ -46,14 +43,12 @@ export const VIEW_MODES = {
   },
   markdown: {
     label: 'Markdown',
-    hint: '渲染 Markdown 文档，保留原文可随时切回',
     domains: ['text'],
     shapes: ['markdown'],
     presets: ['read'],
   },
   json: {
     label: 'JSON',
-    hint: '按 JSON 结构展开，缩进、着色并校验',
     domains: ['text'],
     shapes: ['whole', 'lines', 'embedded'],
     enterable: (detect: ShapeEvidence) => detect.valid !== false,
@@ -61,7 +56,6 @@ export const VIEW_MODES = {
   },
   table: {
     label: '表格',
-    hint: '按 CSV 表格结构解析：单元格选区、列筛选与排序',
     domains: ['table'],
     presets: ['plain'],
     autoload: true,
@@ -69,7 +63,6 @@ export const VIEW_MODES = {
   },
   canvas: {
     label: '版面',
-    hint: '固定版式：按页缩放与平移',
     domains: ['pdf'],
     presets: ['plain'],
     autoload: true,
@@ -77,7 +70,6 @@ export const VIEW_MODES = {
   },
   diff: {
     label: '对比',
-    hint: '比较两个文件：按主键对齐、按行对齐或按段落对齐，标出增删改',
     domains: ['text', 'table', 'epub', 'word'],
     presets: ['plain'],
     enabled: false,
@@ -94,7 +86,6 @@ export type SwitchableMode = {
 export interface ModeChoice {
   readonly id: SwitchableMode;
   readonly label: string;
-  readonly hint: string;
   readonly available: boolean;
 }
 
@@ -109,8 +100,8 @@ export function normalizeMode(raw: unknown): SwitchableMode {
 
 export function availableModes(detect?: ShapeEvidence | null): ModeChoice[] {
   return VIEW_MODE_ORDER.filter(isSwitchable).map((id) => {
-    const { label, hint } = VIEW_MODES[id];
-    return { id, label, hint, available: id === DEFAULT_VIEW_MODE || canEnter(id, detect) };
+    const { label } = VIEW_MODES[id];
+    return { id, label, available: id === DEFAULT_VIEW_MODE || canEnter(id, detect) };
   });
 }
 
@@ -129,12 +120,8 @@ export function presetsIn(modeId: unknown): readonly PresetId[] {
 }
 
 /** What the preset key switches to; null when the mode has no other, which the user must be told. */
-export function nextPresetIn(
-  modeId: unknown,
-  current: string | null | undefined,
-  order: readonly PresetId[] = PRESET_IDS,
-): PresetId | null {
-  const usable = order.filter((preset) => presetAllowedIn(modeId, preset));
+export function nextPresetIn(modeId: unknown, current: string | null | undefined): PresetId | null {
+  const usable = PRESET_IDS.filter((preset) => presetAllowedIn(modeId, preset));
   if (usable.length < 2) return null;
   return usable[(usable.indexOf(current as PresetId) + 1) % usable.length];
 }

@@ -10,7 +10,6 @@ import {
   PRESETS,
   presetLabel,
   resolve,
-  toggledPreset,
 } from './presets.ts';
 
 const TEXT = specOf('text').options;
@@ -81,12 +80,6 @@ it('does not call a check an adjustment, but stores it', () => {
   expect(diffFromPreset(options, 'plain', TABLE)).toEqual({ cellLint: 'on' });
 });
 
-it('names and toggles presets', () => {
+it('names presets', () => {
   expect(['read', 'plain', 'x'].map(presetLabel)).toEqual(['阅读', '原文', 'x']);
-  expect(['read', 'plain', 'x', undefined].map((id) => toggledPreset(id))).toEqual([
-    'plain',
-    'read',
-    'read',
-    'read',
-  ]);
 });

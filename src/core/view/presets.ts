@@ -87,7 +87,3 @@ export function resolve(
   const layers = { ...applyPreset(saved?.preset, ids), ...domainDefaults, ...pickValid(saved?.diff, ids) };
   return normalize(layers, ids);
 }
-
-export function toggledPreset(current?: string | null): PresetId {
-  return current === 'read' ? 'plain' : 'read';
-}

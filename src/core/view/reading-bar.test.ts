@@ -1,12 +1,9 @@
 import { describe, expect, it } from 'vitest';
-import {
-  type ReadingBarContext,
-  readingBarByPriority,
-  readingBarChip,
-  readingBarFor,
-} from './reading-bar.ts';
+import { type ReadingBarContext, readingBarFor } from './reading-bar.ts';
 
 const ids = (context: ReadingBarContext) => readingBarFor(context).map(({ id }) => id);
+const chipOf = (context: ReadingBarContext, id: string) =>
+  readingBarFor(context).find((chip) => chip.id === id);
 
 const BOOK = {
   domain: 'epub',
@@ -29,7 +26,7 @@ it.each([
 
 describe('a switch', () => {
   it('comes whole from the registry', () => {
-    expect(readingBarChip({ options: { paging: 'nope', fog: 'on' } }, 'paging')).toEqual({
+    expect(chipOf({ options: { paging: 'nope', fog: 'on' } }, 'paging')).toEqual({
       id: 'paging',
       kind: 'switch',
       label: '流动',
@@ -37,13 +34,11 @@ describe('a switch', () => {
       values: ['off', 'on'],
       valueLabels: { off: '连续滚动', on: '翻页' },
       value: 'off',
-      action: '',
       available: true,
       reason: '',
       notice: '',
       hint: '',
       direct: false,
-      priority: 30,
     });
   });
 
@@ -56,11 +51,11 @@ describe('a switch', () => {
     ['nope', 2, ''],
   ])('for columns "%s" in a layout of %d says "%s"', (columns, actualColumns, notice) => {
     const context = { domain: 'epub', options: { paging: 'on', columns }, state: { actualColumns } };
-    expect(readingBarChip(context, 'columns')?.notice).toBe(notice);
+    expect(chipOf(context, 'columns')?.notice).toBe(notice);
   });
 
   it('says what it needs first', () => {
-    const chip = readingBarChip({ domain: 'epub', options: { paging: 'off' } }, 'columns');
+    const chip = chipOf({ domain: 'epub', options: { paging: 'off' } }, 'columns');
     expect(chip).toMatchObject({ available: false, reason: '需要先把「流动」设为翻页' });
   });
 });
@@ -78,12 +73,7 @@ it.each([
   ],
   ['pdf', 'zoom', {}, { value: '适配宽度' }],
   ['pdf', 'zoom', { zoom: 1.25 }, { value: '125%' }],
-  ['text', 'size', { fontSizeLabel: '中' }, { value: '中', kind: 'action', action: 'size' }],
+  ['text', 'size', { fontSizeLabel: '中' }, { value: '中', kind: 'action' }],
 ])('in %s, %s under %j', (domain, id, state, chip) => {
-  expect(readingBarChip({ domain, state }, id)).toMatchObject(chip);
-});
-
-it('keeps what a reader needs most when space is short', () => {
-  const order = ['chapter', 'page', 'paging', 'columns', 'fog', 'style', 'size'];
-  expect(readingBarByPriority(BOOK).map(({ id }) => id)).toEqual(order);
+  expect(chipOf({ domain, state }, id)).toMatchObject(chip);
 });

@@ -7,13 +7,11 @@ import { DOMAIN, type DomainSpec, specOf } from '../text/domains.ts';
 import { availability } from './options.ts';
 import { type OptionSet, type OptionSpec, optionSpecs } from './registry.ts';
 
-export const CHIP_KIND = { FACT: 'fact', SWITCH: 'switch', ACTION: 'action' } as const;
+export const CHIP_KIND = { SWITCH: 'switch', ACTION: 'action' } as const;
 
+/** The chips that are no switch of an option. */
 export const READING_CHIP = {
   CHAPTER: 'chapter',
-  PAGING: 'paging',
-  COLUMNS: 'columns',
-  FOG: 'fog',
   PAGE: 'page',
   ZOOM: 'zoom',
   OUTLINE: 'outline',
@@ -30,8 +28,6 @@ export interface ReadingChip {
   readonly values: readonly string[];
   readonly valueLabels: Readonly<Record<string, string>>;
   readonly value: string;
-  /** What an action does; empty for a switch. */
-  readonly action: string;
   readonly available: boolean;
   readonly reason: string;
   /** What is laid out instead of the value chosen. */
@@ -39,8 +35,6 @@ export interface ReadingChip {
   readonly hint: string;
   /** A click acts at once instead of asking for a value first. */
   readonly direct: boolean;
-  /** The largest numbers go first when space is short. */
-  readonly priority: number;
 }
 
 export interface ReadingBarState {
@@ -63,7 +57,7 @@ export interface ReadingBarContext {
   readonly state?: ReadingBarState;
 }
 
-type ActionId = Exclude<(typeof READING_CHIP)[keyof typeof READING_CHIP], 'paging' | 'columns' | 'fog'>;
+type ActionId = (typeof READING_CHIP)[keyof typeof READING_CHIP];
 
 type ActionFacts = Partial<Pick<ReadingChip, 'value' | 'available' | 'reason' | 'hint'>>;
 
@@ -82,19 +76,6 @@ const BAR_LAYOUT: Readonly<Record<string, readonly (ActionId | typeof AUTO_SWITC
 
 /** Columns need pages, and fog lies over both. Further switches follow in the domain's order. */
 const SWITCH_ORDER: readonly string[] = ['paging', 'columns', 'fog'];
-
-const CHIP_PRIORITY: ReadonlyMap<string, number> = new Map([
-  ['chapter', 10],
-  ['page', 20],
-  ['paging', 30],
-  ['columns', 40],
-  ['fog', 50],
-  ['outline', 60],
-  ['zoom', 70],
-  ['style', 80],
-  ['size', 90],
-]);
-const LAST_PRIORITY = 100;
 
 /** Stands before what the chip shows; nothing before a chapter's title. */
 const ACTION_LABELS: Readonly<Record<ActionId, string>> = {
@@ -134,14 +115,6 @@ export function readingBarFor(context: ReadingBarContext): ReadingChip[] {
   });
 }
 
-export function readingBarChip(context: ReadingBarContext, id: string): ReadingChip | undefined {
-  return readingBarFor(context).find((chip) => chip.id === id);
-}
-
-export function readingBarByPriority(context: ReadingBarContext): ReadingChip[] {
-  return readingBarFor(context).sort((a, b) => a.priority - b.priority);
-}
-
 function barSwitches(spec: DomainSpec): OptionSpec[] {
   const rank = ({ id }: OptionSpec) =>
     SWITCH_ORDER.includes(id) ? SWITCH_ORDER.indexOf(id) : SWITCH_ORDER.length;
@@ -161,12 +134,10 @@ function switchChip(spec: OptionSpec, options: OptionSet, state: ReadingBarState
     values,
     valueLabels,
     value: chosen !== undefined && values.includes(chosen) ? chosen : values[0],
-    action: '',
     ...availability(id, options),
     notice: columnsNotice(spec, chosen, state.actualColumns),
     hint: '',
     direct: false,
-    priority: priorityOf(id),
   };
 }
 
@@ -179,13 +150,11 @@ function actionChip(id: ActionId, facts: ActionFacts): ReadingChip {
     values: [],
     valueLabels: {},
     value: '',
-    action: id,
     available: true,
     reason: '',
     notice: '',
     hint: '',
     direct: DIRECT_ACTIONS.includes(id),
-    priority: priorityOf(id),
     ...facts,
   };
 }
@@ -210,8 +179,4 @@ function pageFacts(state: ReadingBarState, { id }: DomainSpec): ActionFacts | nu
 
 function unavailable(reason: string): ActionFacts {
   return { available: false, reason };
-}
-
-function priorityOf(id: string): number {
-  return CHIP_PRIORITY.get(id) ?? LAST_PRIORITY;
 }

@@ -68,7 +68,7 @@ describe('two pairs in a row', () => {
 
 describe('sniffContent', () => {
   it('has no verdict without text', () => {
-    const nothing = { form: 'log', logScore: 0, proseScore: 0, confident: false, hits: [] };
+    const nothing = { form: 'log', confident: false, hits: [] };
     for (const lines of [
       undefined,
       [],
@@ -81,21 +81,19 @@ describe('sniffContent', () => {
   });
 
   it.each([
-    [5, 0, []],
-    [6, 0.36, []],
-    [15, 0.9, []],
-    [16, 0.96, ['timestamp']],
-  ])('%d dated lines in 50 score %d', (count, logScore, hits) => {
+    [5, 'prose', []],
+    [6, 'log', []],
+    [15, 'log', []],
+    [16, 'log', ['timestamp']],
+  ])('%d dated lines in 50 make it %s', (count, form, hits) => {
     const lines = repeat(50, (i) => (i < count ? '2026-09-14' : '') + '-'.repeat(i % 2 ? 5 : 60));
-    expect(sniffContent(lines)).toMatchObject({ logScore, hits });
+    expect(sniffContent(lines)).toMatchObject({ form, hits });
   });
 
   it('knows a log', () => {
     const lines = repeat(100, () => '2026-09-14 19:43:34 INFO started');
     expect(sniffContent(lines)).toEqual({
       form: 'log',
-      logScore: 6,
-      proseScore: 0,
       confident: true,
       hits: ['timestamp', 'level', 'uniform-length'],
     });
@@ -109,12 +107,9 @@ describe('sniffContent', () => {
 
 describe('suggestPreset', () => {
   it('offers the reading preset for prose', () => {
-    expect(suggestPreset({ sampleLines: PROSE })).toMatchObject({
-      show: true,
-      preset: 'read',
+    expect(suggestPreset({ sampleLines: PROSE })).toEqual({
       text: '像是长篇正文 · 切到阅读排版',
       reason: '内容特征：cjk-sentence、cjk-dense',
-      sniff: { form: 'prose', proseScore: 5, logScore: 0, confident: true },
     });
   });
 
@@ -123,21 +118,8 @@ describe('suggestPreset', () => {
     ['in no known preset', { sampleLines: PROSE, currentPreset: null }],
     ['once dismissed', { sampleLines: PROSE, dismissed: true }],
     ['without lines', { sampleLines: [] }],
-  ])('looks at nothing %s', (_, context) => {
-    expect(suggestPreset(context)).toEqual({
-      show: false,
-      preset: 'plain',
-      text: '',
-      reason: '',
-      sniff: null,
-    });
-  });
-
-  it('stays silent when unsure', () => {
-    const lines = repeat(100, (i) => (i % 2 ? sentence(40) : '字'.repeat(10)));
-    expect(suggestPreset({ sampleLines: lines })).toMatchObject({
-      show: false,
-      sniff: { form: 'prose', proseScore: 3.5, confident: false },
-    });
+    ['when unsure', { sampleLines: repeat(100, (i) => (i % 2 ? sentence(40) : '字'.repeat(10))) }],
+  ])('stays silent %s', (_, context) => {
+    expect(suggestPreset(context)).toBeNull();
   });
 });

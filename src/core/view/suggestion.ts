@@ -4,8 +4,6 @@
  * time in proportion to its line, since a line may be the whole first screen.
  */
 
-import type { PresetId } from './presets.ts';
-
 interface Signal {
   readonly name: string;
   readonly weight: number;
@@ -14,19 +12,15 @@ interface Signal {
 
 export interface SniffResult {
   readonly form: 'log' | 'prose';
-  readonly logScore: number;
-  readonly proseScore: number;
   readonly confident: boolean;
   /** Names of the signals that were strong. */
   readonly hits: readonly string[];
 }
 
+/** What to tell the person. */
 export interface PresetSuggestion {
-  readonly show: boolean;
-  readonly preset: PresetId;
   readonly text: string;
   readonly reason: string;
-  readonly sniff: SniffResult | null;
 }
 
 export interface SuggestionContext {
@@ -95,15 +89,14 @@ const PROSE_SIGNALS: readonly Signal[] = [
   },
 ];
 
-const NOTHING: PresetSuggestion = { show: false, preset: 'plain', text: '', reason: '', sniff: null };
-
-export function suggestPreset(context: SuggestionContext): PresetSuggestion {
+/** Null where there is nothing to offer. */
+export function suggestPreset(context: SuggestionContext): PresetSuggestion | null {
   const { sampleLines, currentPreset = 'plain', dismissed = false } = context;
-  if (dismissed || currentPreset !== 'plain' || !sampleLines?.length) return NOTHING;
-  const sniff = sniffContent(sampleLines);
-  if (sniff.form !== 'prose' || !sniff.confident) return { ...NOTHING, sniff };
-  const reason = sniff.hits.length > 0 ? `内容特征：${sniff.hits.join('、')}` : '内容特征倾向明显';
-  return { show: true, preset: 'read', text: '像是长篇正文 · 切到阅读排版', reason, sniff };
+  if (dismissed || currentPreset !== 'plain' || !sampleLines?.length) return null;
+  const { form, confident, hits } = sniffContent(sampleLines);
+  if (form !== 'prose' || !confident) return null;
+  const reason = hits.length > 0 ? `内容特征：${hits.join('、')}` : '内容特征倾向明显';
+  return { text: '像是长篇正文 · 切到阅读排版', reason };
 }
 
 /** Scores both sides on signals of their own: code and tables resemble neither and get no verdict. */
@@ -111,15 +104,13 @@ export function sniffContent(lines?: readonly unknown[] | null): SniffResult {
   const sample = (lines ?? [])
     .slice(0, SNIFF_LINES)
     .filter((line): line is string => typeof line === 'string' && line.trim() !== '');
-  if (sample.length === 0) return { form: 'log', logScore: 0, proseScore: 0, confident: false, hits: [] };
+  if (sample.length === 0) return { form: 'log', confident: false, hits: [] };
   const log = score(LOG_SIGNALS, sample);
   const prose = score(PROSE_SIGNALS, sample);
   const uniform = isUniform(sample.map((line) => line.length));
   const logScore = log.total + (uniform ? UNIFORM.weight : 0);
   return {
     form: logScore > prose.total ? 'log' : 'prose',
-    logScore: roundScore(logScore),
-    proseScore: roundScore(prose.total),
     confident: Math.abs(logScore - prose.total) >= CONFIDENT_MARGIN,
     hits: [...log.hits, ...prose.hits, ...(uniform ? [UNIFORM.name] : [])],
   };
@@ -142,8 +133,6 @@ function isUniform(lengths: readonly number[]): boolean {
 }
 
 const average = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0) / values.length;
-
-const roundScore = (value: number) => Math.round(value * 1000) / 1000;
 
 /**
  * Two key=value pairs in a row; a value is a quoted text or runs to the next white space. The line is cut first: one

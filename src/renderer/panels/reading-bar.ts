@@ -74,7 +74,6 @@ export function wireReadingBar(page: BarPage): void {
       title: notice || reason || hint || label,
     });
     button.dataset.chip = id;
-    button.dataset.priority = String(chip.priority);
     button.classList.toggle('notice', notice !== '');
     if (!chip.direct) button.ariaHasPopup = 'dialog';
     if (label !== '') button.append(element('span', { textContent: label }));

@@ -180,5 +180,5 @@ export function createSearchPanel(page: TextPage, body: HTMLElement, field: HTML
 }
 
 function searchToolsOf(domain: string | undefined): readonly SearchTool[] {
-  return panelTabsFor({ domain })[2].tools ?? [];
+  return panelTabsFor({ domain })[2].tools;
 }

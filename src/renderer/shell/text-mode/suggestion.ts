@@ -70,14 +70,15 @@ export function wireSuggestion(page: TextPage): Suggestion {
     refreshSuggestion(meta) {
       hideSuggestion();
       if (!specOf(domainOf(meta.name)).suggests) return;
-      const { show, text, reason } = suggestPreset({
+      const suggestion = suggestPreset({
         sampleLines: meta.firstLines,
         currentPreset: state.preset,
         dismissed: readRecord(storage, SUGGEST_DISMISS_KEY)[optKey(meta)] === true,
       });
-      if (!show) return;
+      if (!suggestion) return;
       suggest({
-        ...{ text, reason, label: '切到阅读排版' },
+        ...suggestion,
+        label: '切到阅读排版',
         accept: () => void page.options.switchPreset('read'),
         dismiss: () => writeEntry(storage, SUGGEST_DISMISS_KEY, optKey(meta), true),
       });
