@@ -92,6 +92,34 @@ it('lists the contents, goes where a row leads and marks where the reader is', a
   expect(await page.locator('#toc-empty').isVisible()).toBe(false);
 });
 
+it('keeps the notes of a long book in sight while a reader goes from one to the next', async () => {
+  await page.addStyleTag({
+    content: '.side-body { height: 300px; overflow: auto } .toc-item { display: block }',
+  });
+  const chapters = Array.from({ length: 100 }, (_, index) => `第 ${index + 1} 章`);
+  await page.evaluate((chapters) => {
+    panels.open('雪.epub', 'epub');
+    panels.sidePanel.setSidePanel(true, { tab: 'toc' });
+    panels.change({
+      contents: [...panels.list('chapters', chapters), ...panels.list('annotations', ['甲', '乙'])],
+    });
+  }, chapters);
+  const isInSight = (text: string) =>
+    page.getByText(text, { exact: true }).evaluate((row) => {
+      const { top, bottom } = row.closest('.side-body')!.getBoundingClientRect();
+      const box = row.getBoundingClientRect();
+      return box.bottom > top && box.top < bottom;
+    });
+  expect(await isInSight('甲')).toBe(false);
+  await page.getByText('批注', { exact: true }).click();
+  await page.getByText('甲', { exact: true }).click();
+  await page.evaluate(() => panels.move({ row: 49 }));
+  expect([await isInSight('乙'), await isInSight('第 50 章')]).toEqual([true, false]);
+  await page.evaluate(() => panels.sidePanel.setSidePanel(false));
+  await page.evaluate(() => panels.sidePanel.setSidePanel(true, { tab: 'toc' }));
+  expect(await isInSight('第 50 章')).toBe(true);
+});
+
 it('opens the contents of a PDF file where they were left, once the outline is there', async () => {
   const shown = () => page.evaluate(() => panels.state.side);
   await page.evaluate(() => {

@@ -16,7 +16,7 @@ export function annotationRow(annotation: Annotation, doc: DocumentModel, go: ()
     label: chapter && chapter !== BODY_TITLE ? `${chapter} · ${excerpt}` : excerpt,
     title: text.trim(),
     level: 1,
-    data: { aid: annotation.id },
+    data: { aid: annotation.id, ...(annotation.note && { note: annotation.note }) },
     go,
   };
 }

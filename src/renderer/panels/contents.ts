@@ -7,7 +7,7 @@ import { panelTabsFor, type TocSection } from '../../core/view/side-tabs.ts';
 import { element, elementById } from '../dom/element.ts';
 import { joinTabStops, setTabStop } from '../dom/tab-stop.ts';
 import type { FilePage } from '../shell/file-page.ts';
-import type { ContentsRow } from '../shell/open-file.ts';
+import type { ContentsRow, OpenFile } from '../shell/open-file.ts';
 
 /** Deeper chapters are indented no further. */
 const DEEPEST_CHAPTER = 4;
@@ -26,6 +26,8 @@ export function wireContents(page: FilePage): void {
   /** As drawn, one for each row of the contents. */
   let rows: readonly HTMLElement[] = [];
   let current = -1;
+  /** The file whose contents are in sight. */
+  let shown: OpenFile | null = null;
 
   function draw(): void {
     const { contents, file } = state;
@@ -51,20 +53,35 @@ export function wireContents(page: FilePage): void {
   }
 
   function follow(): void {
-    if (!state.side.open || state.side.tab !== 'toc') return;
+    const file = state.side.open && state.side.tab === 'toc' ? state.file : null;
+    const isOpened = file !== shown;
+    shown = file;
+    if (!file) return;
+    // A person who looks for a chapter, or goes from note to note, finds the list where it was.
+    const isFollowed = isOpened || isInSight(rows[current]);
     if (drawn !== state.contents) draw();
-    const now = state.file?.contentsRow?.() ?? -1;
-    if (now === current) return;
+    const now = file.contentsRow?.() ?? -1;
+    if (now === current && !isOpened) return;
     mark(rows[current], false);
     mark(rows[now], true);
     current = now;
     setTabStop(chapters, rows[now]);
-    rows[now]?.scrollIntoView({ block: 'nearest' });
+    if (isFollowed) rows[now]?.scrollIntoView({ block: 'nearest' });
   }
 
   for (const list of [chapters, annotations]) joinTabStops(list);
+  // It stays in sight, however many chapters stand above the notes.
+  elementById('toc-annotations-head').addEventListener('click', () => annotations.scrollIntoView());
   page.onChange(['side', 'contents', 'file'], follow);
   page.positions.onMoved(follow);
+}
+
+/** Also for no row. */
+function isInSight(row: HTMLElement | undefined): boolean {
+  if (!row) return true;
+  const { top, bottom } = row.closest('.side-body')!.getBoundingClientRect();
+  const box = row.getBoundingClientRect();
+  return box.bottom > top && box.top < bottom;
 }
 
 function mark(row: HTMLElement | undefined, isCurrent: boolean): void {

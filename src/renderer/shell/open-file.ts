@@ -89,7 +89,7 @@ export interface ContentsRow {
   readonly title?: string;
   /** From 1. */
   readonly level: number;
-  /** What outside drivers know the row by, as data attributes: `ch`, `p`, `aid`, `page`. */
+  /** Data attributes. By `ch`, `p`, `aid` and `page` outside drivers know the row; `note` is shown below it. */
   readonly data: Readonly<Record<string, string>>;
   readonly go: () => void;
 }
