@@ -45,6 +45,8 @@ it('keeps asking when the window refuses a choice, with the reason and the old v
   await twoColumns.click();
   expect(await page.locator('.rb-refused').textContent()).toBe('⊘ 当前宽度放不下双栏');
   expect(await page.locator('#rb-pop [aria-pressed="true"]').textContent()).toBe('自动');
+  // The book is still being laid out.
+  await page.evaluate(() => panels.move({ pages: 13 }));
   await page.evaluate(() => panels.move({ refusal: '' }));
   await twoColumns.click();
   expect(await page.locator('#rb-pop').isVisible()).toBe(false);

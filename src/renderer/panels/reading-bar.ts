@@ -27,7 +27,7 @@ export function wireReadingBar(page: BarPage): void {
   const pager = elementById('pager', HTMLButtonElement);
   const sheet = createChipSheet(page);
   /** What is drawn, as text: it is compared with every frame of scrolling. */
-  let drawn = '';
+  const drawn = { pager: '', chips: '' };
 
   function chipsNow(): readonly ReadingChip[] {
     const { file, over, options, contents, textSize } = state;
@@ -47,20 +47,34 @@ export function wireReadingBar(page: BarPage): void {
   function draw(): void {
     const chips = chipsNow();
     const isText = state.file?.kind === 'text';
-    const signature = JSON.stringify([isText, chips]);
-    if (signature === drawn) return;
-    drawn = signature;
-    sheet.close();
-    const hadFocus = document.activeElement?.closest<HTMLElement>('[data-chip]')?.dataset.chip;
-
     const page = isText ? undefined : chips.find(({ id }) => id === READING_CHIP.PAGE);
-    const buttons = chips.filter((chip) => chip !== page).map(drawChip);
-    textChips.replaceChildren(...(isText ? buttons : []));
-    barChips.replaceChildren(...(isText ? [] : buttons));
-    bar.classList.toggle('on', !isText && chips.length > 0);
+    drawPager(page);
+    drawChips(
+      chips.filter((chip) => chip !== page),
+      isText,
+    );
+  }
+
+  /** The pages of a book are still counted while a person chooses something: an open sheet stays. */
+  function drawPager(page: ReadingChip | undefined): void {
+    const signature = JSON.stringify(page ?? null);
+    if (signature === drawn.pager) return;
+    drawn.pager = signature;
     pager.textContent = page?.value ?? '';
     pager.disabled = !page?.available;
     pager.title = page?.hint || page?.reason || '点击跳到指定页';
+  }
+
+  function drawChips(chips: readonly ReadingChip[], isText: boolean): void {
+    const signature = JSON.stringify([isText, chips]);
+    if (signature === drawn.chips) return;
+    drawn.chips = signature;
+    sheet.close();
+    const hadFocus = document.activeElement?.closest<HTMLElement>('[data-chip]')?.dataset.chip;
+    const buttons = chips.map(drawChip);
+    textChips.replaceChildren(...(isText ? buttons : []));
+    barChips.replaceChildren(...(isText ? [] : buttons));
+    bar.classList.toggle('on', !isText && chips.length > 0);
     if (hadFocus !== undefined) buttons.find(({ dataset }) => dataset.chip === hadFocus)?.focus();
   }
 
