@@ -379,6 +379,24 @@ describe('a filter', () => {
     });
   });
 
+  it('leads to what stands around the line that was clicked in it', async () => {
+    await page.evaluate(async () => {
+      harness.open('log');
+      await harness.view.applyFilter('[ERROR]');
+      await harness.frame();
+    });
+    await page.locator('[data-line-no="20"] .line-body').click();
+    const shown = await page.evaluate(async () => {
+      const { view, seen, frame } = harness;
+      const line = view.originalLineOf(20)!;
+      await view.applyFilter('');
+      await frame();
+      const rows = seen().map((run) => run.line);
+      return rows.indexOf(line) / rows.length;
+    });
+    expect(shown).toBeCloseTo(0.5, 1);
+  });
+
   it('that answers after another file was opened changes nothing there', async () => {
     const shown = await page.evaluate(async () => {
       const { view, open, delays, frame } = harness;

@@ -1,11 +1,28 @@
-/** Brings the current hit into the viewport: the row it stands in may be taller than a screen, or far wider. */
+/** The match that a reader is at: which one it is, and how it comes into the viewport. */
 
 import { findMatches } from '../../core/text/query.ts';
-import { lineTextOf, viewLineOf } from './lines.ts';
+import { lineTextOf, originalLineOf, viewLineOf } from './lines.ts';
 import { widthBefore } from './long-lines.ts';
 import { bringIn } from './reading-point.ts';
 import type { TextSurface } from './seams.ts';
+import type { CurrentHit } from './state.ts';
 
+/** What the reader has an eye on: the line last clicked, else the current hit. Null when neither is in sight. */
+export function regardedHit(view: TextSurface): CurrentHit | null {
+  const { host, list, state } = view;
+  const box = host.getBoundingClientRect();
+  const lineOf = (node: Node | null | undefined) => {
+    const row = (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>('.line');
+    if (!row || !list.win.contains(row)) return null;
+    const { top, bottom } = row.getBoundingClientRect();
+    return bottom > box.top && top < box.bottom ? originalLineOf(view, Number(row.dataset.lineNo)) : null;
+  };
+  const line = lineOf(document.getSelection()?.focusNode) ?? lineOf(currentMark(view));
+  if (line === null) return null;
+  return line === state.current?.line ? state.current : { line, ordinal: 0 };
+}
+
+/** Scrolls to the current hit: the row it stands in may be taller than a screen, or far wider. */
 export async function revealCurrentHit(view: TextSurface): Promise<void> {
   const { host, list } = view;
   if (!currentMark(view)) await bringPartIn(view);

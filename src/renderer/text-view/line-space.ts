@@ -5,6 +5,7 @@
 
 import type { FilterReply } from '../../bridge/families/lines.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
+import { regardedHit } from './current-hit.ts';
 import { clearLines, originalLineOf, syncGutterWidth } from './lines.ts';
 import type { StructuredLines, TextSurface } from './seams.ts';
 import type { ScreenRow, TextState, ViewRow } from './state.ts';
@@ -50,6 +51,7 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
   if (view.parts.structure) return { error: '请先回到原文再过滤 JSON 内容', active: false, matched: 0 };
   const path = state.path ?? '';
   const line = originalLineOf(view, list.currentLine) ?? 0;
+  const regarded = state.filterActive ? regardedHit(view) : null;
   const generation = ++state.generation;
   const isStale = () => state.generation !== generation;
 
@@ -74,6 +76,12 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
     if (count.error === undefined) state.sourceLines = count.count;
     view.parts.table?.headerLinesAre(view.parts.table.headerDepth);
     changeRows(view, state.sourceLines, line as number);
+    // Who leaves a filter wants to see what stands around a line.
+    if (regarded) {
+      state.current = regarded;
+      list.gotoLine(regarded.line as number, 'center');
+      void list.render(true);
+    }
   }
   return reply;
 }
