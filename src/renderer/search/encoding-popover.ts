@@ -30,7 +30,8 @@ export interface EncodingActions {
 export function createEncodingActions({
   koviReader,
   dialogs,
-}: Pick<PageBase, 'koviReader' | 'dialogs'>): EncodingActions {
+  keepStatus,
+}: Pick<PageBase, 'koviReader' | 'dialogs' | 'keepStatus'>): EncodingActions {
   const { encoding } = koviReader;
   const sheet = element('div', {
     id: 'enc-popover',
@@ -99,7 +100,9 @@ export function createEncodingActions({
   async function transcodeTo(id: EncodingId, path: string): Promise<void> {
     const { targets } = await ensureEncodingLists();
     const label = targets.find((target) => target.id === id)?.label ?? id;
+    keepStatus(`正在转换为 ${label}…`);
     const reply = await encoding.transcode(path, id).catch((error) => ({ error: messageOf(error) }));
+    keepStatus('');
     if (reply.error !== undefined) {
       await dialogs.showAlert(`转换失败：${reply.error}`);
     } else if (!reply.canceled) {

@@ -12,7 +12,7 @@ import type { FilePage } from '../shell/file-page.ts';
 import { ctrl } from '../shell/keys/press.ts';
 import type { LineApi } from '../text-view/seams.ts';
 import { TextView } from '../text-view/text-view.ts';
-import { lostNote, outcomeOf } from './messages.ts';
+import { lostNote, tellOutcome } from './messages.ts';
 import type { ExtractedLines } from './search.ts';
 
 export interface ExtractView {
@@ -43,20 +43,19 @@ export function showExtract(page: FilePage, payload: ExtractedLines): ExtractVie
 
   async function saveLines(): Promise<void> {
     save.disabled = true;
-    showStatus('保存中…');
     const { bigfile } = koviReader;
     const defaultName = extractName(source, query?.text ?? '');
     // The window holds only the first part of a long result: the file gets all of it.
-    const written =
+    const saving =
       truncated && source
         ? bigfile.saveExtract(source, query ?? '', { defaultName })
         : bigfile.saveRows(rows, { defaultName });
-    const outcome = await outcomeOf(written, {
+    await tellOutcome({ showStatus, keepStatus: showStatus }, saving, {
+      working: '保存中…',
       canceled: '已取消保存',
       failed: '保存失败',
       done: (reply) => `已保存 ${fmtNum(reply.written)} 行到 ${reply.path}${lostNote(reply)}`,
     });
-    showStatus(outcome);
     save.disabled = false;
   }
 
@@ -73,7 +72,10 @@ export function showExtract(page: FilePage, payload: ExtractedLines): ExtractVie
   page.change({
     over: {
       title: `提取 ${shown} 行 · ${query?.text ?? ''}`,
-      keys: [{ meant: ctrl('s'), act: () => save.click() }],
+      keys: [
+        { meant: ctrl('s'), act: () => save.click() },
+        { meant: ctrl('a', 'A'), act: () => textView.selectAll() },
+      ],
       close() {
         document.body.classList.remove('extract-mode');
         textView.destroy();

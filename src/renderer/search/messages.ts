@@ -2,25 +2,33 @@
 
 import type { SaveAsReply } from '../../bridge/families/replies.ts';
 import { messageOf } from '../../core/project/json.ts';
+import type { StatusLine } from '../shell/status-line.ts';
 
 /** Characters that the file's encoding doesn't have are told, wherever a success is. */
 export function lostNote({ lost = 0 }: { readonly lost?: number }): string {
   return lost > 0 ? `，有 ${lost} 个字符无法表示，已写成 ?` : '';
 }
 
-interface Outcome<Figures> {
+interface Words<Figures> {
+  readonly working: string;
   readonly canceled: string;
   /** What stands before the reason. */
   readonly failed: string;
   readonly done: (reply: Figures & { readonly path: string }) => string;
 }
 
-/** Asks for a new file and answers with the sentence that tells the outcome, also when the request itself fails. */
-export async function outcomeOf<Figures extends object>(
+/**
+ * Tells of a new file while it is asked for and written, also when the request itself fails. That may take minutes:
+ * whoever comes back then still finds what has become of it, and where it is.
+ */
+export async function tellOutcome<Figures extends object>(
+  { showStatus, keepStatus }: Pick<StatusLine, 'showStatus' | 'keepStatus'>,
   ask: Promise<SaveAsReply<Figures>>,
-  { canceled, failed, done }: Outcome<Figures>,
-): Promise<string> {
+  { working, canceled, failed, done }: Words<Figures>,
+): Promise<void> {
+  keepStatus(working);
   const reply: SaveAsReply<Figures> = await ask.catch((error) => ({ error: messageOf(error) }));
-  if (reply.error !== undefined) return `${failed}：${reply.error}`;
-  return reply.canceled ? canceled : done(reply);
+  if (reply.error !== undefined) keepStatus(`${failed}：${reply.error}`);
+  else if (reply.canceled) showStatus(canceled);
+  else keepStatus(done(reply));
 }

@@ -7,7 +7,7 @@ import { fmtNum } from '../../core/text/numbers.ts';
 import type { FindBox } from './find-box.ts';
 import type { TabElements } from './markup.ts';
 import type { Memory } from './memory.ts';
-import { lostNote, outcomeOf } from './messages.ts';
+import { lostNote, tellOutcome } from './messages.ts';
 import { createPreview } from './preview.ts';
 import type { TextPage, TextSearch } from './text-search.ts';
 import type { Tools } from './tools.ts';
@@ -38,18 +38,16 @@ export function wireReplace(
   async function runReplaceAll(onlyLines?: readonly number[]): Promise<void> {
     const asked = request();
     if (!asked) return;
-    showStatus('替换中…（写入新文件，原文件不变）');
     const { path, query, replacement } = asked;
-    const outcome = outcomeOf(
-      koviReader.bigfile.saveReplace(path, query, replacement, onlyLines && { onlyLines }),
-      {
-        canceled: '已取消替换',
-        failed: '替换失败',
-        done: (reply) =>
-          `已替换 ${fmtNum(reply.lines)} 行 / ${fmtNum(reply.occurrences)} 处 → ${reply.path}${lostNote(reply)}`,
-      },
-    );
-    await findBox.during(replace.all, outcome.then(showStatus));
+    const saving = koviReader.bigfile.saveReplace(path, query, replacement, onlyLines && { onlyLines });
+    const told = tellOutcome(page, saving, {
+      working: '替换中…（写入新文件，原文件不变）',
+      canceled: '已取消替换',
+      failed: '替换失败',
+      done: (reply) =>
+        `已替换 ${fmtNum(reply.lines)} 行 / ${fmtNum(reply.occurrences)} 处 → ${reply.path}${lostNote(reply)}`,
+    });
+    await findBox.during(replace.all, told);
   }
 
   let preview: ReturnType<typeof createPreview> | null = null;

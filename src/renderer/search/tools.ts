@@ -6,7 +6,7 @@ import { describeQuery, type QuerySpec } from '../../core/text/query.ts';
 import { fmtBytes } from '../shell/format.ts';
 import type { FindBox } from './find-box.ts';
 import type { TabElements } from './markup.ts';
-import { lostNote, outcomeOf } from './messages.ts';
+import { lostNote, tellOutcome } from './messages.ts';
 import type { TextPage } from './text-search.ts';
 
 export interface Tools {
@@ -14,7 +14,7 @@ export interface Tools {
 }
 
 export function wireTools(page: TextPage, { tools, field }: TabElements, findBox: FindBox): Tools {
-  const { state, koviReader, showStatus } = page;
+  const { state, koviReader, showStatus, keepStatus } = page;
   const { textView, viewModes, minimapFit } = page.text;
   const pathOf = () => (state.file?.kind === 'text' ? state.file.path : null);
 
@@ -33,7 +33,7 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
       field.focus();
       return;
     }
-    showStatus(isOn ? '取消过滤…' : '过滤中…');
+    keepStatus(isOn ? '取消过滤…' : '过滤中…');
     // Formatted JSON has other lines than the file, which is what a filter chooses from.
     if (!isOn && textView.viewMode === 'json') await viewModes.switchViewMode('plain');
     try {
@@ -59,7 +59,7 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
     const path = pathOf();
     if (query.text === '') field.focus();
     if (path === null || findBox.refreshQueryValidity() !== 'ok') return;
-    showStatus('提取中…');
+    keepStatus('提取中…');
     const outcome = extractFrom(path, query).catch((error) => `提取失败：${messageOf(error)}`);
     await findBox.during(tools.extract, outcome.then(showStatus));
   }
@@ -78,13 +78,12 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
     const query = findBox.query();
     const path = pathOf();
     if (path === null || query.text === '') return;
-    showStatus('正在写出全部匹配行…');
-    const outcome = await outcomeOf(koviReader.bigfile.saveExtract(path, query), {
+    await tellOutcome(page, koviReader.bigfile.saveExtract(path, query), {
+      working: '正在写出全部匹配行…',
       canceled: '已取消写出',
       failed: '写出失败',
       done: (reply) => `已写出 ${fmtNum(reply.written)} 行到 ${reply.path}${lostNote(reply)}`,
     });
-    showStatus(outcome);
   }
 
   tools.filter.addEventListener('click', () => void toggleFilter());
