@@ -1,4 +1,4 @@
-/** Which part of a line a row of the hit list shows: its beginning where the match is in sight, else a stretch around it. */
+/** Which part of a line a row of the hit list shows: its beginning where the whole match is in sight, else a stretch around it. */
 
 import type { LineMatch } from '../text/query.ts';
 
@@ -8,7 +8,7 @@ export interface Excerpt {
   readonly to: number;
 }
 
-/** Of the room of a row, what stands before a match that would be out of sight. */
+/** Of the room of a row, what stands before a match that would be out of sight, unless the match needs it. */
 const SHARE_BEFORE = 0.3;
 
 const LONGEST = 600;
@@ -16,8 +16,10 @@ const LONGEST = 600;
 /** `columns`: the room of a row in characters of a monospaced font, of which a Chinese one takes two. */
 export function excerptOf(text: string, match: LineMatch | undefined, columns: number): Excerpt {
   const start = match?.start ?? 0;
-  const isInSight = start < columns && columnsOf(text.slice(0, Math.min(match?.end ?? 0, columns))) < columns;
-  const from = isInSight ? 0 : backFrom(text, start, columns * SHARE_BEFORE);
+  const end = match?.end ?? 0;
+  const isInSight = end <= columns && columnsOf(text.slice(0, end)) <= columns;
+  const spare = columns - columnsOf(text.slice(start, Math.min(end, start + LONGEST))) - 1;
+  const from = isInSight ? 0 : backFrom(text, start, Math.min(columns * SHARE_BEFORE, spare));
   return { from, to: Math.min(text.length, from + LONGEST) };
 }
 

@@ -2,6 +2,7 @@
 
 import { type Excerpt, excerptOf } from '../../core/search/excerpt.ts';
 import { ordinalInLine } from '../../core/search/hits.ts';
+import { digitsOf } from '../../core/text/gutter.ts';
 import { element } from '../dom/element.ts';
 import { appendMarked } from '../text-view/marks.ts';
 import type { HitTexts, LineText } from './hit-texts.ts';
@@ -12,8 +13,12 @@ const MOST_ROUNDS = 8;
 /** Rows are this near to the viewport when their text is read. */
 const FETCH_BAND_PX = 200;
 const WAITING = '…';
+const HIT_DIGITS = '--hit-digits';
+const FEWEST_DIGITS = 4;
 
 export interface TextRows {
+  /** The numbers of a file's lines take the same room in all rows. */
+  setLineCount(lines: number): void;
   draw(index: number): readonly HTMLElement[];
   /** Reads what the rows near the viewport still lack, and writes it into them. */
   fill(rows: readonly HTMLElement[]): Promise<void>;
@@ -55,6 +60,9 @@ export function createTextRows(list: HTMLElement, lines: () => Uint32Array, text
   }
 
   return {
+    setLineCount(count) {
+      list.style.setProperty(HIT_DIGITS, String(Math.max(FEWEST_DIGITS, digitsOf(count))));
+    },
     draw,
     async fill(rows) {
       latest = rows;
@@ -87,11 +95,12 @@ function withoutReturn(text: string, { from, to }: Excerpt): string {
 /** How many characters a row has room for beside its number. */
 function columnsOf(list: HTMLElement): number {
   characterPx ||= measureCharacter(list);
-  return Math.max(10, (list.clientWidth - LINE_NUMBER_PX) / characterPx);
+  const digits = Number(list.style.getPropertyValue(HIT_DIGITS));
+  return Math.max(10, (list.clientWidth - SPACE_PX) / characterPx - digits);
 }
 
-/** About what the style sheet gives to the number and the space around the text. */
-const LINE_NUMBER_PX = 76;
+/** The style sheet's own space in a row, and an ellipsis. */
+const SPACE_PX = 38;
 
 /** The list has one font for all its life. */
 let characterPx = 0;

@@ -37,6 +37,8 @@ export interface TextSearchTab extends SearchTab {
 }
 
 const TYPING_PAUSE_MS = 220;
+/** A rare word in a large file may take long to turn up: until then the old hits would pass for the new ones. */
+const SLOW_SEARCH_MS = 300;
 
 export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch {
   const { state, koviReader } = page;
@@ -101,9 +103,13 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
       return true;
     }
     const started = performance.now();
+    const slow = setTimeout(() => {
+      if (token === searchToken) tab.setHits('搜索中…');
+    }, SLOW_SEARCH_MS);
     const reply = await textView
       .search(query, { limit: SCAN_FIRST_PAGE })
       .catch((error): SearchPage => ({ hits: [], truncated: false, error: messageOf(error) }));
+    clearTimeout(slow);
     if (token !== searchToken) return false;
     const ms = `${Math.round(performance.now() - started)}ms`;
     take(reply, isNew);
@@ -127,6 +133,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     hitCursor = -1;
     hitsTruncated = truncated && !error;
     texts.clear();
+    rows.setLineCount(pathOf() === null ? 0 : textView.sourceLines);
     tab.repaintList(fromTop);
     minimap.setLandmarks(hits.lines, hitsTruncated);
   }
