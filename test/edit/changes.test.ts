@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { shareApp } from '../harness.ts';
 import { comesTo, type ShellWindow, settled } from '../shell/window.ts';
-import { edit, numbered, save, saying, temporaryFiles } from './window.ts';
+import { edit, numbered, save, saying, showsLine, temporaryFiles } from './window.ts';
 
 const app = shareApp();
 const write = temporaryFiles();
@@ -53,7 +53,7 @@ describe('work that is not saved', () => {
     await page.keyboard.press('Control+s');
     await page.locator('.page-dialog .primary').click();
     await page.locator('#edit-view').waitFor({ state: 'hidden' });
-    await comesTo(page, 'line 200');
+    await showsLine(page, 'line 200');
   });
 });
 

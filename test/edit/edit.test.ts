@@ -4,7 +4,7 @@ import { describe, expect, it } from 'vitest';
 import { encode } from '../../src/bigfile/decoder.ts';
 import { shareApp } from '../harness.ts';
 import { comesTo, type ShellWindow, settled } from '../shell/window.ts';
-import { edit, editMode, goTo, save, saying, temporaryFiles } from './window.ts';
+import { edit, editMode, goTo, numbered, save, saying, showsLine, temporaryFiles } from './window.ts';
 
 const app = shareApp();
 const write = temporaryFiles();
@@ -50,7 +50,7 @@ describe('a text that is edited', () => {
     await expect.poll(() => saying(page, 'dirty-state')).toBe('已保存');
     await page.keyboard.press('Escape');
     await page.locator('#edit-view').waitFor({ state: 'hidden' });
-    await comesTo(page, `改：${lines[20_001]}`);
+    await showsLine(page, `改：${lines[20_001]}`);
   });
 
   it('keeps what is seen in its place while the rest of the file comes and goes', async () => {
@@ -110,6 +110,23 @@ describe('a text that is edited', () => {
       lines.slice(0, 12),
     );
     expect(inField).toEqual(rows);
+  });
+
+  it('answers the keys of the page, and gives it back where it was', async () => {
+    const page = await app.open(write(numbered(300).join('\n')));
+    await settled(page);
+    await page.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(100));
+    await comesTo(page, 'line 100');
+    const row = page.locator('#text-view .line[data-line="111"]');
+    const before = await row.boundingBox();
+    await row.locator('.line-body').click();
+    await page.keyboard.press('F2');
+    await page.locator('#edit-input:focus').waitFor();
+    await page.keyboard.press('Control+f');
+    expect(await saying(page, 'dirty-state')).toBe('请先退出编辑（Esc）再执行该操作');
+    await page.keyboard.press('Escape');
+    await page.locator('#edit-view').waitFor({ state: 'hidden' });
+    expect((await row.boundingBox())!.y).toBeCloseTo(before!.y, 0);
   });
 
   it('shows carriage returns inside a line, and leaves them alone', async () => {

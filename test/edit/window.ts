@@ -46,3 +46,16 @@ export async function save(page: Page): Promise<void> {
   await page.keyboard.press('Control+s');
   await expect.poll(() => saying(page, 'dirty-state')).toBe('已保存');
 }
+
+/** Expects a line on the page that is read, wherever it stands there. */
+export async function showsLine(page: Page, text: string): Promise<void> {
+  const isInSight = (text: string) => {
+    const host = document.querySelector('#text-view')!;
+    const page = host.getBoundingClientRect();
+    return [...host.querySelectorAll('.line')].some((row) => {
+      const { top, bottom } = row.getBoundingClientRect();
+      return bottom > page.top && top < page.bottom && row.textContent.includes(text);
+    });
+  };
+  await expect.poll(() => page.evaluate(isInSight, text), { timeout: 15_000 }).toBe(true);
+}

@@ -18,7 +18,7 @@ import { type Edges, watchEdges } from './edges.ts';
 import { createField, type EditField } from './field.ts';
 import { createLines, type Facts, type Lines, type ReadLines } from './lines.ts';
 import { setLikePage } from './paper.ts';
-import { selectionInPage, topOf } from './place.ts';
+import { bringTo, selectionInPage, topOf } from './place.ts';
 import { statusOf } from './status.ts';
 import { createEditView } from './view.ts';
 
@@ -183,6 +183,7 @@ export function createEditMode(page: EditPage): EditMode {
           { meant: withoutAlt(ctrl('s', 'S')), act: () => void saveEditMode() },
           { meant: withoutAlt(ctrl('e', 'E')), act: () => void exitEditMode() },
           { meant: withoutAlt(ctrl('g', 'G')), act: () => void gotoLineInEdit() },
+          { meant: ctrl('h', 'H'), act: () => page.commands.run('read.find') },
           { meant: key('Escape'), act: () => void exitEditMode() },
           { meant: key('Tab'), possible: () => document.activeElement === input, act: typeTab },
         ],
@@ -313,7 +314,7 @@ export function createEditMode(page: EditPage): EditMode {
     return true;
   }
 
-  /** The sheet stays until the page under it shows the caret's line. */
+  /** The sheet stays until the page under it shows the caret's line, in the same place if it is in sight. */
   async function backToReading(
     mine: EditSession,
     ask = () => koviReader.reopen(mine.file.path),
@@ -321,11 +322,18 @@ export function createEditMode(page: EditPage): EditMode {
     mine.isLeaving = true;
     updateEditStatus();
     const place = { kind: 'text', line: caretLine() } as const;
+    const top = field.topOfCaret();
     positions.leaveAt(mine.file, place);
     const opened = await page.opening.open(ask, { failure: null });
     if (session !== mine) return;
+    async function comeBack(): Promise<void> {
+      await (opened ? positions.restored() : positions.restore(mine.file, place));
+      if (top === undefined) return;
+      await textView.list.render(true);
+      if (session === mine) bringTo(textView, place.line, top);
+    }
     const late = new Promise((resolve) => setTimeout(resolve, LONGEST_COVER_MS));
-    await (opened ? Promise.race([positions.restored(), late]) : positions.restore(mine.file, place));
+    await Promise.race([comeBack(), late]);
     if (session === mine) tearDown(mine);
   }
 

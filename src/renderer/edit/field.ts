@@ -37,6 +37,8 @@ export interface EditField {
   /** In the text of the field. */
   caret(): Caret;
   setCaret(caret: Caret): void;
+  /** How far below the upper edge the caret's line stands, in px; undefined when it isn't in sight. */
+  topOfCaret(): number | undefined;
   hasEdits(): boolean;
   edits(): Edits;
   /** All edits are in the file now. */
@@ -154,6 +156,17 @@ export function createField(
     onChange();
   }
 
+  const caret = () =>
+    placeOf(input.selectionDirection === 'backward' ? input.selectionStart : input.selectionEnd);
+
+  function topOfCaret(): number | undefined {
+    const { line } = caret();
+    const lines = linesIn(draft!, input.value);
+    const top = heightOf(lines.slice(0, line)) - input.scrollTop;
+    const bottom = top + heightOf(lines.slice(line, line + 1));
+    return bottom > 0 && top < input.clientHeight ? top : undefined;
+  }
+
   input.addEventListener('blur', () => {
     selectedAtBlur = [input.selectionStart, input.selectionEnd, input.selectionDirection];
   });
@@ -191,8 +204,9 @@ export function createField(
       if (plan) setCaret({ line: plan.newIndexOf(line) - draft!.newStart, column: 0 });
       return plan !== null;
     },
-    caret: () => placeOf(input.selectionDirection === 'backward' ? input.selectionStart : input.selectionEnd),
+    caret,
     setCaret,
+    topOfCaret,
     hasEdits: () => draft !== null && hasEdits(draft, input.value),
     edits: currentEdits,
     saved(plan) {

@@ -33,3 +33,10 @@ export function topOf(textView: TextView, line: number): number | undefined {
   const top = row.getBoundingClientRect().top - host.getBoundingClientRect().top;
   return top > -row.clientHeight && top < host.clientHeight ? top : undefined;
 }
+
+/** Moves the page until a line of the file stands as far below its upper edge as it did in the field. */
+export function bringTo(textView: TextView, line: number, top: number): void {
+  const now = topOf(textView, line);
+  // A page that is turned begins with a whole line.
+  if (now !== undefined && textView.options.paging === 'off') textView.list.scrollBy(now - top);
+}

@@ -38,7 +38,9 @@ export function wireSidePanel(page: FilePage): SidePanel {
   let waiting: OpenFile | null = null;
 
   const context = () => ({ domain: state.file?.domain, hasOutline: state.contents.length > 0 });
-  const isOffered = (id: string): id is PanelTabId => panelTabAvailable(context(), id);
+  /** While the text is edited, a tab can only change how it looks: what would lead to a line leads to the page beneath. */
+  const isOffered = (id: string): id is PanelTabId =>
+    panelTabAvailable(context(), id) && (state.over?.kind !== 'edit' || id === 'style');
 
   function setSidePanel(open: boolean, options: SidePanelOptions = {}): void {
     const { file } = state;
@@ -49,7 +51,7 @@ export function wireSidePanel(page: FilePage): SidePanel {
       return;
     }
     const { tab = state.side.tab, focus = true, remember = true } = options;
-    const shown = isOffered(tab) ? tab : panelTabsFor(context()).find(({ available }) => available)!.id;
+    const shown = isOffered(tab) ? tab : panelTabsFor(context()).find(({ id }) => isOffered(id))!.id;
     waiting = null;
     if (!open && panel.contains(document.activeElement)) focusReading(elements.stage);
     page.change({ side: { open, tab: shown } });
@@ -86,7 +88,7 @@ export function wireSidePanel(page: FilePage): SidePanel {
     for (const body of bodies) body.hidden = body.dataset.sideTab !== tab;
   }
 
-  page.onChange(['side', 'file', 'contents'], draw);
+  page.onChange(['side', 'file', 'contents', 'over'], draw);
   page.onChange(['file'], () => {
     const { file, side } = state;
     waiting = null;
