@@ -15,6 +15,9 @@ import { makeTinyVoice, TINY_PACKAGE } from './tiny-voice.ts';
 
 /** Of the page: only functions handed to `evaluate` see it. */
 declare const __reader: ReaderView;
+declare const __narration: {
+  readonly audio: { readonly context: AudioContext };
+};
 
 const userDataDir = mkdtempSync(path.join(tmpdir(), 'kovi-voice-'));
 beforeAll(async () => {
@@ -72,6 +75,26 @@ it('lets every sentence be heard whole, and marks the one that is', async () => 
   expect(lines.map(({ line }) => line)).toEqual(lengths.map((_, index) => index + 1));
   const late = lines.map(({ at }, index) => Math.abs(at - sounds[index]!.start));
   expect(Math.max(...late)).toBeLessThan(0.3);
+});
+
+it('frees the loudspeaker while it is paused, goes on within the word, and lets one window speak at a time', async () => {
+  const other = await app.open(textFile('other window.txt', ['别的窗口也想说话。'.repeat(9)]));
+  const page = await app.open(textFile('paused.txt', [`${'字'.repeat(80)}。`]));
+  await listen(page, { first: 0, others: 0 });
+  await press(page, '#btn-narrate');
+  await expect.poll(() => markedLine(page), SOON).toBe(1);
+  await press(other, '#btn-narrate');
+  const device = () => page.evaluate(() => __narration.audio.context.state);
+  await expect.poll(device, SOON).toBe('suspended');
+  expect(await page.getAttribute('[data-act="play"]', 'aria-label')).toBe('播放');
+
+  await press(page, '[data-act="play"]');
+  await expect.poll(() => other.getAttribute('[data-act="play"]', 'aria-label')).toBe('播放');
+  await press(other, '[data-act="stop"]');
+  await expect.poll(() => barText(page), SOON).toBe('已读完');
+  await page.waitForTimeout(600);
+  const { sounds } = await whatWasHeard(page);
+  expect(sounds.reduce((sum, { length }) => sum + length, 0)).toBeCloseTo(8, 1);
 });
 
 it('keeps the place of the sentence that was heard', async () => {

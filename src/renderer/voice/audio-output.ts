@@ -1,4 +1,7 @@
-/** The way of spoken sentences to the loudspeaker, for one stretch of reading. Paused, it goes on at the same sample. */
+/**
+ * The way of spoken sentences to the loudspeaker, for one stretch of reading. While it is paused the device is free for
+ * others; then it goes on at the same sample.
+ */
 
 import type { FromSink, ToSink } from './sink-messages.ts';
 
@@ -14,6 +17,8 @@ export class AudioOutput {
   underruns = 0;
   private context: AudioContext | null = null;
   private node: AudioWorkletNode | null = null;
+  private isPaused = false;
+  private lettingGo: ReturnType<typeof setTimeout> | undefined;
 
   async start(inSampleRate: number, { onHeard, onEnd }: AudioListener): Promise<void> {
     const context = new AudioContext({ latencyHint: 'interactive' });
@@ -32,9 +37,7 @@ export class AudioOutput {
       this.playedFrames = data.playedOutFrames;
       this.underruns = data.underruns;
       onHeard(data.readPos);
-      // The device still has the last words.
-      const { baseLatency, outputLatency } = context;
-      if (data.type === 'end') setTimeout(onEnd, 1000 * (baseLatency + outputLatency));
+      if (data.type === 'end') setTimeout(onEnd, this.latencyMs);
     };
     node.connect(context.destination);
     this.node = node;
@@ -50,22 +53,33 @@ export class AudioOutput {
     this.send({ type: 'drain' });
   }
 
-  /** The device stays in use: the system forgets a player that gives it back, and its play key would do nothing. */
   suspend(): void {
+    this.isPaused = true;
     this.send({ type: 'pause' });
+    this.lettingGo = setTimeout(() => void this.context?.suspend().catch(() => {}), this.latencyMs);
   }
 
   resume(): void {
-    this.send({ type: 'resume' });
+    this.isPaused = false;
+    clearTimeout(this.lettingGo);
+    const goOn = () => !this.isPaused && this.send({ type: 'resume' });
+    this.context?.resume().then(goOn, () => {});
   }
 
   /** Silent at once. */
   close(): void {
     const { context, node } = this;
+    clearTimeout(this.lettingGo);
     this.context = null;
     this.node = null;
     node?.disconnect();
     context?.close().catch(() => {});
+  }
+
+  /** What the device has already, and has yet to play. */
+  private get latencyMs(): number {
+    const { baseLatency = 0, outputLatency = 0 } = this.context ?? {};
+    return 1000 * (baseLatency + outputLatency);
   }
 
   private send(message: ToSink): void {

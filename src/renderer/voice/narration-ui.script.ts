@@ -66,6 +66,9 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   let session: Session | null = null;
   let isStarting = false;
   let lastSave = Number.NEGATIVE_INFINITY;
+  /** Where each window tells the others that it begins to speak: one is heard at a time. */
+  const speaking = new BroadcastChannel('narration');
+  speaking.onmessage = () => session?.controller.pause();
   /** Where the open file was left; null to begin it anew. More exact than what is stored. */
   let left: { readonly file: OpenFile; readonly unit: SpeechUnit | null } | null = null;
 
@@ -136,6 +139,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   function showState(next: NarrateState, error?: string): void {
     bar.show(next);
     showPlayback(next);
+    if (next === PLAYING) speaking.postMessage(null);
     if (next === LOADING) bar.hint('正在准备朗读…');
     if (isNarrating()) return;
     savePosition(true);
