@@ -16,6 +16,7 @@ import { makeTinyVoice, TINY_PACKAGE } from './tiny-voice.ts';
 /** Of the page: only functions handed to `evaluate` see it. */
 declare const __reader: ReaderView;
 declare const __narration: {
+  readonly unit: { readonly index: number };
   readonly audio: { readonly context: AudioContext };
 };
 
@@ -95,6 +96,21 @@ it('frees the loudspeaker while it is paused, goes on within the word, and lets 
   await page.waitForTimeout(600);
   const { sounds } = await whatWasHeard(page);
   expect(sounds.reduce((sum, { length }) => sum + length, 0)).toBeCloseTo(8, 1);
+});
+
+it('leaves a person where they look, and comes back when they ask for a sentence', async () => {
+  const page = await app.open(textFile('long.txt', Array(500).fill('这一行要读一会儿。')));
+  await press(page, '#btn-narrate');
+  await expect.poll(() => markedLine(page), SOON).toBe(1);
+  await page.mouse.move(400, 300);
+  await page.mouse.wheel(0, 4000);
+  const top = () => page.evaluate(() => document.querySelector('#text-view')!.scrollTop);
+  await expect.poll(top).toBeGreaterThan(3000);
+  const heard = () => page.evaluate(() => __narration.unit.index);
+  await expect.poll(heard, SOON).toBeGreaterThan(3);
+  expect(await top()).toBeGreaterThan(3000);
+  await press(page, '[data-act="next"]');
+  await expect.poll(top, SOON).toBeLessThan(1000);
 });
 
 it('keeps the place of the sentence that was heard', async () => {

@@ -12,6 +12,9 @@ export function cleanLineForSpeech(line: unknown): string {
   return typeof line === 'string' ? line.replace(SAFETY_RE, ({ length }) => ' '.repeat(length)) : '';
 }
 
+/** Before the first word of a sentence: blanks, and what closes the sentence before. */
+export const BEFORE_WORDS = /^[\s”’」』）)]*/;
+
 /**
  * The text as the speech engine can take it. It drops English words that touch a quote, a dash or a slash, and a run of
  * some hundred marks or blanks ends its process.

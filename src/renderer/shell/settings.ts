@@ -90,6 +90,7 @@ export function wireSettings(page: SettingsPage): Settings {
   page.commands.add({
     'view.settings': () => openSettings('general-appearance'),
     'help.voices': () => openSettings('voices'),
+    'help.narration': () => openSettings('narration-pref'),
     'help.about': () => openSettings('about-app'),
     'help.check-update'() {
       openSettings('about-app');

@@ -12,11 +12,12 @@ export interface NarrationBar {
   describe(meta: string): void;
 }
 
-export type BarActions = Readonly<Record<'prev' | 'play' | 'next' | 'stop', () => void>>;
+export type BarActions = Readonly<Record<'prev' | 'play' | 'next' | 'stop' | 'choose', () => void>>;
 
 const HINT_MS = 8000;
 
-export function createNarrationBar(actions: BarActions): NarrationBar {
+/** `choose` leads to the choice of speed and voice. */
+export function createNarrationBar({ choose, ...actions }: BarActions): NarrationBar {
   const bar = elementById('narration-bar');
   const current = elementById('narration-current');
   const meta = elementById('narration-meta');
@@ -25,6 +26,7 @@ export function createNarrationBar(actions: BarActions): NarrationBar {
   let hiding: ReturnType<typeof setTimeout> | undefined;
   let isReading = false;
 
+  meta.addEventListener('click', choose);
   for (const [act, run] of Object.entries(actions)) {
     bar.querySelector(`[data-act="${act}"]`)!.addEventListener('click', run);
   }

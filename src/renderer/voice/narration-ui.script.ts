@@ -5,6 +5,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import { messageOf } from '../../core/project/json.ts';
+import { BEFORE_WORDS } from '../../core/speech/clean.ts';
 import type { SpeechUnit, UnitSource } from '../../core/speech/source.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Book, OpenFile, TextFile } from '../shell/open-file.ts';
@@ -57,6 +58,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
     stop: () => session?.controller.stop(),
     next: () => session?.controller.next(),
     prev: () => session?.controller.prev(),
+    choose: () => page.commands.run('help.narration'),
   });
   const positionRow = createPositionRow({ ...page, isNarrating, forget });
   const settings = createVoiceSettings(page.elements, choice, applyChoice);
@@ -129,7 +131,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
       onUnit(unit) {
         mark.show(unit);
         if (!unit) return;
-        bar.say(unit.text);
+        bar.say(unit.text.replace(BEFORE_WORDS, ''));
         savePosition();
       },
       onState: showState,
@@ -139,7 +141,10 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   function showState(next: NarrateState, error?: string): void {
     bar.show(next);
     showPlayback(next);
-    if (next === PLAYING) speaking.postMessage(null);
+    if (next === PLAYING) {
+      speaking.postMessage(null);
+      mark.expect();
+    }
     if (next === LOADING) bar.hint('正在准备朗读…');
     if (isNarrating()) return;
     savePosition(true);

@@ -3,6 +3,7 @@
  * laid over it again after every such change; it changes no text itself.
  */
 
+import { BEFORE_WORDS } from '../../core/speech/clean.ts';
 import type { SpeechUnit } from '../../core/speech/source.ts';
 import type { Narrated } from './narrated.ts';
 
@@ -10,10 +11,14 @@ export interface SentenceMark {
   /** From now on sentences are shown there. */
   follow(narrated: Narrated): void;
   show(unit: SpeechUnit | null): void;
+  /** The person has asked for the next sentence, wherever they look. */
+  expect(): void;
 }
 
 const NAME = 'narrating';
 const REVEAL_TRIES = 20;
+/** Who has turned to another place than the sentence heard is left there, until nothing was pressed or scrolled for so long. */
+const LOOKING_MS = 8000;
 
 export function createSentenceMark(): SentenceMark {
   let narrated: Narrated | null = null;
@@ -21,6 +26,13 @@ export function createSentenceMark(): SentenceMark {
   /** Lines that are still being read can't be shown yet. */
   let triesLeft = 0;
   let frame = 0;
+  let lastTurn = Number.NEGATIVE_INFINITY;
+  for (const type of ['wheel', 'keydown', 'pointerdown']) {
+    const turn = () => {
+      lastTurn = performance.now();
+    };
+    addEventListener(type, turn, { capture: true, passive: true });
+  }
   const changes = new MutationObserver(() => {
     frame ||= requestAnimationFrame(draw);
   });
@@ -30,17 +42,26 @@ export function createSentenceMark(): SentenceMark {
     frame = 0;
     if (!narrated) return;
     if (shown && triesLeft > 0) triesLeft = narrated.reveal(shown) ? 0 : triesLeft - 1;
-    CSS.highlights.set(NAME, new Highlight(...narrated.mark(shown)));
+    CSS.highlights.set(NAME, new Highlight(...narrated.mark(shown).map(fromFirstWord)));
+  }
+
+  function isLookingElsewhere(): boolean {
+    if (!narrated || !shown || performance.now() - lastTurn > LOOKING_MS) return false;
+    const view = narrated.host.getBoundingClientRect();
+    return !narrated.mark(shown).some((sentence) => meets(view, sentence.getBoundingClientRect()));
   }
 
   return {
+    expect() {
+      lastTurn = Number.NEGATIVE_INFINITY;
+    },
     follow(next) {
       narrated = next;
       draw();
     },
     show(unit) {
+      triesLeft = isLookingElsewhere() ? 0 : REVEAL_TRIES;
       shown = unit;
-      triesLeft = REVEAL_TRIES;
       changes.disconnect();
       draw();
       // Rows that come and go, not the marks on them.
@@ -48,3 +69,15 @@ export function createSentenceMark(): SentenceMark {
     },
   };
 }
+
+function fromFirstWord(sentence: Range): Range {
+  const { startContainer: text, startOffset } = sentence;
+  if (text instanceof Text) {
+    const [before] = BEFORE_WORDS.exec(text.data.slice(startOffset))!;
+    sentence.setStart(text, startOffset + before.length);
+  }
+  return sentence;
+}
+
+const meets = (a: DOMRect, b: DOMRect): boolean =>
+  b.width > 0 && b.left < a.right && b.right > a.left && b.top < a.bottom && b.bottom > a.top;
