@@ -38,15 +38,6 @@ export const SNIFF_LINES = 200;
 /** The shortest piece of a row that counts as JSON inside other text. */
 export const MIN_EMBEDDED_CHARS = 24;
 
-// Measured times, in milliseconds, for reference: no running path checks them.
-
-export const DETECT_MS_BUDGET = 4;
-export const LINT_MS_BUDGET = 50;
-export const EXPAND_MS_PER_SOURCE_LINE = 1;
-
-/** A whole text is shown formatted only when the formatted lines read back to an equal value. */
-export const REQUIRE_ROUNDTRIP = true;
-
 export function canExpandWhole(byteSize: number): boolean {
   return byteSize >= 0 && byteSize <= MAX_WHOLE_EXPAND_BYTES;
 }

@@ -3,7 +3,6 @@ import { MAX_WHOLE_EXPAND_BYTES } from './budget.ts';
 import { type DetectOptions, detectJsonShape } from './detect.ts';
 import { findEmbeddedJson } from './embedded.ts';
 import { parseJson } from './parser.ts';
-import { suggestJson } from './suggest.ts';
 
 const LOG = '2026-01-02 INFO {"user":"a","action":"open"}';
 const repeat = (count: number, row: string) => Array.from({ length: count }, () => row);
@@ -97,17 +96,6 @@ describe('detectJsonShape', () => {
   ])('%s', (_, lines, options, expected) => {
     expect(detectJsonShape(lines, options)).toMatchObject(expected);
   });
-});
-
-it('offers what fits the shape', () => {
-  const offer = (sampleLines: string[], options = {}) => {
-    const { action, text } = suggestJson({ sampleLines, exact: true, ...options });
-    return `${action} ${text}`;
-  };
-  expect(offer(['{"a":1}'])).toBe('format 这是一个 JSON · 格式化显示');
-  expect(offer(['{"a":1,}'])).toBe('lint JSON 第 1 行不符合标准写法 · 标出位置');
-  expect(offer(['{"a":}'])).toBe('lint JSON 第 1 行有问题 · 标出位置');
-  expect(offer(['{"a":1}'], { dismissed: true })).toBe('none ');
 });
 
 describe('findEmbeddedJson', () => {

@@ -10,18 +10,18 @@ describe('formatting', () => {
   it('changes white space only', () => {
     const source = '{"10":"x","9":"y","n":2.50,"big":98765432109876543210,"a":[1,[]],"b":{}}';
     const { lines, notes } = formatJson(source);
-    expect(lines.map(({ text, depth, kind }) => `${depth} ${kind} ${text}`)).toEqual([
-      '0 obj {',
-      '1 string   "10": "x",',
-      '1 string   "9": "y",',
-      '1 number   "n": 2.50,',
-      '1 number   "big": 98765432109876543210,',
-      '1 arr   "a": [',
-      '2 number     1,',
-      '2 arr     []',
-      '1 arr   ],',
-      '1 obj   "b": {}',
-      '0 obj }',
+    expect(lines.map(({ text, depth }) => `${depth} ${text}`)).toEqual([
+      '0 {',
+      '1   "10": "x",',
+      '1   "9": "y",',
+      '1   "n": 2.50,',
+      '1   "big": 98765432109876543210,',
+      '1   "a": [',
+      '2     1,',
+      '2     []',
+      '1   ],',
+      '1   "b": {}',
+      '0 }',
     ]);
     expect(notes.map((note) => note.code)).toEqual(['unsafe-integer']);
     expect(lines.map((line) => line.text.trim().replace(': ', ':')).join('')).toBe(source);
@@ -35,7 +35,7 @@ describe('formatting', () => {
   it('sums up what is nested deeper than 32 levels', () => {
     const { lines, truncated } = formatJson(nested(33, '1'));
     expect(lines.length).toBe(65);
-    expect(lines[32]).toEqual({ text: `${' '.repeat(64)}⟨1项⟩`, depth: 32, kind: 'collapsed' });
+    expect(lines[32]).toEqual({ text: `${' '.repeat(64)}⟨1项⟩`, depth: 32 });
     expect(truncated).toBe(true);
     expect(formatJson(nested(32, '1')).truncated).toBe(false);
     expect(formatJson(nested(33)).truncated).toBe(false);
@@ -51,7 +51,7 @@ describe('formatting', () => {
     ]) {
       const { node } = parseJson(text);
       for (const maxDepth of [0, 1, 2, 32]) {
-        expect(countLines(node, maxDepth)).toBe(formatNode(node, { maxDepth }).lines.length);
+        expect(countLines(node, maxDepth)).toBe(formatNode(node, maxDepth).lines.length);
       }
     }
   });

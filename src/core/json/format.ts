@@ -5,15 +5,13 @@
 
 import { fitsViewLineBudget, INDENT_WIDTH, MAX_EXPAND_DEPTH } from './budget.ts';
 import { ERROR_TEXT, type JsonErrorCode, type JsonNote, JsonSyntaxError } from './faults.ts';
-import { isContainer, type JsonNode, keyMarks, placeAfter, type ScalarKind, type Tape } from './node.ts';
+import { isContainer, type JsonNode, keyMarks, placeAfter, type Tape } from './node.ts';
 import { type ParsedJson, parseJson } from './parser.ts';
 
 export interface FormattedLine {
   readonly text: string;
   /** The level of the line's value: a container's closing line has the level of its opening line. */
   readonly depth: number;
-  /** "obj" and "arr" stand for a bracket line or an empty container, "collapsed" for one too deep to expand. */
-  readonly kind: ScalarKind | 'obj' | 'arr' | 'collapsed';
 }
 
 /** A fault as it stands in the formatted text: line and column from 1. */
@@ -33,38 +31,32 @@ export interface JsonFormatResult {
   readonly truncated: boolean;
 }
 
-export interface FormatNodeOptions {
-  readonly indent?: number;
-  readonly maxDepth?: number;
-}
-
 export function formatNode(
   root: JsonNode,
-  { indent = INDENT_WIDTH, maxDepth = MAX_EXPAND_DEPTH }: FormatNodeOptions = {},
+  maxDepth = MAX_EXPAND_DEPTH,
 ): { readonly lines: readonly FormattedLine[]; readonly truncated: boolean } {
   const lines: FormattedLine[] = [];
   let truncated = false;
 
   const write = (node: JsonNode, depth: number, key: string, comma: string): void => {
-    const margin = ' '.repeat(depth * indent);
-    const line = (text: string, kind: FormattedLine['kind']) =>
-      lines.push({ text: margin + text, depth, kind });
+    const margin = ' '.repeat(depth * INDENT_WIDTH);
+    const line = (text: string) => lines.push({ text: margin + text, depth });
     if (node.t === 'scalar') {
-      line(key + node.raw + comma, node.kind);
+      line(key + node.raw + comma);
       return;
     }
     const [open, close, unit] = node.t === 'obj' ? ['{', '}', '组'] : ['[', ']', '项'];
     const children = node.t === 'obj' ? node.entries : node.items;
     if (children.length === 0) {
-      line(key + open + close + comma, node.t);
+      line(key + open + close + comma);
       return;
     }
     if (depth >= maxDepth) {
-      line(`${key}⟨${children.length}${unit}⟩${comma}`, 'collapsed');
+      line(`${key}⟨${children.length}${unit}⟩${comma}`);
       truncated = true;
       return;
     }
-    line(key + open, node.t);
+    line(key + open);
     const commaAfter = (index: number) => (index < children.length - 1 ? ',' : '');
     if (node.t === 'obj') {
       node.entries.forEach((entry, i) => {
@@ -75,7 +67,7 @@ export function formatNode(
         write(item, depth + 1, '', commaAfter(i));
       });
     }
-    line(close + comma, node.t);
+    line(close + comma);
   };
 
   write(root, 0, '', '');
@@ -98,12 +90,10 @@ function countLinesAt(tape: Tape, at: number, levels: number): number {
   return count;
 }
 
-export interface FormatJsonOptions {
-  readonly indent?: number;
-  readonly tolerant?: boolean;
-}
-
-export function formatJson(text: string, { indent, tolerant }: FormatJsonOptions = {}): JsonFormatResult {
+export function formatJson(
+  text: string,
+  { tolerant }: { readonly tolerant?: boolean } = {},
+): JsonFormatResult {
   let parsed: ParsedJson;
   try {
     parsed = parseJson(text, { tolerant });
@@ -117,7 +107,7 @@ export function formatJson(text: string, { indent, tolerant }: FormatJsonOptions
     const code = 'too-many-view-lines';
     return refusal({ line: 1, col: 1, message: ERROR_TEXT[code](String(count)), code }, parsed.notes);
   }
-  return { ok: true, ...formatNode(parsed.node, { indent }), error: null, notes: parsed.notes };
+  return { ok: true, ...formatNode(parsed.node), error: null, notes: parsed.notes };
 }
 
 const refusal = (error: FormatError, notes: readonly JsonNote[]): JsonFormatResult => ({

@@ -12,7 +12,6 @@ it('expands a whole text on its first line', () => {
     depths: [0, 1, 1, 1, 0],
     errors: [],
     notes: [{ line: 3, code: 'duplicate-key' }],
-    expanded: 3,
   });
 });
 
@@ -24,7 +23,6 @@ it('passes a broken whole text on, with the error on its row', () => {
     depths: [0, 0, 0, 0],
     errors: [{ line: 12, col: 1, code: 'trailing-comma' }],
     notes: [],
-    expanded: 0,
   });
 });
 
@@ -34,7 +32,6 @@ it('expands line-wise JSON row by row', () => {
     originalLineNumbers: [5, 5, 5, 6, 7],
     depths: [0, 1, 0, 0, 0],
     errors: [{ line: 7, col: 6, code: 'unexpected-char' }],
-    expanded: 1,
   });
 });
 
@@ -52,14 +49,12 @@ it('expands the first fragment of a log row and keeps what stands around it', ()
     ],
     originalLineNumbers: [3, 3, 3, 3, 3, 3, 4],
     depths: [0, 0, 1, 1, 0, 0, 0],
-    expanded: 1,
   });
 });
 
 it('passes every row on for any other shape', () => {
   expect(projectJson(rows(['{"a":1}']), { shape: 'invalid' })).toMatchObject({
     lines: ['{"a":1}'],
-    expanded: 0,
   });
 });
 

@@ -21,15 +21,12 @@ export interface JsonProjection extends ViewLines {
   readonly errors: readonly JsonIssue[];
   /** On the file lines that their view lines map to; column and offset count within the expanded text. */
   readonly notes: readonly JsonIssue[];
-  /** Rows that were expanded. */
-  readonly expanded: number;
   readonly truncated: boolean;
 }
 
 export interface ProjectOptions {
   /** A detected shape; any but "whole", "lines" and "embedded" passes every row on. */
   readonly shape?: string;
-  readonly indent?: number;
   readonly tolerant?: boolean;
 }
 
@@ -39,7 +36,6 @@ interface Output {
   readonly depths: number[];
   readonly errors: JsonIssue[];
   readonly notes: JsonIssue[];
-  expanded: number;
   truncated: boolean;
 }
 
@@ -50,7 +46,6 @@ export function projectJson(rows: readonly SourceRow[], options: ProjectOptions 
     depths: [],
     errors: [],
     notes: [],
-    expanded: 0,
     truncated: false,
   };
   if (options.shape === 'whole') projectWhole(out, rows, options);
@@ -70,7 +65,6 @@ function projectWhole(out: Output, rows: readonly SourceRow[], options: ProjectO
     return;
   }
   addFormatted(out, result, base);
-  out.expanded = rows.length;
 }
 
 function projectLine(out: Output, { text, line }: SourceRow, options: ProjectOptions): void {
@@ -79,7 +73,6 @@ function projectLine(out: Output, { text, line }: SourceRow, options: ProjectOpt
   if (result?.error) out.errors.push(issueAt(line, result.error));
   if (!result?.ok) return;
   addFormatted(out, result, line);
-  out.expanded++;
 }
 
 /** Only the first fragment is expanded: several would give one row two separate runs of view lines. */
@@ -95,7 +88,6 @@ function projectEmbedded(out: Output, { text, line }: SourceRow, options: Projec
   if (head !== '') addLine(out, head, line);
   addFormatted(out, result, line);
   if (tail !== '') addLine(out, tail, line);
-  out.expanded++;
 }
 
 function addLine(out: Output, text: string, line: number, depth = 0): void {

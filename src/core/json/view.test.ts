@@ -1,8 +1,10 @@
 import { beforeEach, describe, expect, it } from 'vitest';
+import { detectJsonShape } from './detect.ts';
 import * as view from './view.ts';
-import { readWholeText } from './whole.ts';
+import { expandRows, readWholeText } from './whole.ts';
 
 const rows = (...texts: string[]) => texts.map((text, line) => ({ line, text }));
+const expandWhole = (...texts: string[]) => view.acceptExpansion(state, expandRows(rows(...texts)));
 let state: view.JsonViewState;
 
 beforeEach(() => {
@@ -11,11 +13,7 @@ beforeEach(() => {
 
 it('answers for itself while there is nothing', () => {
   expect(view.foldInfoAt(state, 0)).toEqual({ foldable: false, collapsed: false, hidden: 0 });
-  expect([view.visibleMask(state), view.slice(state, 0, 1), view.windowPlanOf(state, 0, 1)]).toEqual([
-    null,
-    null,
-    null,
-  ]);
+  expect([view.visibleMask(state), view.windowPlanOf(state, 0, 1)]).toEqual([null, null]);
   expect([view.toViewLine(state, 7), view.windowRowToViewLine(state, 7), view.windowTotal(state)]).toEqual([
     7, 7, 0,
   ]);
@@ -24,24 +22,24 @@ it('answers for itself while there is nothing', () => {
 
 describe('a whole expansion', () => {
   it('forgets the issues of the one before', () => {
-    expect(view.expandWhole(state, rows('{"a":1,', '}'))).toMatchObject({
+    expect(expandWhole('{"a":1,', '}')).toMatchObject({
       ok: false,
       viewLines: 2,
       error: { line: 1, code: 'trailing-comma' },
     });
     expect(view.errorAt(state, 1)).not.toBeNull();
-    expect(view.expandWhole(state, rows('{"a":1,"a":2}'))).toEqual({ ok: true, viewLines: 4, error: null });
+    expect(expandWhole('{"a":1,"a":2}')).toEqual({ ok: true, viewLines: 4, error: null });
     expect([state.errors.size, view.notesAt(state, 0).length]).toEqual([0, 1]);
   });
 
   it('is refused when the formatted lines do not read back to the same value', () => {
     const deep = `${'['.repeat(33)}1${']'.repeat(33)}`;
-    expect(view.expandWhole(state, rows(deep, ''))).toMatchObject({ ok: false, viewLines: 2 });
+    expect(expandWhole(deep, '')).toMatchObject({ ok: false, viewLines: 2 });
     expect(state.expanded).toBeNull();
   });
 
   it('folds', () => {
-    view.expandWhole(state, rows('{"a":{"b":1},"n":1,"c":{"d":{"e":2}}}'));
+    expandWhole('{"a":{"b":1},"n":1,"c":{"d":{"e":2}}}');
     const shown = () => view.visibleMask(state)?.flatMap((visible, line) => (visible ? [line] : []));
     expect(view.collapseToTopLevel(state)).toBe(true);
     expect(view.collapseToTopLevel(state)).toBe(false);
@@ -55,8 +53,8 @@ describe('a whole expansion', () => {
 
 describe('the block window', () => {
   it('replaces an expansion and keeps the detection', () => {
-    view.detect(state, { sampleLines: ['{"a":1}'], exact: true });
-    view.expandWhole(state, rows('{"a":[1]}'));
+    state.detect = detectJsonShape(['{"a":1}'], { exact: true });
+    expandWhole('{"a":[1]}');
     view.toggleFold(state, 0);
     view.enterWindow(state, { shape: 'lines', rowCount: 2 });
     expect(state).toMatchObject({ expanded: null, foldRanges: null, detect: { shape: 'whole' } });
@@ -74,22 +72,17 @@ describe('the block window', () => {
   });
 });
 
-it('checks by shape, and its result replaces all other issues', () => {
-  view.expandWhole(state, rows('{"a":1,"a":1}'));
-  state.detect = null;
-  expect(view.lint(state, rows('{"a":1}', '{"a":1}'))).toMatchObject({
-    ok: false,
-    checked: 1,
-    shape: 'none',
-  });
+it('replaces all other issues by those of a check', () => {
+  expandWhole('{"a":1,"a":1}');
+  const found = view.lintWhole(rows('{"a":1}', '{"a":1}'));
+  expect(view.storeLint(state, found, 'none')).toMatchObject({ ok: false, checked: 1, shape: 'none' });
   expect([view.notesAt(state, 0), view.errorAt(state, 1)?.code]).toEqual([[], 'trailing-content']);
-  view.detect(state, { sampleLines: ['{"a":1}', '{"a":1}'] });
-  expect(view.lint(state, rows('{"a":1,}', '{"a":1}'))).toMatchObject({
-    ok: false,
-    checked: 2,
-    shape: 'lines',
-  });
-  expect(view.lint(state, rows('{"a":1,}', '{"a":1}'), { strict: false })).toMatchObject({ ok: true });
+});
+
+it('checks line-wise JSON row by row, strictly or not', () => {
+  const lines = rows('{"a":1,}', '{"a":1}');
+  expect(view.lintLinesBatch(lines)).toMatchObject({ ok: false, checked: 2 });
+  expect(view.lintLinesBatch(lines, { strict: false })).toMatchObject({ ok: true });
 });
 
 it('finds the first view line of a file line, or of the next one there is', () => {

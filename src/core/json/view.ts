@@ -4,11 +4,11 @@
  * each other. Lines of the file and view lines count from 0.
  */
 
-import { type DetectOptions, detectJsonShape, type JsonShapeDetection } from './detect.ts';
+import type { JsonShapeDetection } from './detect.ts';
 import { type FoldRanges, foldRanges, visibleLines } from './fold.ts';
 import { type JsonIssue, type JsonLintResult, lintJson, lintJsonLines, type SourceRow } from './lint.ts';
 import { type JsonProjection, projectJson, type ViewLines } from './project.ts';
-import { expandRows, type WholeExpansion } from './whole.ts';
+import type { WholeExpansion } from './whole.ts';
 import {
   anchorAt,
   anchorToViewLine,
@@ -26,9 +26,6 @@ import {
   type WindowAnchor,
   type WindowOptions,
   type WindowPlan,
-  type WindowSlice,
-  type WindowStats,
-  windowStats,
 } from './window.ts';
 
 export { foldSummary } from './fold.ts';
@@ -36,7 +33,6 @@ export { foldSummary } from './fold.ts';
 export type StoredLint = JsonLintResult & { readonly shape: string };
 
 export interface JsonViewState {
-  mode: 'off' | 'format';
   detect: JsonShapeDetection | null;
   /** The expansion of a whole text. Never set together with `window`. */
   expanded: JsonProjection | null;
@@ -58,7 +54,6 @@ export interface ExpandResult {
 }
 
 export const createJsonState = (): JsonViewState => ({
-  mode: 'off',
   detect: null,
   expanded: null,
   window: null,
@@ -73,22 +68,7 @@ export function reset(state: JsonViewState): void {
   Object.assign(state, createJsonState());
 }
 
-/** The only part that is worth storing: the rest is worked out from the file. */
-export const exportJsonState = ({ mode }: JsonViewState) => ({ mode });
-
-// Detection and whole expansion.
-
-export function detect(
-  state: JsonViewState,
-  { sampleLines, ...options }: DetectOptions & { readonly sampleLines: readonly string[] },
-): JsonShapeDetection {
-  state.detect = detectJsonShape(sampleLines, options);
-  return state.detect;
-}
-
-/** Takes every row of the file. For a large text let a worker make the expansion and hand it to `acceptExpansion`. */
-export const expandWhole = (state: JsonViewState, rows: readonly SourceRow[]): ExpandResult =>
-  acceptExpansion(state, expandRows(rows));
+// Whole expansion.
 
 /** The caller empties `collapsed` and `window` when it goes over to the new expansion. */
 export function acceptExpansion(
@@ -108,24 +88,12 @@ export function acceptExpansion(
   return { ok: state.errors.size === 0, viewLines, error: projection.errors[0] ?? null };
 }
 
-/** View lines of the whole expansion; null without one. */
-export function slice(state: JsonViewState, start: number, count: number): ViewLines | null {
-  const { expanded } = state;
-  if (!expanded) return null;
-  const part = <T>(list: readonly T[]) => list.slice(start, start + count);
-  return {
-    lines: part(expanded.lines),
-    originalLineNumbers: part(expanded.originalLineNumbers),
-    depths: part(expanded.depths),
-  };
-}
-
 // The block window. Each answers for itself when there is none.
 
 export function enterWindow(state: JsonViewState, options: WindowOptions): JsonWindowState {
-  const { mode, detect } = state;
+  const { detect } = state;
   const window = createWindowState(options);
-  Object.assign(state, createJsonState(), { mode, detect, window });
+  Object.assign(state, createJsonState(), { detect, window });
   return window;
 }
 
@@ -140,7 +108,7 @@ export const windowSliceWith = (
   plan: WindowPlan | null,
   startViewLine: number,
   count: number,
-): WindowSlice | null => window && plan && sliceWindow(window, plan, startViewLine, count);
+): ViewLines | null => window && plan && sliceWindow(window, plan, startViewLine, count);
 
 /** Writes nothing into the state: `windowRecord` does. */
 export const projectBlock = ({ window, detect }: JsonViewState, rows: readonly SourceRow[]): JsonProjection =>
@@ -168,8 +136,6 @@ export const windowRowToViewLine = ({ window }: JsonViewState, row: number): num
 
 export const windowBlockRange = ({ window }: JsonViewState, index: number): RowRange =>
   window ? blockRangeOf(window, index) : { from: -1, to: -1 };
-
-export const windowStatsOf = ({ window }: JsonViewState): WindowStats | null => window && windowStats(window);
 
 /**
  * Keeps a place while blocks are loaded: take the anchor of the view line, then plan at `windowAnchorLine`, load what is
@@ -231,17 +197,6 @@ export function visibleMask(state: JsonViewState): boolean[] | null {
 
 // Errors and notes.
 
-/** Checks rows the caller has read: each on its own when the file is line-wise, else all as one text. */
-export function lint(
-  state: JsonViewState,
-  rows: readonly SourceRow[],
-  { strict = true }: { readonly strict?: boolean } = {},
-): StoredLint {
-  const shape = state.detect?.shape ?? 'none';
-  const result = shape === 'lines' ? lintLinesBatch(rows, { strict }) : lintWhole(rows, { strict });
-  return storeLint(state, result, shape);
-}
-
 export const lintLinesBatch = (
   rows: readonly SourceRow[],
   { strict = true }: { readonly strict?: boolean } = {},
@@ -293,6 +248,3 @@ export function toViewLine(state: JsonViewState, originalLine: number): number {
   }
   return low;
 }
-
-export const toOriginalLine = ({ expanded }: JsonViewState, viewLine: number): number =>
-  expanded?.originalLineNumbers[viewLine] ?? viewLine;

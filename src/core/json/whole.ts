@@ -3,7 +3,7 @@
  * text of tens of megabytes, and gives plain data, so that a worker can do it.
  */
 
-import { MAX_EXPAND_DEPTH, REQUIRE_ROUNDTRIP } from './budget.ts';
+import { MAX_EXPAND_DEPTH } from './budget.ts';
 import { type DetectOptions, detectJsonShape, type JsonShapeDetection } from './detect.ts';
 import type { SourceRow } from './lint.ts';
 import { type JsonProjection, projectJson } from './project.ts';
@@ -30,10 +30,13 @@ export function readWholeText(rows: readonly SourceRow[], options: DetectOptions
 /** Levels beyond the limit are written as a summary, which the round trip can't read back. */
 const TOO_DEEP = `嵌套超过 ${MAX_EXPAND_DEPTH} 层，无法完整展开，已保持原文显示`;
 
-/** Strictly: the round trip would refuse every other dialect. */
+/**
+ * Formatted only when the formatted lines read back to an equal value. Strictly: the round trip would refuse every other
+ * dialect.
+ */
 export function expandRows(rows: readonly SourceRow[]): WholeExpansion {
   const projection = projectJson(rows, { shape: 'whole' });
-  if (!REQUIRE_ROUNDTRIP || projection.errors.length > 0) return { projection };
+  if (projection.errors.length > 0) return { projection };
   if (projection.truncated) return { projection: projectJson(rows), roundtripFailed: TOO_DEEP };
   const { ok, reason } = verifyRoundtrip(rows.map((row) => row.text).join('\n'), projection.lines);
   return ok ? { projection } : { projection: projectJson(rows), roundtripFailed: reason };

@@ -5,6 +5,7 @@ import {
   anchorToViewLine,
   blockRangeOf,
   createWindowState,
+  isEstimateConfident,
   isMaterialized,
   isRecorded,
   type JsonWindowState,
@@ -14,7 +15,6 @@ import {
   sliceWindow,
   totalViewLines,
   trimBlocks,
-  windowStats,
 } from './window.ts';
 
 /** A file whose row r expands to `size(r)` view lines, each named by row and place. */
@@ -38,7 +38,7 @@ describe('estimates', () => {
     recordBlock(state, 0, expansion(() => 8)(state, 0));
     expect(totalViewLines(state)).toBe(8000);
     expect([rowToViewLine(state, 600), rowToViewLine(state, 10)]).toEqual([4800, 80]);
-    expect(windowStats(state)).toMatchObject({ blocks: 2, recorded: 1, materialized: 1, estimated: false });
+    expect(isEstimateConfident(state)).toBe(true);
   });
 
   it('count a block once, however often it is read', () => {
@@ -73,8 +73,8 @@ describe('windows', () => {
       baseViewLine: 20,
       missing: [2, 3, 4],
     });
-    expect(planWindow(state, 5, 0)).toMatchObject({ firstBlock: 0, lastBlock: 0, fromRow: 0, toRow: 9 });
-    expect(planWindow(state, 5000, 10)).toMatchObject({ startViewLine: 99, lastBlock: 9 });
+    expect(planWindow(state, 5, 0)).toMatchObject({ firstBlock: 0, lastBlock: 0 });
+    expect(planWindow(state, 5000, 10)).toMatchObject({ lastBlock: 9 });
   });
 
   it('are sliced only when complete, and pinned to the last line there is', () => {
@@ -83,14 +83,14 @@ describe('windows', () => {
     expect(sliceWindow(state, plan, 15, 5)).toBeNull();
     const short = expansion((row) => (row < 12 ? 1 : 0));
     for (const index of plan.missing) recordBlock(state, index, short(state, index));
-    expect(sliceWindow(state, plan, 15, 5)).toMatchObject({ lines: ['11.0'], actualStartViewLine: 11 });
+    expect(sliceWindow(state, plan, 15, 5)).toMatchObject({ lines: ['11.0'] });
   });
 
   it('of an empty file are empty', () => {
     const state = lines(0);
     const plan = planWindow(state, 3, 5);
     expect([totalViewLines(state), rowToViewLine(state, 3)]).toEqual([0, 0]);
-    expect(sliceWindow(state, plan, 3, 5)).toMatchObject({ lines: [], actualStartViewLine: 0 });
+    expect(sliceWindow(state, plan, 3, 5)).toMatchObject({ lines: [] });
   });
 });
 

@@ -43,36 +43,16 @@ export interface RowRange {
 export interface WindowPlan {
   readonly firstBlock: number;
   readonly lastBlock: number;
-  readonly fromRow: number;
-  readonly toRow: number;
   /** The view line on which the first block begins. */
   readonly baseViewLine: number;
-  readonly startViewLine: number;
   /** Blocks to read before the plan can be sliced. */
   readonly missing: readonly number[];
-}
-
-export interface WindowSlice extends ViewLines {
-  /** Where the slice really begins, should an estimate have put the start beyond the content. */
-  readonly actualStartViewLine: number;
 }
 
 /** A place that stays put while blocks are read around it: a file row, and view lines into its expansion. */
 export interface WindowAnchor {
   readonly row: number;
   readonly offset: number;
-}
-
-export interface WindowStats {
-  readonly shape: WindowShape;
-  readonly rowCount: number;
-  readonly blocks: number;
-  readonly recorded: number;
-  readonly materialized: number;
-  readonly viewLinesPerRow: number;
-  readonly totalViewLines: number;
-  /** Too few rows were seen for the mean to be trusted. */
-  readonly estimated: boolean;
 }
 
 export interface WindowOptions {
@@ -161,15 +141,7 @@ function blockOfViewLine(prefix: readonly number[], viewLine: number): number {
 
 export function planWindow(state: JsonWindowState, startViewLine: number, count: number): WindowPlan {
   if (blockCount(state) === 0) {
-    return {
-      firstBlock: 0,
-      lastBlock: -1,
-      fromRow: 0,
-      toRow: -1,
-      baseViewLine: 0,
-      startViewLine: 0,
-      missing: [],
-    };
+    return { firstBlock: 0, lastBlock: -1, baseViewLine: 0, missing: [] };
   }
   const prefix = prefixViewLines(state);
   const start = clamp(Math.floor(startViewLine), totalViewLines(state) - 1);
@@ -182,15 +154,7 @@ export function planWindow(state: JsonWindowState, startViewLine: number, count:
   for (let index = firstBlock; index <= lastBlock; index++) {
     if (!isMaterialized(state, index)) missing.push(index);
   }
-  return {
-    firstBlock,
-    lastBlock,
-    fromRow: firstBlock * state.blockSize,
-    toRow: blockRangeOf(state, lastBlock).to,
-    baseViewLine: prefix[firstBlock]!,
-    startViewLine: start,
-    missing,
-  };
+  return { firstBlock, lastBlock, baseViewLine: prefix[firstBlock]!, missing };
 }
 
 /** Takes in a block's expansion. A block that was read before counts only once in the mean. */
@@ -218,7 +182,7 @@ export function sliceWindow(
   plan: WindowPlan,
   startViewLine: number,
   count: number,
-): WindowSlice | null {
+): ViewLines | null {
   const texts: BlockText[] = [];
   for (let index = plan.firstBlock; index <= plan.lastBlock; index++) {
     const text = state.blocks.get(index)?.text;
@@ -229,12 +193,7 @@ export function sliceWindow(
   const skip = clamp(Math.floor(startViewLine) - plan.baseViewLine, available - 1);
   const from = Math.ceil(skip);
   const to = from + wholeNumber(count);
-  const slice = {
-    lines: [] as string[],
-    originalLineNumbers: [] as number[],
-    depths: [] as number[],
-    actualStartViewLine: plan.baseViewLine + skip,
-  };
+  const slice = { lines: [] as string[], originalLineNumbers: [] as number[], depths: [] as number[] };
   let before = 0;
   for (const text of texts) {
     const end = Math.min(text.lines.length, to - before);
@@ -308,18 +267,4 @@ export function anchorToViewLine(state: JsonWindowState, { row, offset }: Window
   const counts = state.blocks.get(blockOfRow(state, row))?.text?.counts;
   const lines = counts?.[row % state.blockSize];
   return rowToViewLine(state, row) + (lines === undefined ? offset : clamp(offset, lines - 1));
-}
-
-export function windowStats(state: JsonWindowState): WindowStats {
-  const blocks = [...state.blocks.values()];
-  return {
-    shape: state.shape,
-    rowCount: state.rowCount,
-    blocks: blockCount(state),
-    recorded: blocks.length,
-    materialized: blocks.filter((block) => block.text).length,
-    viewLinesPerRow: viewLinesPerRow(state),
-    totalViewLines: totalViewLines(state),
-    estimated: !isEstimateConfident(state),
-  };
 }

@@ -177,7 +177,7 @@ export function createTextModes(view: TextView): TextModes {
         markdown.hide();
         // The last check still holds for a whole text; line-wise JSON is marked anew while it is read.
         const lint = prepared.state.window ? null : json.lint;
-        Object.assign(json, prepared.state, { mode: 'format', lint });
+        Object.assign(json, prepared.state, { lint });
         const { texts, cutRow } = surface.lines;
         kept = { texts: new Map([...texts].filter(([row]) => row !== cutRow)), total };
         const lines = prepared.createLines(json);

@@ -33,7 +33,6 @@ function joined(parts: readonly JsonProjection[]): JsonProjection {
     depths: parts.flatMap((part) => part.depths),
     errors: parts.flatMap((part) => part.errors),
     notes: parts.flatMap((part) => part.notes),
-    expanded: parts.reduce((sum, part) => sum + part.expanded, 0),
     truncated: parts.some((part) => part.truncated),
   };
 }

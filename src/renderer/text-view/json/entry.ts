@@ -13,9 +13,9 @@ import {
   enterWindow,
   foldInfoAt,
   type JsonViewState,
-  windowStatsOf,
 } from '../../../core/json/view.ts';
 import type { WholeExpansion } from '../../../core/json/whole.ts';
+import { isEstimateConfident } from '../../../core/json/window.ts';
 import { availableModes } from '../../../core/view/modes.ts';
 import { readWhole } from '../../json/reader.ts';
 import type { TextSurface } from '../seams.ts';
@@ -114,12 +114,16 @@ async function prepareWindow(
 ): Promise<PreparedJson> {
   const state = createJsonState();
   state.detect = detect;
-  enterWindow(state, { shape: detect.shape, rowCount, blockSize: blockSizeFor(view.state.bytes, rowCount) });
+  const window = enterWindow(state, {
+    shape: detect.shape,
+    rowCount,
+    blockSize: blockSizeFor(view.state.bytes, rowCount),
+  });
   const readBlock = createBlockReader(view, state, turn.check);
   await loadAround(state, place, Math.max(1, view.list.linesPerPage), readBlock);
   return {
     state,
     createLines: (json) => createWindowLines(view, json),
-    facts: { estimated: windowStatsOf(state)!.estimated },
+    facts: { estimated: !isEstimateConfident(window) },
   };
 }
