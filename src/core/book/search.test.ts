@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { DocumentModel } from './document.ts';
-import { searchBook, searchBookSteps } from './search.ts';
+import { searchBookSteps } from './search.ts';
 
 const book = (...paragraphs: string[]): DocumentModel => ({
   title: '',
@@ -16,33 +16,18 @@ it.each<[query: string, text: string, caseSensitive: boolean, found: string[]]>(
   ['bul', 'İİstanBUL', false, ['6 İİstan|BUL|']],
   ['\u3000 ', 'a', false, []],
 ])('finds %j in %j', (query, text, caseSensitive, found) => {
-  const doc = book(text);
-  const { hits } = searchBook(doc, { query, caseSensitive });
-  expect(hits.map(({ start, before, match, after }) => `${start} ${before}|${match}|${after}`)).toEqual(
+  const [step] = searchBookSteps(book(text), query, { ignoreCase: !caseSensitive });
+  expect(step!.hits.map(({ start, before, match, after }) => `${start} ${before}|${match}|${after}`)).toEqual(
     found,
   );
-  const steps = [...searchBookSteps(doc, query, { ignoreCase: !caseSensitive })];
-  expect(steps.flatMap((step) => step.hits)).toEqual(hits);
 });
 
-it('says that there is more than the limit only when there is', () => {
-  const doc = book('a'.repeat(600), 'a'.repeat(400));
-  expect(searchBook(doc, { query: 'a' })).toMatchObject({ truncated: false, hits: { length: 1000 } });
-  expect(searchBook(doc, { query: 'a', maxHits: 999 })).toMatchObject({
-    truncated: true,
-    hits: { length: 999 },
-  });
-});
-
-it.each<[chapters: number, query: string, chaptersPerStep: number | undefined, scanned: number[]]>([
-  [20, 'a', undefined, [8, 16, 20]],
-  [3, 'a', -3, [1, 2, 3]],
-  [3, 'a', Number.NaN, [1, 2, 3]],
-  [3, 'a', Number.POSITIVE_INFINITY, [3]],
-  [3, ' ', 1, [3]],
-  [0, 'a', 1, [0]],
-])('covers %i chapters for %j, %s a step', (chapters, query, chaptersPerStep, scanned) => {
-  const steps = [...searchBookSteps(book(...Array(chapters).fill('a')), query, { chaptersPerStep })];
-  expect(steps.map((step) => step.chaptersScanned)).toEqual(scanned);
-  expect(steps.map((step) => step.done)).toEqual(scanned.map((_, at) => at === scanned.length - 1));
+it('takes one chapter a step', () => {
+  const steps = [...searchBookSteps(book('a', 'b', 'aa'), 'a')];
+  expect(steps.map(({ hits, chaptersScanned, done }) => [hits.length, chaptersScanned, done])).toEqual([
+    [1, 1, false],
+    [0, 2, false],
+    [2, 3, true],
+  ]);
+  expect([...searchBookSteps(book(), 'a')]).toEqual([]);
 });

@@ -3,6 +3,7 @@
  * the page files, merges and cuts the hits of a row.
  */
 
+import { escapeRegExp } from '../text/query.ts';
 import type { AlignStatus } from './rows.ts';
 
 /** In UTF-16 units of the searched text. */
@@ -17,7 +18,7 @@ export type Matcher = (text: string, limit: number) => readonly TextMatch[];
 /** Takes the query as it stands, never as a pattern. It must not be empty. */
 export function createMatcher(query: string, { caseSensitive = false } = {}): Matcher {
   // Matching in a copy in lower case would give wrong places: its length may differ.
-  const pattern = new RegExp(query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), caseSensitive ? 'gu' : 'giu');
+  const pattern = new RegExp(escapeRegExp(query), caseSensitive ? 'gu' : 'giu');
   return (text, limit) => {
     const found: TextMatch[] = [];
     if (limit <= 0) return found;

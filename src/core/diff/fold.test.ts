@@ -4,8 +4,6 @@ import {
   foldPlanAt,
   foldPlanViewOfAligned,
   hunkIndexAt,
-  mapHunksToPlan,
-  mapHunksToView,
   type RowRange,
   seekHunkIndex,
   visibleIntervalsFromHunks,
@@ -32,11 +30,7 @@ describe('folding equal rows', () => {
     ]);
     expect(foldPlanAt(plan, 9)).toEqual({ aligned: null, foldCount: 7, foldStart: 10 });
     expect([foldPlanAt(plan, 18), foldPlanAt(plan, -1)]).toEqual([null, null]);
-    expect(mapHunksToPlan(hunks, plan)).toEqual([
-      [4, 5],
-      [13, 13],
-    ]);
-    expect([12, 17, 30].map((row) => foldPlanViewOfAligned(plan, row))).toEqual([null, 10, null]);
+    expect([5, 12, 17, 30].map((row) => foldPlanViewOfAligned(plan, row))).toEqual([4, null, 10, null]);
 
     const unfolded = buildFoldPlan(withExpandedIntervals(visible, [[10, 16]], 30), 30);
     expect(foldPlanViewOfAligned(unfolded, 12)).toBe(11);
@@ -81,15 +75,11 @@ describe('folding equal rows', () => {
   });
 
   it('knows the change at a row, the next and the one before', () => {
-    const ranges = mapHunksToView(
-      [
-        [2, 4],
-        [8, 8],
-        [12, 99],
-      ],
-      20,
-    );
-    expect(ranges.at(-1)).toEqual([12, 19]);
+    const ranges: RowRange[] = [
+      [2, 4],
+      [8, 8],
+      [12, 19],
+    ];
     expect([0, 2, 6, 8, 19].map((row) => hunkIndexAt(ranges, row))).toEqual([-1, 0, 0, 1, 2]);
     expect([-1, 2, 6, 12].map((row) => seekHunkIndex(ranges, row, 1))).toEqual([0, 1, 1, -1]);
     expect([0, 3, 6, 8, 19].map((row) => seekHunkIndex(ranges, row, -1))).toEqual([-1, -1, 0, 0, 1]);

@@ -108,21 +108,6 @@ export function foldPlanViewOfAligned({ segments }: FoldPlan, aligned: number): 
   return segment.start + (aligned - segment.alignedStart);
 }
 
-/** The changes in rows of the view. One that isn't visible is left out. */
-export function mapHunksToPlan(hunks: readonly RowRange[], plan: FoldPlan): RowRange[] {
-  return hunks.flatMap((hunk): RowRange[] => {
-    const [first, last] = inOrder(hunk).map((row) => foldPlanViewOfAligned(plan, row));
-    return first == null || last == null ? [] : [[first, last]];
-  });
-}
-
-/** The same while nothing is folded. */
-export function mapHunksToView(hunks: readonly RowRange[], total: number): RowRange[] {
-  if (!(total > 0)) return [];
-  const within = (row: number) => Math.min(total - 1, Math.max(0, Math.floor(row)));
-  return hunks.map((hunk) => inOrder(hunk).map(within) as unknown as RowRange);
-}
-
 /** The last change that begins at or before a row of the view; −1 before the first. */
 export function hunkIndexAt(ranges: readonly RowRange[], view: number): number {
   return countUpTo(ranges, ([first]) => first, view) - 1;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { myersMatches, positionalMatches } from './matching.ts';
+import { myersMatches } from './matching.ts';
 
 const pairs = (a: string, b: string, ...limits: [number?, { remaining: number }?]) => {
   const found = myersMatches([...a], [...b], ...limits);
@@ -28,9 +28,4 @@ it('finds what two sequences have in common within its limits', () => {
   const shared = { remaining: 12 };
   expect(pairs('abc', 'abd', 9, shared)).toHaveLength(2);
   expect([pairs('abc', 'abd', 9, shared), shared.remaining]).toEqual([null, 0]);
-});
-
-it('falls back to equal places', () => {
-  const { a } = positionalMatches(['p', 'q', 'r'], ['p', 'x', 'r', 's']);
-  expect([...a]).toEqual([0, 2]);
 });

@@ -135,9 +135,3 @@ function wayBack(passes: readonly Int32Array[], n: number, m: number, aLo: numbe
   follow(0, 0);
   return { a: Int32Array.from(a.reverse()), b: Int32Array.from(b.reverse()) };
 }
-
-/** Equal texts at equal places: what is left where a search gave up. */
-export function positionalMatches(a: readonly string[], b: readonly string[]): Pairs {
-  const equal = Int32Array.from(a.keys()).filter((i) => i < b.length && a[i] === b[i]);
-  return { a: equal, b: equal };
-}

@@ -60,7 +60,7 @@ export function createBookSearch(
       tab.setHits('');
       return;
     }
-    const steps = searchBookSteps(doc, text, { ignoreCase, chaptersPerStep: 1 });
+    const steps = searchBookSteps(doc, text, { ignoreCase });
     scan = { steps, scanned: 0, lastMemCheck: 0 };
     goOn(scan);
   }
