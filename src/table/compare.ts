@@ -6,8 +6,7 @@
 
 import { type AtomType, type ColumnSpec, looksBoolean, parseBy, serializeBy } from './grammar.ts';
 
-export const COMPARE_MODE = { NUMERIC: 'numeric', EXACT: 'exact', STRUCTURAL: 'structural' } as const;
-export type CompareMode = (typeof COMPARE_MODE)[keyof typeof COMPARE_MODE];
+export type CompareMode = 'numeric' | 'exact' | 'structural';
 
 const ATOM_COMPARE: Readonly<Record<AtomType, CompareMode>> = {
   int: 'numeric',

@@ -3,7 +3,7 @@ import { describeFolder, type TableFile } from './folder.ts';
 import type { ColumnSpec } from './grammar.ts';
 import { checkColumnAgainstSpec, lintScan, renderReport } from './health.ts';
 import { emptyProfile, setColumn } from './profile.ts';
-import { parseSchema } from './schema.ts';
+import { schemaOfLines } from './schema.ts';
 
 const tableOf = (
   file: string,
@@ -11,7 +11,13 @@ const tableOf = (
   encoding: TableFile['encoding'] = 'utf8',
 ): TableFile => {
   const text = lines.join('\n');
-  return { file, encoding, encodingConfidence: 'guess', schema: parseSchema(text), bytes: text.length };
+  return {
+    file,
+    encoding,
+    encodingConfidence: 'guess',
+    schema: schemaOfLines(text.split('\n')),
+    bytes: text.length,
+  };
 };
 const int: ColumnSpec = { k: 'atom', t: 'int' };
 

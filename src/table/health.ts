@@ -9,8 +9,7 @@ import { collectLocales, type FolderTables, type LocaleTable, type ScanColumn } 
 import { type ColumnSpec, specName } from './grammar.ts';
 import type { ReferenceGraph } from './references.ts';
 
-export const SEVERITY = { ERROR: 'error', WARN: 'warn', PENDING: 'pending', INFO: 'info' } as const;
-export type Severity = (typeof SEVERITY)[keyof typeof SEVERITY];
+export type Severity = 'error' | 'warn' | 'pending' | 'info';
 /** In the order of a report. */
 export const SEVERITIES: readonly Severity[] = ['error', 'warn', 'pending', 'info'];
 

@@ -11,14 +11,8 @@ import {
   REF_LOCAL_DENSITY,
 } from './budget.ts';
 
-export const REF_VERDICT = {
-  CONFIRMED: 'confirmed',
-  SUSPECT: 'suspect',
-  /** Too few values to tell, or a table that holds any number. */
-  INSUFFICIENT: 'insufficient',
-  NONE: 'none',
-} as const;
-export type RefVerdict = (typeof REF_VERDICT)[keyof typeof REF_VERDICT];
+/** "insufficient": too few values to tell, or a table that holds any number. */
+export type RefVerdict = 'confirmed' | 'suspect' | 'insufficient' | 'none';
 
 export interface KeyedTable {
   readonly table: string;

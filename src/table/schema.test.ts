@@ -3,7 +3,7 @@ import {
   columnValues,
   detectDelimiter,
   inferHeaderDepth,
-  parseSchema,
+  schemaOfLines,
   syntheticColumnNames,
 } from './schema.ts';
 
@@ -130,34 +130,30 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
 
 describe('a table is read as a person would', () => {
   it.each(TABLES)('%s', (_name, delim, depth, lines) => {
-    const schema = parseSchema(`${lines.join('\n')}\n`);
+    const schema = schemaOfLines([...lines, '']);
     expect([schema.delim, schema.headerDepth]).toEqual([delim, depth]);
     expect(schema.dataRows).toHaveLength(lines.filter((line) => line !== '').length - depth);
   });
 });
 
-it('tells names, types and comments of the header apart', () => {
-  const { names, declaredTypes, comments, typeRowIndex, headerReason, roles } = parseSchema(
-    TABLES.find(([name]) => name === 'types and comments')![3].join('\r\n'),
+it('tells names and types of the header apart', () => {
+  const { names, declaredTypes, typeRowIndex, headerReason } = schemaOfLines(
+    TABLES.find(([name]) => name === 'types and comments')![3],
   );
-  expect([names, declaredTypes, comments, typeRowIndex, headerReason]).toEqual([
+  expect([names, declaredTypes, typeRowIndex, headerReason]).toEqual([
     ['id', 'name', 'rate', 'tags'],
     ['int', 'string', 'float', 'string[]'],
-    ['编号 │ 名称 │ 比率 │ 标签'],
     1,
     '第 4 行起形状与数据区基准一致',
   ]);
-  expect(roles.slice(0, 4)).toEqual(['name-like', 'type-row', 'comment-cjk', 'name-like']);
 });
 
 it('takes the word of a person for it', () => {
-  const text = 'a;1\nint;int\n2;3\n';
-  const set = parseSchema(text, { headerRows: 2, delim: ';', typeRow: null });
+  const set = schemaOfLines(['a;1', 'int;int', '2;3', ''], { headerRows: 2, delim: ';', typeRow: null });
   expect(set).toMatchObject({
     headerDepth: 2,
     headerConfidence: 1,
     headerReason: '档案指定',
-    source: 'profile',
   });
   expect([set.declaredTypes, columnValues(set, 1)]).toEqual([['', ''], ['3']]);
 });
@@ -169,7 +165,7 @@ it('says why it can tell little of little', () => {
     reason: '行数过少，退回默认单行表头',
   });
   expect(inferHeaderDepth([['a'], ['1'], ['2'], ['']]).reason).toBe('数据区样本不足，退回默认单行表头');
-  expect(detectDelimiter(['', ' '])).toEqual({ delim: ',', confidence: 0 });
+  expect(detectDelimiter(['', ' '])).toBe(',');
   expect([syntheticColumnNames(2.7), syntheticColumnNames(-1), syntheticColumnNames(Number.NaN)]).toEqual([
     ['#1', '#2'],
     [],

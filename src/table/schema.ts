@@ -21,9 +21,6 @@ export interface HeaderDepth {
   /** From 0 to 1. */
   readonly confidence: number;
   readonly reason: string;
-  readonly roles: readonly RowRole[];
-  /** The shapes of the body's first 12 columns; empty when there is too little body. */
-  readonly modal: string;
 }
 
 export interface TableSchema {
@@ -32,28 +29,21 @@ export interface TableSchema {
   readonly headerDepth: number;
   readonly headerConfidence: number;
   readonly headerReason: string;
-  readonly roles: readonly RowRole[];
   readonly names: readonly string[];
   readonly declaredTypes: readonly string[];
-  readonly comments: readonly string[];
   readonly typeRowIndex: number | null;
   /** Every line, blank ones included. */
   readonly rows: readonly (readonly string[])[];
   /** Without blank rows. */
   readonly dataRows: readonly (readonly string[])[];
-  readonly source: 'profile' | 'inferred';
 }
 
 const DELIMITERS = [',', '\t', ';', '|'] as const;
 const DELIMITER_SAMPLE = 40;
-const COMMENT_LENGTH = 200;
 
 export const isBlankRow = (cells: readonly string[]) => cells.every((cell) => cell.trim() === '');
 
-export function detectDelimiter(lines: readonly string[]): {
-  readonly delim: string;
-  readonly confidence: number;
-} {
+export function detectDelimiter(lines: readonly string[]): string {
   const sample: string[] = [];
   for (const line of lines) {
     if (line.trim() !== '') sample.push(line);
@@ -65,15 +55,14 @@ export function detectDelimiter(lines: readonly string[]): {
     const variance = counts.reduce((sum, count) => sum + (count - mean) ** 2, 0) / counts.length;
     const score = mean >= 2 ? Math.min(mean / 4, 1) / (1 + variance) : 0;
     // The names of the columns are cut by the delimiter: decimal commas below them are none.
-    return { delim, confidence: round(score, 3), isInHeader: counts[0]! > 1 };
+    return { delim, score: round(score, 3), isInHeader: counts[0]! > 1 };
   });
-  const likely = scored.filter(({ confidence, isInHeader }) => confidence > 0 && isInHeader);
-  const nothing = { delim: ',', confidence: 0 };
-  const { delim, confidence } = (likely.length > 0 ? likely : scored).reduce(
-    (best, each) => (each.confidence > best.confidence ? each : best),
+  const likely = scored.filter(({ score, isInHeader }) => score > 0 && isInHeader);
+  const nothing = { delim: ',', score: 0 };
+  return (likely.length > 0 ? likely : scored).reduce(
+    (best, each) => (each.score > best.score ? each : best),
     nothing,
-  );
-  return { delim, confidence };
+  ).delim;
 }
 
 // Shapes
@@ -120,13 +109,10 @@ interface BodyColumn {
 }
 
 export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDepth {
-  const roles = rows.slice(0, HEADER_PROBE_ROWS).map(rowRole);
-  const oneRow = (reason: string, modal = ''): HeaderDepth => ({
+  const oneRow = (reason: string): HeaderDepth => ({
     depth: 1,
     confidence: 0,
     reason: `${reason}，退回默认单行表头`,
-    roles,
-    modal,
   });
   if (rows.length < 4) return oneRow('行数过少');
   const start = Math.min(BODY_SAMPLE.START, Math.max(2, Math.floor(0.3 * rows.length)));
@@ -135,10 +121,6 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
 
   const width = body.reduce((most, row) => Math.max(most, row.length), 0);
   const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
-  const modal = columns
-    .slice(0, 12)
-    .map(({ shape }) => shape)
-    .join('');
   for (let row = 0; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
     if (isBlankRow(rows[row]!)) continue;
     const score = likeness(rows[row]!, columns, row === 0);
@@ -147,11 +129,9 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
       depth: row,
       confidence: round(score, 2),
       reason: `第 ${row + 1} 行起形状与数据区基准一致`,
-      roles,
-      modal,
     };
   }
-  return oneRow('未找到稳定数据区', modal);
+  return oneRow('未找到稳定数据区');
 }
 
 function describeColumn(body: readonly (readonly string[])[], col: number): BodyColumn {
@@ -207,13 +187,9 @@ function isHeaderOfYears(row: readonly string[], columns: readonly BodyColumn[])
   return years.length > 1 && row.some((cell) => shapeOf(cell) === 's');
 }
 
-export function parseSchema(text: string, override?: SchemaOverride): TableSchema {
-  return schemaOfLines(text.split(/\r?\n/), override);
-}
-
 /** Lines come without their ends. */
 export function schemaOfLines(lines: readonly string[], override: SchemaOverride = {}): TableSchema {
-  const delim = override.delim || detectDelimiter(lines).delim;
+  const delim = override.delim || detectDelimiter(lines);
   const rows = lines.map((line) => splitRow(line, delim));
   const inferred = inferHeaderDepth(rows);
   const isSet = override.headerRows != null;
@@ -230,17 +206,11 @@ export function schemaOfLines(lines: readonly string[], override: SchemaOverride
     headerDepth,
     headerConfidence: isSet ? 1 : inferred.confidence,
     headerReason: isSet ? '档案指定' : inferred.reason,
-    roles: inferred.roles,
     names,
     declaredTypes: types ? trimmed(types) : names.map(() => ''),
-    comments: header.flatMap((cells, row) => {
-      const isComment = row > 0 && row !== typeRowIndex && /^(comment-cjk|name-like)$/.test(rowRole(cells));
-      return isComment ? [trimmed(cells).join(' │ ').slice(0, COMMENT_LENGTH)] : [];
-    }),
     typeRowIndex,
     rows,
     dataRows: rows.slice(headerDepth).filter((cells) => !isBlankRow(cells)),
-    source: isSet ? 'profile' : 'inferred',
   };
 }
 

@@ -3,8 +3,7 @@
  * empty cells stand at the end in either direction.
  */
 
-export const SORT = { NONE: 'none', ASC: 'asc', DESC: 'desc' } as const;
-export type SortDirection = (typeof SORT)[keyof typeof SORT];
+export type SortDirection = 'none' | 'asc' | 'desc';
 
 /** The share of numbers from which a column is one of numbers. */
 const NUMERIC_COLUMN_RATIO = 0.8;

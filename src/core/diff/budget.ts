@@ -60,10 +60,9 @@ export const SEARCH_BATCH_MATCHES = 200;
 export const SEARCH_PROGRESS_WINDOWS = 16;
 
 /** What makes no difference between two lines. Carriage returns at their end never do. */
-export const DIFF_IGNORE = Object.freeze({ NONE: 'none', WHITESPACE: 'whitespace', CASE: 'case' });
-export type DiffIgnore = (typeof DIFF_IGNORE)[keyof typeof DIFF_IGNORE];
-export const DEFAULT_DIFF_IGNORE: DiffIgnore = DIFF_IGNORE.NONE;
+export type DiffIgnore = 'none' | 'whitespace' | 'case';
+export const DEFAULT_DIFF_IGNORE: DiffIgnore = 'none';
 
-export function alignLimitMessage(count: number, unit = '行'): string {
-  return `对比差异区间单侧上限 ${MAX_ALIGN_LINES} ${unit}，当前 ${count} ${unit}`;
+export function alignLimitMessage(count: number): string {
+  return `对比差异区间单侧上限 ${MAX_ALIGN_LINES} 行，当前 ${count} 行`;
 }

@@ -1,12 +1,6 @@
 /** Aligned rows: each holds a line of A, a line of B, or one of each that belong together. */
 
-export const ALIGN_STATUS = Object.freeze({
-  EQUAL: 'equal',
-  ADDED: 'added',
-  REMOVED: 'removed',
-  CHANGED: 'changed',
-});
-export type AlignStatus = (typeof ALIGN_STATUS)[keyof typeof ALIGN_STATUS];
+export type AlignStatus = 'equal' | 'added' | 'removed' | 'changed';
 
 export interface AlignedRow {
   readonly status: AlignStatus;

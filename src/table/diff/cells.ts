@@ -1,7 +1,7 @@
 /** Which cells of two rows differ. */
 
 import { splitRow } from '../cells.ts';
-import { COMPARE_MODE, equalUnder } from '../compare.ts';
+import { equalUnder } from '../compare.ts';
 import type { DiffCompare } from './budget.ts';
 import type { MatchedColumn } from './columns.ts';
 
@@ -12,7 +12,7 @@ export function compareRowCells(
   matched: readonly MatchedColumn[],
   compare: DiffCompare,
 ): number[] {
-  const mode = compare === 'exact' ? COMPARE_MODE.EXACT : COMPARE_MODE.NUMERIC;
+  const mode = compare === 'exact' ? 'exact' : 'numeric';
   return matched.flatMap(({ aCol, bCol }, place) =>
     equalUnder(mode, rowA[aCol] ?? '', rowB[bCol] ?? '') ? [] : place,
   );
