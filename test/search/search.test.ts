@@ -126,6 +126,20 @@ it('previews the only line that a replacement changes, and replaces in a copy', 
   await page.locator('#mode-regex').click();
 });
 
+it('keeps the window alive with an expression that never ends on lines far below', async () => {
+  const lines = Array.from({ length: 3000 }, (_, line) =>
+    line < 2000 ? `aab ${line}` : `${'a'.repeat(60)}! ${line}`,
+  );
+  await open(write('endless.log', lines.join('\n')));
+  await page.locator('#mode-regex').click();
+  await search('(a+)+b');
+  await textOf('#side-hits').toMatch(/^500\+ 条/);
+  await textOf('#text-view mark >> nth=0').toBe('aab');
+  await page.locator('#text-view').press('End');
+  await textOf('#text-view').toContain('! 2999');
+  await page.locator('#mode-regex').click();
+});
+
 it('reads a garbled text rightly in every window, at the same line and with the same search', async () => {
   const lines = Array.from({ length: 3000 }, (_, line) => `第 ${line} 行：連接超時，正在重試 timeout`);
   const bytes = Buffer.from(iconv.encode(lines.join('\n'), 'big5'));

@@ -1,6 +1,7 @@
 /** The texts behind the hits, read only for the rows in view: a hit is found without its text, and most are never seen. */
 
-import { type CompiledQuery, findMatches, type LineMatch } from '../../core/text/query.ts';
+import type { LineMatch } from '../../core/text/query.ts';
+import type { Matcher } from '../text-view/matcher.ts';
 
 export interface LineText {
   readonly text: string;
@@ -23,7 +24,7 @@ const MOST_MATCHES = 100_000;
 
 export function createHitTexts(
   readLine: (line: number) => Promise<string | null>,
-  compiled: () => CompiledQuery | null,
+  matcher: () => Matcher | null,
 ): HitTexts {
   let texts = new Map<number, LineText>();
   let pending = new Set<number>();
@@ -47,10 +48,10 @@ export function createHitTexts(
       await Promise.all(
         wanted.map(async (line) => {
           const text = await readLine(line).catch(() => null);
+          const matches = text === null ? [] : await matcher()?.find(text, MOST_MATCHES);
           reading.delete(line);
           if (text === null || askedFor !== texts) return;
-          const query = compiled();
-          texts.set(line, { text, matches: query ? findMatches(text, query, MOST_MATCHES) : [] });
+          texts.set(line, { text, matches: matches ?? [] });
           chars += text.length;
         }),
       );

@@ -102,14 +102,14 @@ it('never claims a count that it does not hold', async () => {
   expect(test.ends).toEqual([{ state: 'stopped' }]);
 });
 
-it.each([{ error: '文件已被其他程序改动' }, { aborted: true }])(
-  'keeps its hits when it is ended: %o',
+it.each([{ error: '文件已被其他程序改动' }, { aborted: true }] as { error?: string }[])(
+  'keeps its hits when it is ended, and tells the reason: %o',
   async (end) => {
     const test = scanning();
     test.scan.start(QUERY, { nextByte: 9, nextLine: 1 });
     await test.batch(10);
     await test.reply({ matched: 20, ...end });
-    expect([test.ends, test.held()]).toEqual([[{ state: 'stopped' }], 510]);
+    expect([test.ends, test.held()]).toEqual([[{ state: 'stopped', reason: end.error }], 510]);
   },
 );
 

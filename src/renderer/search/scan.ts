@@ -17,7 +17,8 @@ const REPAINT_MS = 250;
 const LATE_BATCHES_MS = 1500;
 
 export type ScanEnd =
-  | { readonly state: 'done' | 'stopped' }
+  | { readonly state: 'done' }
+  | { readonly state: 'stopped'; readonly reason?: string | undefined }
   /** The window's memory is full. `resume` goes on with the next hit. */
   | { readonly state: 'gated'; readonly usedKB: number; readonly resume: () => void };
 
@@ -94,7 +95,7 @@ export function createFullScan(host: ScanHost): FullScan {
     // A run that the memory has ended is aborted too: this comes first.
     const isGated = run.usedKB !== null && !error;
     if (!isGated && (error || aborted)) {
-      end({ state: 'stopped' });
+      end({ state: 'stopped', reason: error ?? undefined });
       return;
     }
     run.outcome = {

@@ -56,7 +56,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
   let searching = Promise.resolve(false);
   let file = pathOf();
 
-  const texts = createHitTexts(readLine, () => textView.compiledQuery);
+  const texts = createHitTexts(readLine, () => textView.matcher);
   const rows = createTextRows(tab.list, () => hits.lines, texts);
   const scan = createFullScan({
     koviReader,
@@ -155,6 +155,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     tab.gate.showProgress(null);
     paintTextHits(end.state);
     showMoreHits();
+    if (end.state === 'stopped' && end.reason) page.keepStatus(`没有找完：${end.reason}`);
     if (end.state !== 'gated') return;
     tab.gate.open({
       usedKB: end.usedKB,

@@ -1,6 +1,5 @@
 /** The match that a reader is at: which one it is, and how it comes into the viewport. */
 
-import { findMatches } from '../../core/text/query.ts';
 import { lineTextOf, originalLineOf, viewLineOf } from './lines.ts';
 import { widthBefore } from './long-lines.ts';
 import { bringIn } from './reading-point.ts';
@@ -42,11 +41,13 @@ const currentMark = ({ list }: TextSurface) => list.win.querySelector('mark.hit.
 /** The row is in the page, but not the part of its line that holds the hit. */
 async function bringPartIn(view: TextSurface): Promise<void> {
   const { state, list, host, parts } = view;
-  if (!state.current || !state.compiled || parts.structure) return;
-  const row = viewLineOf(view, state.current.line);
+  const { current, matcher } = state;
+  if (!current || !matcher || parts.structure) return;
+  const row = viewLineOf(view, current.line);
   const text = lineTextOf(view, row as number);
-  const match = text ? findMatches(text, state.compiled)[state.current.ordinal] : undefined;
-  if (!text || !match) return;
+  const match = text ? (await matcher.find(text))[current.ordinal] : undefined;
+  // The marks of an expression may have come with the answer, and the reader may have gone on.
+  if (!text || !match || current !== state.current || currentMark(view)) return;
   if (!list.flow) {
     host.scrollLeft = widthBefore(view, text, match.start) - host.clientWidth / 2;
     return list.render(true);

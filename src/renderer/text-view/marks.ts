@@ -3,17 +3,18 @@
  * line's, wherever in the line a piece of text begins.
  */
 
-import { type CompiledQuery, findMatches, type LineMatch } from '../../core/text/query.ts';
+import type { LineMatch } from '../../core/text/query.ts';
+import type { Matcher } from './matcher.ts';
 
 /** Appends text with its matches marked; returns how many it has. `before` were counted in earlier pieces. */
 export function appendHighlighted(
   parent: Node,
   text: string,
-  query: CompiledQuery | null,
+  matcher: Matcher | null,
   before = 0,
   current = -1,
 ): number {
-  const matches = query?.ok ? findMatches(text, query) : [];
+  const matches = matcher?.matchesOf(text) ?? [];
   appendMarked(parent, text, 0, matches, current - before);
   return matches.length;
 }

@@ -5,7 +5,6 @@
  * tells the offset at which it begins.
  */
 
-import { findMatches } from '../../core/text/query.ts';
 import { originalLineOf } from './lines.ts';
 import { drawRuns } from './long-lines.ts';
 import { appendHighlighted, appendMarked } from './marks.ts';
@@ -79,8 +78,8 @@ function drawLine(
   fileLine: FileLine | null,
 ): void {
   const { parts, state } = view;
-  const { compiled, options } = state;
-  const matches = compiled?.ok ? findMatches(text, compiled) : [];
+  const { matcher, options } = state;
+  const matches = matcher?.matchesOf(text) ?? [];
   const current = currentOrdinalOf(view, fileLine);
   const fog = options.fog === 'on' && fileLine !== null ? parts.fog : null;
   const drawPlain = (parent: Node, piece: string, from: number) =>
@@ -105,7 +104,7 @@ function countingMarker(view: TextSurface, fileLine: FileLine | null): (parent: 
   const current = currentOrdinalOf(view, fileLine);
   let seen = 0;
   return (parent, piece) => {
-    seen += appendHighlighted(parent, piece, view.state.compiled, seen, current);
+    seen += appendHighlighted(parent, piece, view.state.matcher, seen, current);
   };
 }
 
@@ -135,10 +134,10 @@ function drawTableRow(
 
 /** Null without a search, so that cells are plain text: this runs for thousands of cells a paint. */
 function cellHighlighter({ state }: TextSurface): CellHighlighter | null {
-  const { compiled } = state;
-  if (!compiled?.ok) return null;
+  const { matcher } = state;
+  if (!matcher) return null;
   return {
-    test: (text) => findMatches(text, compiled, 1).length > 0,
-    render: (cell, text) => void appendHighlighted(cell, text, compiled),
+    test: (text) => matcher.matchesOf(text).length > 0,
+    render: (cell, text) => void appendHighlighted(cell, text, matcher),
   };
 }

@@ -3,9 +3,10 @@
  * numberings meet here, each with a type of its own, so that a number of one is not taken for one of another.
  */
 
-import type { CompiledQuery, QuerySpec } from '../../core/text/query.ts';
+import type { QuerySpec } from '../../core/text/query.ts';
 import type { SwitchableMode } from '../../core/view/modes.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
+import type { Matcher } from './matcher.ts';
 
 declare const numbering: unique symbol;
 type Numbered<Name extends string> = number & { readonly [numbering]?: Name };
@@ -58,7 +59,8 @@ export interface TextState {
   reordered: boolean;
 
   highlight: QuerySpec | null;
-  compiled: CompiledQuery | null;
+  /** Marks the highlight on the rows; null without one, or with one that can't be understood. */
+  matcher: Matcher | null;
   current: CurrentHit | null;
 
   /** Unsaved edits, as whole lines; laid over the text wherever it is shown or copied. */
@@ -87,7 +89,7 @@ export function createTextState(options: OptionSet, lineHeight: number): TextSta
     filterActive: false,
     reordered: false,
     highlight: null,
-    compiled: null,
+    matcher: null,
     current: null,
     pending: null,
     dirty: new Map(),

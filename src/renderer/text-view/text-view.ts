@@ -7,6 +7,7 @@
  * - `lines.ts`: the line cache, the reads that fill it, and which file line a row is
  * - `line-space.ts`: filters, sorts and modes, which change what the rows are
  * - `rows.ts`, `marks.ts`: a row and its search marks
+ * - `matcher.ts`: the matches to be marked, which an expression may take long to find
  * - `long-lines.ts`, `wrapped-lines.ts`: the part of a very long line that is drawn
  * - `look.ts`, `text-view.css`: theme, font and options
  * - `reading-point.ts`: the same text at the top when they change
@@ -21,7 +22,7 @@
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { FilterReply, SearchPage } from '../../bridge/families/lines.ts';
 import type { PageStatus } from '../../core/text/pagination.ts';
-import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
+import { type CompiledQuery, compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { defaults, diffImpact, metricsOf, type OptionImpact } from '../../core/view/options.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import { type Align, VirtualList } from '../virtual-list/virtual-list.ts';
@@ -53,6 +54,7 @@ import {
   measureCharacter,
   writeDataAttributes,
 } from './look.ts';
+import { createMatcher, type Matcher } from './matcher.ts';
 import { keepReadingPoint } from './reading-point.ts';
 import { renderLine, shownTable } from './rows.ts';
 import type { LineApi, Lines, MinimapText, TextParts, TextSurface } from './seams.ts';
@@ -170,7 +172,7 @@ export class TextView implements MinimapText {
     state.filterActive = false;
     state.reordered = false;
     state.highlight = null;
-    state.compiled = null;
+    this.markWith(null);
     state.current = null;
     state.viewMode = 'plain';
     state.sought = null;
@@ -353,21 +355,31 @@ export class TextView implements MinimapText {
     const highlight = normalizeQuery(query);
     const compiled = compileQuery(highlight);
     state.highlight = highlight;
-    // A half-typed expression may never come to an end: rows are only marked by one that the search has survived.
-    state.compiled = compiled.mode === 'regex' ? null : compiled;
+    this.markWith(compiled.ok ? compiled : null);
     state.current = null;
     const { path } = state;
     const reply = await surface.api.search(path ?? '', highlight, options);
     if (state.path === path && state.highlight === highlight) {
-      if (!reply.error) state.compiled = compiled;
+      if (reply.error) this.markWith(null);
       void list.render(true);
     }
     return reply;
   }
 
-  /** The compiled query, by which the hit list marks its own rows. */
-  get compiledQuery(): TextState['compiled'] {
-    return this.state.compiled;
+  private markWith(query: CompiledQuery | null): void {
+    const { state, list } = this;
+    state.matcher?.end();
+    state.matcher =
+      query &&
+      createMatcher(query, {
+        found: () => void list.render(true),
+        ranAway: () => this.noticeListener?.('这个正则表达式运算量过大，不再标出匹配的文字'),
+      });
+  }
+
+  /** By which the hit list marks its own rows. */
+  get matcher(): Matcher | null {
+    return this.state.matcher;
   }
 
   setCurrentHit(line: FileLine, ordinal = 0): void {
@@ -447,6 +459,7 @@ export class TextView implements MinimapText {
     this.parts.markdown?.dispose();
     this.parts.fog?.dispose();
     this.selection.dispose();
+    this.markWith(null);
     this.list.destroy();
     clearLines(this.surface);
   }

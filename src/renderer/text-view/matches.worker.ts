@@ -1,0 +1,19 @@
+/** Tries a person's expression on texts. It may never come to an end: whoever asked ends the worker then. */
+
+import { compileQuery, findMatches, type LineMatch, type QuerySpec } from '../../core/text/query.ts';
+
+export interface MatchRequest {
+  readonly query: QuerySpec;
+  readonly texts: readonly string[];
+  /** Most matches of each text. */
+  readonly limit: number;
+}
+
+/** The matches of each text. */
+export type MatchReply = readonly (readonly LineMatch[])[];
+
+addEventListener('message', ({ data }: MessageEvent<MatchRequest>) => {
+  const query = compileQuery(data.query);
+  const reply: MatchReply = data.texts.map((text) => findMatches(text, query, data.limit));
+  postMessage(reply);
+});
