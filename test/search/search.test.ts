@@ -92,6 +92,10 @@ it('goes through the matches of a filtered text, and leaves the field and its dr
   for (let step = 0; step < 4; step++) await page.keyboard.press('ArrowDown');
   await textOf('#side-hits').toBe('第 5 / 300 条');
   await eventually(currentMark).toMatchObject({ text: 'ird line', line: 13 });
+  await page.locator('#text-pos').click();
+  await page.keyboard.type('500');
+  await page.keyboard.press('Enter');
+  await textOf('#text-pos').toMatch(/^第 502 行/);
   await page.locator('#text-filter').click();
   await textOf('#text-status').toMatch(/已取消过滤$/);
 

@@ -88,6 +88,7 @@ export function createTextKeys(
     { meant: key('End'), act: () => textView.gotoEnd() },
     { meant: ctrl('f'), act: run('read.find') },
     { meant: ctrl('h'), act: run('search.replace') },
+    { meant: withoutAlt(ctrl('g', 'G')), act: run('read.go-to-line') },
     { meant: withShift(ctrl('E')), act: run('search.extract') },
     {
       meant: ctrlAt('BracketLeft', 'shiftKey'),

@@ -19,6 +19,7 @@ import { TextView } from '../../text-view/text-view.ts';
 import type { FilePage } from '../file-page.ts';
 import type { KeyRow } from '../keys/press.ts';
 import type { Entry, TextFile } from '../open-file.ts';
+import { wireGoToLine } from './go-to-line.ts';
 import { createIndexStatus } from './index-status.ts';
 import { type JsonCheck, wireJsonCheck } from './json-check.ts';
 import { createTextKeys } from './keys.ts';
@@ -48,6 +49,7 @@ export function wireTextMode(shell: FilePage): TextMode {
   const viewModes = wireViewModes(page);
   const suggestion = wireSuggestion(page);
   const jsonCheck = wireJsonCheck({ ...page, suggestion });
+  wireGoToLine(page);
   const keys = createTextKeys(page, { viewModes, suggestion });
 
   const firstKeys: (() => readonly KeyRow[])[] = [];
