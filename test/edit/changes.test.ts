@@ -87,6 +87,14 @@ describe('a window that reads the file', () => {
     await page.locator('[data-change-mode="tail"]').click();
     appendFileSync(file, `${numbered(200).join('\n')}\nthe end\n`);
     await expect.poll(() => page.locator('#text-view').textContent(), { timeout: 5000 }).toContain('the end');
+    // Waved aside once, the changes that it follows anyway are no news any more.
+    await page.locator('#file-changed-dismiss').click({ timeout: 5000 });
+    appendFileSync(file, 'later\n');
+    await expect
+      .poll(() => page.locator('#text-status').textContent(), { timeout: 5000 })
+      .toMatch(/ 702 行$/);
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    expect(await page.locator('#file-changed-bar').isVisible()).toBe(false);
     writeFileSync(file, 'new\n');
     await expect
       .poll(() => page.locator('#text-status').textContent(), { timeout: 5000 })

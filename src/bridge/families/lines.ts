@@ -44,6 +44,8 @@ export interface ExtendReply {
   readonly truncated?: boolean;
   /** Exact, unless the file was truncated. */
   readonly lineCount?: number;
+  /** The size of what is shown. */
+  readonly bytes?: number;
   readonly error?: string;
 }
 

@@ -196,8 +196,8 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
         if (!session.building) startBuild(session);
         await session.buildIndex();
       }
-      const { lineCount } = index;
-      return { grew, addedLines: grew ? lineCount - before : 0, truncated, lineCount };
+      const { lineCount, size: bytes } = index;
+      return { grew, addedLines: grew ? lineCount - before : 0, truncated, lineCount, bytes };
     },
 
     closeAll() {

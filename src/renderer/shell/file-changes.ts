@@ -10,7 +10,8 @@ import type { FilePage } from './file-page.ts';
 export interface FileChanges {
   /** Reads the open file again and keeps the place. */
   refreshCurrent(): Promise<void>;
-  hideFileChangedBar(): void;
+  /** Takes the bar away, without doing anything about the change. */
+  dismiss(): void;
 }
 
 type Reason = 'changed' | 'gone' | 'replaced';
@@ -18,6 +19,8 @@ type Reason = 'changed' | 'gone' | 'replaced';
 export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeModes }): FileChanges {
   const { state, koviReader, elements, changeModes } = page;
   const bar = elements['file-changed-bar'];
+  /** Of a log that is followed every line is a change: who has waved one aside means them all. */
+  let ignoresGrowth = false;
 
   function showFileChangedBar(reason: Reason, note = ''): void {
     const isGone = reason === 'gone';
@@ -30,6 +33,11 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
 
   const hideFileChangedBar = () => bar.classList.remove('on');
 
+  function dismiss(): void {
+    ignoresGrowth = changeModes.changeMode === 'tail';
+    hideFileChangedBar();
+  }
+
   async function refreshCurrent(): Promise<void> {
     const path = state.file?.path;
     if (path == null || state.over?.allows?.('file.refresh') === false) return;
@@ -41,17 +49,21 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
 
   /** An automatic refresh never drops what isn't saved. */
   function react(reason: Reason, note?: string): void {
+    if (reason === 'changed' && ignoresGrowth && changeModes.changeMode === 'tail') return;
     if (reason === 'gone' || changeModes.changeMode !== 'auto') showFileChangedBar(reason, note);
     else if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, '刷新会丢弃未保存的编辑');
     else void refreshCurrent();
   }
 
-  page.onChange(['file', 'over'], hideFileChangedBar);
+  page.onChange(['file', 'over'], () => {
+    ignoresGrowth = false;
+    hideFileChangedBar();
+  });
   page.commands.add({ 'file.refresh': () => void refreshCurrent() });
 
   elements['btn-refresh'].addEventListener('click', () => void refreshCurrent());
   elements['file-changed-refresh'].addEventListener('click', () => void refreshCurrent());
-  elements['file-changed-dismiss'].addEventListener('click', hideFileChangedBar);
+  elements['file-changed-dismiss'].addEventListener('click', dismiss);
   koviReader.on('file:changed', ({ path, reason }) => {
     if (!isSameFilePath(path, state.file?.path)) return;
     if (state.over?.fileChanged) showFileChangedBar(reason, state.over.fileChanged());
@@ -66,5 +78,5 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     react('replaced', '文件已在另一个窗口保存（阅读位置已按行平移）');
   });
 
-  return { refreshCurrent, hideFileChangedBar };
+  return { refreshCurrent, dismiss };
 }

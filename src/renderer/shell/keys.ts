@@ -78,7 +78,7 @@ export function wireKeys(page: KeysPage): void {
     {
       meant: key('Escape'),
       possible: () => elements['file-changed-bar'].classList.contains('on'),
-      act: page.fileChanges.hideFileChangedBar,
+      act: page.fileChanges.dismiss,
     },
     { meant: key('Escape'), possible: settings.isOpen, act: settings.closeSettings },
     {

@@ -169,7 +169,7 @@ export function testHooks(page: HooksPage) {
       refresh: page.fileChanges.refreshCurrent,
       barShown: () => elements['file-changed-bar'].classList.contains('on'),
       barText: () => elements['file-changed-text'].textContent,
-      dismiss: page.fileChanges.hideFileChangedBar,
+      dismiss: page.fileChanges.dismiss,
       setMode: page.changeModes.setChangeMode,
       mode: () => page.changeModes.changeMode,
       activeSeg: () =>
