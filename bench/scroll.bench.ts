@@ -3,39 +3,20 @@
  * many frames scrolling keeps, and how much later than there a page turned with a key is painted.
  */
 
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { chromium, type Page } from 'playwright-core';
-import { findBrowser } from '../src/platform/find-browser.ts';
-import type { TextView } from '../src/renderer/text-view/text-view.ts';
+import type { Page } from 'playwright-core';
 import { launchApp } from '../test/launch.ts';
 import { writeRows } from './big-log.ts';
+import { framesPerSecond, launchPlainBrowser, openStaticPage } from './scrolling.ts';
 
 export const name = 'Scrolling a log of 10 million lines';
 
 const LINES = 10_000_000;
-const STATIC_ROWS = 6000;
 const ROUNDS = 3;
-const STROKES = [-8000, 8000, -8000];
-const PX_PER_SECOND = 6000;
 const PRESSES = 25;
 const LONGEST_INDEXING_MS = 120_000;
-
-/** What the measured pages share: the element that scrolls, and what tells one screen from another. */
-interface Measured {
-  scroller: Element;
-  shown(): unknown;
-  /** Goes where a turned page is not at hand. */
-  leap(): void;
-  /** Milliseconds from the next press to the end of the frame that shows other rows. */
-  painted?: Promise<number>;
-}
-declare global {
-  var measured: Measured;
-  var __textView: TextView;
-}
 
 const row = (line: number) =>
   `2026-03-10 12:10:${10 + (line % 50)} [INFO] 网关 #${line} 处理请求 cost=${line % 997}ms`;
@@ -45,11 +26,7 @@ export async function run(): Promise<void> {
   const log = path.join(folder, 'big.log');
   writeRows(log, LINES, row);
   const app = await launchApp({ args: [log], main: path.resolve('dist/main.js') });
-  const browser = await chromium.launch({
-    executablePath: findBrowser() ?? undefined,
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-    ignoreDefaultArgs: ['--hide-scrollbars'],
-  });
+  const browser = await launchPlainBrowser();
   try {
     const reader = await app.nextPage();
     await reader.waitForFunction(() => globalThis.__textView?.surface.state.exactLines, null, {
@@ -62,7 +39,7 @@ export async function run(): Promise<void> {
       host.focus();
       globalThis.measured = { scroller: host, leap, shown: () => list.win.firstElementChild };
     });
-    const plain = await openStaticPage(browser.newPage({ viewport: await sizeOf(reader) }), folder);
+    const plain = await openStaticPage(browser, reader, folder, row);
 
     // They take turns, and the best round of each counts: what else the machine does meets both.
     const best = { frames: [0, 0], latency: [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY] };
@@ -83,56 +60,6 @@ export async function run(): Promise<void> {
     await app.stop();
     rmSync(folder, { recursive: true, force: true });
   }
-}
-
-const sizeOf = (page: Page) => page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
-
-async function openStaticPage(opening: Promise<Page>, folder: string): Promise<Page> {
-  const rows = Array.from({ length: STATIC_ROWS }, (_, line) => `<div>${row(line)}</div>`).join('');
-  const style = 'position: fixed; inset: 0; overflow: auto; font: 13px/22px monospace; white-space: pre';
-  const file = path.join(folder, 'static.html');
-  writeFileSync(file, `<!doctype html><meta charset="utf-8"><main style="${style}">${rows}</main>`);
-  const page = await opening;
-  await page.goto(pathToFileURL(file).href);
-  await page.evaluate(() => {
-    const scroller = document.querySelector('main')!;
-    const leap = () => scroller.scrollTo(0, Math.random() * 0.9 * scroller.scrollHeight);
-    addEventListener('keydown', () => scroller.scrollBy(0, scroller.clientHeight));
-    globalThis.measured = { scroller, leap, shown: () => scroller.scrollTop };
-  });
-  return page;
-}
-
-/** While the wheel turns. */
-async function framesPerSecond(page: Page): Promise<number> {
-  const session = await page.context().newCDPSession(page);
-  await page.evaluate(() => measured.leap());
-  const counting = page.evaluate(
-    (ms) =>
-      new Promise<number>((resolve) => {
-        const start = performance.now();
-        let frames = 0;
-        const count = () => {
-          const passed = performance.now() - start;
-          if (passed > ms) resolve((frames * 1000) / passed);
-          else requestAnimationFrame(count);
-          frames++;
-        };
-        requestAnimationFrame(count);
-      }),
-    (STROKES.length * 8000 * 1000) / PX_PER_SECOND,
-  );
-  for (const yDistance of STROKES) {
-    await session.send('Input.synthesizeScrollGesture', {
-      x: 400,
-      y: 300,
-      yDistance,
-      speed: PX_PER_SECOND,
-      gestureSourceType: 'mouse',
-    });
-  }
-  await session.detach();
-  return counting;
 }
 
 /** The median of many presses. */

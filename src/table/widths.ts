@@ -33,6 +33,12 @@ export function visualWidth(text = ''): number {
   return width;
 }
 
+const OF_KNOWN_WIDTH = new RegExp(`^(?:[ -~]|${WIDE.source})*$`);
+
+/** False for a text of other characters too: only the browser knows how wide it draws them. */
+export const surelyFits = (text: string, width: number): boolean =>
+  visualWidth(text) <= width && OF_KNOWN_WIDTH.test(text);
+
 export function computeColumnWidths({ names, dataRows }: Pick<TableSchema, 'names' | 'dataRows'>): number[] {
   const count = Math.max(names.length, ...dataRows.slice(0, COUNT_ROWS).map((row) => row.length));
   // From all over the table: ids and dates grow towards its end.

@@ -180,6 +180,27 @@ it('keeps every column under its head, however wide the table is', async () => {
   await eventually(async () => (await edges()).last.length).toBeGreaterThan(10);
   const { last, key, drawn } = await edges();
   expect([new Set(last).size, [...new Set(key)], drawn < 60]).toEqual([1, [left], true]);
+
+  // On the way back, rows keep the cells that still show.
+  const isRight = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>('#text-view .line')].every((line) => {
+        const drawn = [...line.querySelectorAll<HTMLElement>('.cell')].map(({ dataset, textContent }) => ({
+          col: Number(dataset.col),
+          textContent,
+        }));
+        const row = Number(line.dataset.line) - 2;
+        return drawn.every(({ col, textContent }, at) => {
+          const inOrder = at === 0 || col === drawn[at - 1]!.col + 1 || at === 1;
+          return inOrder && textContent === (col === 0 ? String(row) : `v${(row * col) % 97}`);
+        });
+      }),
+    );
+  for (let step = 0; step < 12; step++) {
+    await page.evaluate(() => document.querySelector('#text-view')!.scrollBy(-300, -200));
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+    expect(await isRight()).toBe(true);
+  }
 });
 
 it('shows a table that is too large as text, and says so', async () => {

@@ -6,22 +6,28 @@
 import type { OptionSet } from '../../core/view/registry.ts';
 import { splitRow } from '../../table/cells.ts';
 import { type ColumnSpec, parseBy } from '../../table/grammar.ts';
+import { surelyFits } from '../../table/widths.ts';
+import { setChildren } from '../dom/children.ts';
 import { element } from '../dom/element.ts';
 import type { CellHighlighter } from '../text-view/seams.ts';
 import { shouldCollapse, summarize } from './folded.ts';
 import { columnKey, freezeCount, type OpenTable, specOf, widthOf } from './open-table.ts';
 
-/** Appends the cells that are drawn now, with room for the others. `fill` gets each cell and its column. */
-function appendCells(
+/** Gives a row the cells that are drawn now, with room for the others. `fill` gets each new cell and its column. */
+function setCells(
   body: HTMLElement,
   table: OpenTable,
   count: number,
   fill: (cell: HTMLElement, col: number) => void,
 ): void {
+  const there = new Map<string | undefined, HTMLElement>();
+  for (const cell of body.children as HTMLCollectionOf<HTMLElement>) there.set(cell.dataset.col, cell);
   const frozen = Math.min(freezeCount(table), count);
   const { colWindow } = table;
+  const shown: HTMLElement[] = [];
   let before = 0;
-  const append = (col: number) => {
+  const show = (col: number) => shown.push(there.get(String(col)) ?? newCell(col));
+  const newCell = (col: number) => {
     const cell = element('span', { className: 'cell' });
     cell.dataset.col = String(col);
     cell.style.setProperty('--cw', String(widthOf(table, col)));
@@ -33,14 +39,15 @@ function appendCells(
       before += widthOf(table, col);
     }
     fill(cell, col);
-    body.append(cell);
+    return cell;
   };
-  for (let col = 0; col < frozen; col++) append(col);
-  if (colWindow?.padLeftCells) body.append(spacer(colWindow.padLeft, colWindow.padLeftCells));
+  for (let col = 0; col < frozen; col++) show(col);
+  if (colWindow?.padLeftCells) shown.push(spacer(colWindow.padLeft, colWindow.padLeftCells));
   // A row may have more cells than the table has columns.
   const end = colWindow?.padRightCells ? Math.min(count, colWindow.to) : count;
-  for (let col = colWindow?.from ?? frozen; col < end; col++) append(col);
-  if (colWindow?.padRightCells) body.append(spacer(colWindow.padRight, colWindow.padRightCells));
+  for (let col = colWindow?.from ?? frozen; col < end; col++) show(col);
+  if (colWindow?.padRightCells) shown.push(spacer(colWindow.padRight, colWindow.padRightCells));
+  setChildren(body, shown);
 }
 
 function spacer(width: number, cells: number): HTMLElement {
@@ -58,13 +65,26 @@ export interface RowLook {
   readonly isDirty: ((column: number) => boolean) | null;
 }
 
+/** By the row's body: brings the columns that are drawn now. */
+const followers = new WeakMap<Element, () => void>();
+
 export function renderTableRow(body: HTMLElement, text: string, table: OpenTable, look: RowLook): void {
   const cells = splitRow(text, table.description.delim);
-  appendCells(body, table, cells.length, (cell, col) => {
-    if (look.isDirty?.(col)) cell.classList.add('cell-dirty');
-    drawValue(cell, cells[col]!, specOf(table, col), look);
-    if (look.options.cellLint === 'on') markReference(cell, cells[col]!.trim(), table, col);
-  });
+  const follow = () =>
+    setCells(body, table, cells.length, (cell, col) => {
+      if (look.isDirty?.(col)) cell.classList.add('cell-dirty');
+      drawValue(cell, cells[col]!, specOf(table, col), look);
+      // Clips cost more than the cells themselves: only what may be too long has one.
+      if (!surelyFits(cell.textContent!, widthOf(table, col))) cell.classList.add('cell-long');
+      if (look.options.cellLint === 'on') markReference(cell, cells[col]!.trim(), table, col);
+    });
+  follow();
+  followers.set(body, follow);
+}
+
+/** Other columns are drawn now: a row keeps the cells that it still shows. */
+export function followColumns(rows: Element): void {
+  for (const body of rows.querySelectorAll('.line-body')) followers.get(body)?.();
 }
 
 const NOT_READ = { ok: false } as const;
@@ -107,8 +127,9 @@ export function renderTableHeader(head: HTMLElement, table: OpenTable, gutterDig
   const { headerRows, typeRowIndex, names } = table.description;
   const rows = headerRows.map((cells, row) => {
     const body = element('span', { className: 'line-body' });
-    appendCells(body, table, Math.max(cells.length, names.length), (cell, col) => {
+    setCells(body, table, Math.max(cells.length, names.length), (cell, col) => {
       const text = cells[col] ?? '';
+      cell.classList.add('cell-long');
       if (row === typeRowIndex) cell.append(element('span', { className: 'type-txt', textContent: text }));
       else cell.append(text);
       if (row === 0) addControls(cell, table, col);

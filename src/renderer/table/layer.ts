@@ -8,7 +8,7 @@ import { element } from '../dom/element.ts';
 import { CELL_OVERHEAD_CH, CELL_OVERHEAD_PX } from '../text-view/look.ts';
 import type { TablePart } from '../text-view/seams.ts';
 import type { TextView } from '../text-view/text-view.ts';
-import { renderTableHeader, renderTableRow } from './cells.ts';
+import { followColumns, renderTableHeader, renderTableRow } from './cells.ts';
 import { freezeCount, type OpenTable, widthOf } from './open-table.ts';
 
 export interface TableLayer {
@@ -97,14 +97,14 @@ export function createTableLayer(textView: TextView): TableLayer {
     inner.style.setProperty('--hscroll', `${scrollLeft}px`);
   }
 
-  function followColumns(): void {
+  function followWindow(): void {
     const table = shownTable();
     if (!table || !updateColumns(table)) return;
     drawHeader();
-    void list.render(true);
+    followColumns(list.win);
   }
 
-  new ResizeObserver(followColumns).observe(host);
+  new ResizeObserver(followWindow).observe(host);
 
   const partOf = (table: OpenTable): TablePart => ({
     get headerDepth() {
@@ -120,7 +120,7 @@ export function createTableLayer(textView: TextView): TableLayer {
     scrolled() {
       if (!isOn || scrollLeft === host.scrollLeft) return;
       followSideways();
-      followColumns();
+      followWindow();
     },
     lookChanged: takeRoom,
     headerLinesAre(count) {

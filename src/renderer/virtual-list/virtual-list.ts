@@ -16,6 +16,7 @@ import {
   type VirtualWindowRange,
   windowChanged,
 } from '../../core/text/virtual-window.ts';
+import { setChildren } from '../dom/children.ts';
 import { createPane } from './pane.ts';
 import { type Align, type ListGeometry, PlaceKeeper } from './place-keeper.ts';
 import { type ThumbWatch, watchThumb } from './thumb.ts';
@@ -383,7 +384,7 @@ export class VirtualList<Item = string> implements ListGeometry {
     });
     this.painted = request;
     this.drawn = { first, items };
-    replaceRows(this.win, rows);
+    setChildren(this.win, rows);
     this.reader.drawnAnew(range.start);
     this.lockHorizontalRange();
     return this.hangRows();
@@ -464,16 +465,6 @@ export class VirtualList<Item = string> implements ListGeometry {
     if (this.flow) this.reader.drawnAnew(this.wanted?.start ?? 0);
     void this.render();
   }
-}
-
-/** Rows that stay are not taken out meanwhile: the browser would lay them out again. */
-function replaceRows(win: HTMLElement, rows: readonly Element[]): void {
-  const staying = new Set(rows);
-  for (const row of [...win.children]) if (!staying.has(row)) row.remove();
-  rows.forEach((row, index) => {
-    const there = win.children[index] ?? null;
-    if (there !== row) win.insertBefore(row, there);
-  });
 }
 
 function countOf(value: number): number {
