@@ -68,11 +68,12 @@ it('sorts and filters by the cells that a person sees', async () => {
   await head(3).locator('.col-sort').click();
   await status().toBe('按「amount」升序 · 40 行数据');
   expect(await order(3)).toEqual(['2', '8', '14']);
+  expect(await page.textContent('#text-pos')).toBe('第 2 行（排序后 1/40）');
 
   await head(2).hover();
   await head(2).locator('.col-filter').click();
   await page.locator('.fp-item', { hasText: '上海' }).click();
-  await page.locator('.fp-acts .primary').click();
+  await page.keyboard.press('Enter');
   await status().toBe('city=Wien · 显示 20 / 40 行');
   await cell(2, 1).click({ button: 'right' });
   await page.locator('[data-act="filter-this"]').click();
@@ -136,6 +137,20 @@ it('clears all cells but those of the header, in one step', async () => {
   await page.keyboard.press('Control+s');
   await status().toContain('已保存 4 行');
   expect(readFileSync(file, 'utf8')).toBe('id,name\n,\n,\n,\n,\n');
+});
+
+it('is cleaned with the keyboard alone', async () => {
+  await open('keys.csv', 'id,name\n1,a\n2,b\n3,c\n');
+  await cell(2, 0).click();
+  for (const key of ['ArrowRight', 'Shift+ArrowDown', 'Delete']) await page.keyboard.press(key);
+  await status().toContain('已清空 2 格');
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('ContextMenu');
+  for (const key of ['End', 'Home', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await status().toContain('已清空 2 格');
+  await page.keyboard.press('ArrowUp');
+  await status().toContain('1 格 · 1 个空 · 2 处未保存');
+  await page.keyboard.press('Control+z');
 });
 
 it('keeps edits when a column is read otherwise', async () => {

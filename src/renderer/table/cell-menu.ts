@@ -4,6 +4,7 @@ import { splitRow } from '../../table/cells.ts';
 import { facetKey } from '../../table/facet.ts';
 import { isSelected, isSingleCell, selectCell } from '../../table/selection.ts';
 import { element } from '../dom/element.ts';
+import { joinTabStops } from '../dom/tab-stop.ts';
 import { withoutReturn } from './selecting.ts';
 import type { TableContext } from './tables.ts';
 
@@ -13,7 +14,7 @@ const ITEMS: readonly (readonly [act: Act, label: string, hint: string] | null)[
   ['edit', '编辑', 'F2'],
   ['copy', '复制', 'Ctrl+C'],
   null,
-  ['clear', '清空所选', ''],
+  ['clear', '清空所选', 'Delete'],
   null,
   ['filter-this', '只看这个值', ''],
 ];
@@ -35,9 +36,15 @@ export function wireCellMenu(ctx: TableContext): void {
   );
   menu.dataset.wheelOwner = '';
   document.body.append(menu);
+  joinTabStops(menu);
+  // The cells have the same keys.
+  menu.addEventListener('keydown', (press) => press.stopPropagation());
 
   const isOpen = () => menu.classList.contains('on');
-  const close = () => menu.classList.remove('on');
+  function close(): void {
+    if (menu.contains(document.activeElement)) textView.host.focus({ preventScroll: true });
+    menu.classList.remove('on');
+  }
 
   function openAt(x: number, y: number): void {
     const isOne = isSingleCell(shown()!.selection);
@@ -58,7 +65,22 @@ export function wireCellMenu(ctx: TableContext): void {
     void ctx.order.applyColumnFilter(col, [facetKey(value)]);
   }
 
+  /** The menu key asks for the selected cells, wherever the pointer is. */
+  function openByKey(): boolean {
+    const focus = shown()?.selection?.focus;
+    const cell = focus && ctx.selecting.cellAt(focus.row, focus.col);
+    if (!cell) return false;
+    const { left, bottom } = cell.getBoundingClientRect();
+    openAt(left, bottom);
+    menu.querySelector<HTMLButtonElement>('button:enabled')!.focus();
+    return true;
+  }
+
   textView.host.addEventListener('contextmenu', (event) => {
+    if (event.button !== 2 && openByKey()) {
+      event.preventDefault();
+      return;
+    }
     const cell = event.target instanceof Element ? event.target.closest<HTMLElement>('.cell') : null;
     const lineNo = cell?.closest<HTMLElement>('.line')?.dataset.lineNo;
     const table = shown();

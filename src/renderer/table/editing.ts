@@ -21,8 +21,8 @@ export interface Editing {
   /** False when something is unsaved still; the person has been told why. */
   saveEdits(): Promise<boolean>;
   isSaving(): boolean;
-  /** Behind what the status line tells. */
-  remindOfEdits(): void;
+  /** What is unsaved, and the keys for it; null when nothing is. */
+  reminder(): string | null;
   /** The lines of the file say something else: what was made of them before can't be saved any more. */
   forgetLines(table: OpenTable): void;
   readonly saveKey: KeyRow;
@@ -80,7 +80,7 @@ export function createEditing(ctx: TableContext): Editing {
     const line = textView.originalLineOf(row);
     const [inFile, now] = [textView.originalTextOf(row), textView.lineTextOf(row)];
     if (!table || line === null || inFile === null || now === null || isHeaderLine(table, line)) return;
-    const cell = host.querySelector<HTMLElement>(`.line[data-line-no="${row}"] .cell[data-col="${col}"]`);
+    const cell = ctx.selecting.cellAt(row, col);
     if (!cell) return;
     const reason = whyNot(now);
     if (reason !== null) {
@@ -139,12 +139,17 @@ export function createEditing(ctx: TableContext): Editing {
     remindOfEdits();
   }
 
-  function remindOfEdits(): void {
+  function reminder(): string | null {
     const edits = shown()?.edits;
-    const count = edits?.dirtyCount ?? 0;
-    if (!edits || count === 0) return;
+    if (!edits || edits.dirtyCount === 0) return null;
+    return `${edits.dirtyCount} 处未保存 · Ctrl+S 保存${edits.canUndo ? ' · Ctrl+Z 撤销' : ''}`;
+  }
+
+  /** Behind what the status line tells. */
+  function remindOfEdits(): void {
+    const tip = reminder();
+    if (!tip) return;
     const status = ctx.elements['text-status'].textContent;
-    const tip = `${count} 处未保存 · Ctrl+S 保存${edits.canUndo ? ' · Ctrl+Z 撤销' : ''}`;
     showStatus(status === '' || status.includes('未保存') ? tip : `${status} · ${tip}`);
   }
 
@@ -272,6 +277,7 @@ export function createEditing(ctx: TableContext): Editing {
     refreshEdits(table);
   }
 
+  const hasSelection = () => shown()?.selection != null;
   const saveKey: KeyRow = { meant: ctrl('s', 'S'), act: () => void saveEdits() };
 
   return {
@@ -283,15 +289,16 @@ export function createEditing(ctx: TableContext): Editing {
     closeEditor,
     clearSelectedCells,
     saveEdits,
-    remindOfEdits,
+    reminder,
     keys: [
       saveKey,
       { meant: withShift(ctrl('z', 'Z')), act: () => takeStep('已重做', (edits) => edits.redo()) },
       { meant: withoutShift(ctrl('z', 'Z')), act: () => takeStep('已撤销', (edits) => edits.undo()) },
       { meant: ctrl('y', 'Y'), act: () => takeStep('已重做', (edits) => edits.redo()) },
+      { meant: key('Delete'), possible: hasSelection, act: clearSelectedCells },
       {
         meant: key('F2', 'Enter'),
-        possible: () => shown()?.selection != null,
+        possible: hasSelection,
         act() {
           const { row, col } = shown()!.selection!.focus;
           openEditor(row, col);

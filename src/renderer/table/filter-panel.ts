@@ -32,6 +32,13 @@ export function createFilterPanel(ctx: TableContext): FilterPanel {
   panel.dataset.wheelOwner = '';
   document.body.append(panel);
   const popover = createPopover(panel);
+  // As in any form: only a button that has the focus takes Enter for itself.
+  panel.addEventListener('keydown', (press) => {
+    if (press.key !== 'Enter' || press.isComposing || !(press.target instanceof HTMLInputElement)) return;
+    press.preventDefault();
+    press.stopPropagation();
+    panel.querySelector<HTMLButtonElement>('.primary')!.click();
+  });
   let openedCol: number | null = null;
 
   function close(): void {
@@ -53,7 +60,12 @@ export function createFilterPanel(ctx: TableContext): FilterPanel {
       globalThis as Knobs;
     const searches = tooMany || values.length >= __facetSearchAt;
     const kept = new Set(table.filters.get(col) ?? (searches ? [] : values.map(({ value }) => value)));
-    const search = element('input', { className: 'fp-search', placeholder: '搜索值…', autocomplete: 'off' });
+    const search = element('input', {
+      className: 'fp-search',
+      placeholder: '搜索值…',
+      autocomplete: 'off',
+      autofocus: true,
+    });
     const list = element('div', { className: 'fp-list' });
     const hint = element('p', { className: 'fp-hint' });
     let shown: readonly FacetValue[] = [];

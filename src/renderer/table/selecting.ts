@@ -32,6 +32,8 @@ export interface Selecting {
   /** To the cell below, or beside, for whoever types one value after another. */
   advance(kind: 'tab' | 'enter', back: boolean): void;
   report(): void;
+  /** Null while the cell is not in the page. */
+  cellAt(row: number, col: number): HTMLElement | null;
   readonly keys: readonly KeyRow[];
 }
 
@@ -67,10 +69,12 @@ export const isHeaderLine = ({ description }: OpenTable, line: number | null) =>
   line !== null && line < description.headerDepth;
 
 export function createSelecting(ctx: TableContext): Selecting {
-  const { textView, layer, shown, showStatus } = ctx;
+  const { textView, layer, shown } = ctx;
   const { host, list } = textView;
   const rule = document.head.appendChild(element('style'));
   const hotRule = document.head.appendChild(element('style'));
+  /** What the status line tells of the selection. */
+  let reported = '';
 
   const dimsOf = (table: OpenTable) => ({
     firstRow: list.lineOffset,
@@ -104,6 +108,7 @@ export function createSelecting(ctx: TableContext): Selecting {
     const table = shown();
     if (table) table.selection = selection;
     paint(table);
+    if (!selection) forgetReport();
     if (!table || !selection) return;
     if (reveal) layer.reveal(selection.focus.row, selection.focus.col);
     report();
@@ -134,8 +139,16 @@ export function createSelecting(ctx: TableContext): Selecting {
     if (numeric > 0) parts.push(`最小 ${textOfNumber(min!)} · 最大 ${textOfNumber(max!)}`);
     if (empty > 0) parts.push(`${empty} 个空`);
     if (missing > 0) parts.push(`还有 ${missing} 行正在读取…`);
-    showStatus(parts.join(' · '));
-    ctx.editing.remindOfEdits();
+    const reminder = ctx.editing.reminder();
+    if (reminder) parts.push(reminder);
+    reported = parts.join(' · ');
+    // For as long as the cells are selected: a person looks at them between two looks at the sum.
+    ctx.keepStatus(reported);
+  }
+
+  function forgetReport(): void {
+    if (reported !== '' && ctx.elements['text-status'].textContent === reported) ctx.keepStatus('');
+    reported = '';
   }
 
   // Pointer
@@ -241,6 +254,7 @@ export function createSelecting(ctx: TableContext): Selecting {
   return {
     select,
     report,
+    cellAt: (row, col) => host.querySelector(`.line[data-line-no="${row}"] .cell[data-col="${col}"]`),
     advance(kind, back) {
       const next = advanced(kind, back);
       if (next) select(next, { reveal: true });

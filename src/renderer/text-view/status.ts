@@ -15,6 +15,8 @@ export interface TextViewStatus {
   /** Whether the file's line count is final. */
   readonly exact: boolean;
   readonly filtered: boolean;
+  /** Whether all lines are there, in another order. */
+  readonly sorted: boolean;
   readonly options: OptionSet;
   /** Only while paging is on. */
   readonly pages: PageStatus | null;
@@ -31,17 +33,20 @@ export function statusOf(view: TextSurface): TextViewStatus {
       originalLine: currentLine,
       exact: true,
       filtered: false,
+      sorted: false,
       options,
       pages: null,
     };
   }
-  const currentLine = list.currentLine;
+  const { currentLine, totalLines } = list;
+  const headerLines = parts.table?.headerDepth ?? 0;
   return {
     currentLine,
-    totalLines: list.totalLines,
+    totalLines,
     originalLine: originalLineOf(view, currentLine),
     exact: state.exactLines,
     filtered: state.filterActive,
+    sorted: state.reordered && totalLines + headerLines >= state.sourceLines,
     options,
     pages: options.paging === 'on' ? paginationOf(view) : null,
   };

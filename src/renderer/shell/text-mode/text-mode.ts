@@ -241,12 +241,12 @@ function createViews({ elements, koviReader }: FilePage): TextViews {
 
 /** Where the reader is, in the words that fit what is shown. */
 export function placeLabel(status: TextViewStatus): string {
-  const { currentLine, totalLines, originalLine, filtered, exact, pages } = status;
+  const { currentLine, totalLines, originalLine, filtered, sorted, exact, pages } = status;
   if (totalLines === 0) return filtered ? '没有匹配的行' : '空文件';
   const row = fmtNum(currentLine + 1);
   const total = fmtNum(totalLines);
   if (filtered)
-    return `第 ${originalLine === null ? '…' : fmtNum(originalLine + 1)} 行（过滤后 ${row}/${total}）`;
+    return `第 ${originalLine === null ? '…' : fmtNum(originalLine + 1)} 行（${sorted ? '排序' : '过滤'}后 ${row}/${total}）`;
   if (pages) return `${describePages(pages)} · 第 ${row} 行`;
   return `第 ${row} 行 / ${exact ? '' : '约 '}${total} 行`;
 }
