@@ -3,6 +3,7 @@ import type { AssetReply } from '../../src/bridge/families/files.ts';
 import { type Annotation, type AnnotationType, createAnnotation } from '../../src/core/book/annotation.ts';
 import { getTheme, hexToRgb } from '../../src/core/paper/theme.ts';
 import type { OptionSet } from '../../src/core/view/registry.ts';
+import { wireFootnotes } from '../../src/renderer/book/footnotes.ts';
 import { ReaderView } from '../../src/renderer/book/reader-view.ts';
 import { wirePageTurns } from '../../src/renderer/book/turning.ts';
 import { manual, novel } from './novel.ts';
@@ -48,6 +49,7 @@ function open(doc: Parameters<ReaderView['load']>[0], options?: OptionSet): void
   view.load(doc, [], options);
 }
 
+wireFootnotes(content);
 wirePageTurns(document.querySelector<HTMLElement>('#reader')!, view);
 setTheme('sepia');
 new ResizeObserver(() => view.relayout()).observe(viewport);

@@ -108,6 +108,29 @@ it('leaves no character alone on a last line, and breaks lines the same under ma
   expect(await seenLines(page)).toEqual(lines);
 });
 
+it('shows a note beside its number, under marks and under fog too, and turns no page for it', async () => {
+  const text = '渡口在县城以南。[1]清末已废，只剩下一座石桥，和桥头的两棵柳树。'.repeat(3);
+  await page.evaluate((text) => {
+    book.open({ title: '', chapters: [{ title: '一', paragraphs: [text, ...text, '[1] 见县志。'] }] });
+    const [start, end] = [text.indexOf('1'), text.indexOf('废')];
+    book.view.setAnnotations([{ id: 'a', chapter: 0, paragraph: 0, start, end, type: 'underline' }]);
+  }, text);
+  const lines = await seenLines(page);
+  expect(lines[0]!.join('')).toBe(text);
+  const shown = () => page.locator('#footnote').textContent();
+  for (const fog of ['off', 'on']) {
+    await page.evaluate((fog) => {
+      book.view.setOptions({ fog, fogGrain: 'char' });
+      book.view.revealAt(0, 0, 9, 10);
+    }, fog);
+    expect(await seenLines(page)).toEqual(lines);
+    await page.locator('.note-number').first().click();
+    expect(await shown()).toBe('[1] 见县志。');
+    await page.keyboard.press('Escape');
+    expect([await shown(), await page.evaluate(() => book.view.page)]).toEqual(['', 0]);
+  }
+});
+
 describe('the place', () => {
   it('stays on its character through every look, and comes back to the same page', async () => {
     await openNovel(60_000);

@@ -15,6 +15,7 @@ import { createInfo } from '../shell/info.ts';
 import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
 import { chapterRows, currentRow } from './contents.ts';
+import { wireFootnotes } from './footnotes.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
 import { createBookSearch } from './search.ts';
 import { wirePageTurns } from './turning.ts';
@@ -45,6 +46,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   if (koviReader.testMode) Object.assign(window, { __reader: reader });
   const keys = pageKeys(wirePageTurns(host, reader));
   const notes = wireNotes(page, reader);
+  wireFootnotes(reader.content);
 
   const isShown = () => !host.hidden;
 

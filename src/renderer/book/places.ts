@@ -40,6 +40,23 @@ export function rangeIn(
   return range;
 }
 
+/** The text nodes that hold a stretch of a paragraph and nothing else: those at its ends are split for it. */
+export function piecesOf(paragraph: HTMLElement, start: number, end: number): readonly Text[] {
+  const pieces: Text[] = [];
+  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+  let at = 0;
+  while (at < end && walker.nextNode()) {
+    const piece = walker.currentNode as Text;
+    const [from, to] = [Math.max(0, start - at), Math.min(piece.length, end - at)];
+    at += piece.length;
+    if (from >= to) continue;
+    if (to < piece.length) piece.splitText(to);
+    walker.currentNode = from > 0 ? piece.splitText(from) : piece;
+    pieces.push(walker.currentNode as Text);
+  }
+  return pieces;
+}
+
 /** Where a character stands, in px of the window. */
 export function boxOf(paragraph: HTMLElement, offset: number): DOMRect {
   const [node, end] = textPointAt(paragraph, offset + 1);

@@ -18,6 +18,7 @@ import type { BookSelection, NotesReader } from '../notes/reader.ts';
 import { Chapters, placeOf } from './chapters.ts';
 import { createFigures, type Figures } from './figures.ts';
 import { type BookFog, createBookFog } from './fog.ts';
+import { raiseNoteNumbers } from './footnotes.ts';
 import { BookPages } from './pages.ts';
 import { colourFound, markedText, replaceText } from './paragraphs.ts';
 import { rangeIn } from './places.ts';
@@ -75,6 +76,7 @@ export class ReaderView implements NotesReader {
       createFigure: this.figures.create,
       paint: (paragraph, text, place) => {
         replaceText(paragraph, this.textOf(text, place));
+        raiseNoteNumbers(paragraph, this.doc!.chapters[place.chapter]!, place.paragraph);
         if (this.found && isSameParagraph(place, this.found)) colourFound(paragraph, this.found);
       },
     });

@@ -4,6 +4,7 @@
  */
 
 import { type PageTurns, turnByWheel } from '../shell/page-turns.ts';
+import { isNoteNumber } from './footnotes.ts';
 import type { ReaderView } from './reader-view.ts';
 
 /** Of the page's width, at each edge. */
@@ -12,6 +13,10 @@ const ZONE_SHARE = 0.22;
 const CLICK_REACH_PX = 4;
 
 type Turn = 'prev' | 'next';
+
+/** A press there means the text. */
+const isPressable = (target: EventTarget | null) =>
+  (target instanceof Element && target.closest('mark') !== null) || isNoteNumber(target);
 
 export function wirePageTurns(host: HTMLElement, reader: ReaderView): PageTurns {
   const { viewport } = reader;
@@ -25,7 +30,7 @@ export function wirePageTurns(host: HTMLElement, reader: ReaderView): PageTurns 
   let press: { readonly x: number; readonly y: number; readonly isFree: boolean } | null = null;
 
   function zoneAt({ clientX, target }: MouseEvent): Turn | null {
-    if (!reader.isPaged || (target instanceof Element && target.closest('mark'))) return null;
+    if (!reader.isPaged || isPressable(target)) return null;
     const { left, width } = viewport.getBoundingClientRect();
     const share = (clientX - left) / width;
     return share < ZONE_SHARE ? 'prev' : share > 1 - ZONE_SHARE ? 'next' : null;

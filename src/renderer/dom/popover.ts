@@ -6,7 +6,7 @@
 export interface Popover {
   /** The control at which it is open. */
   readonly anchor: HTMLElement | null;
-  open(anchor: HTMLElement, ...content: readonly Node[]): void;
+  open(anchor: HTMLElement, ...content: readonly (Node | string)[]): void;
   /** May be called at any time. */
   close(): void;
 }

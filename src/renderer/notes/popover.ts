@@ -1,6 +1,7 @@
 /** The slip on which an annotation is read, changed and deleted. What is typed counts only once it is saved. */
 
 import type { Annotation } from '../../core/book/annotation.ts';
+import { placeBeside } from '../dom/beside.ts';
 import { element } from '../dom/element.ts';
 
 export interface Popover {
@@ -14,8 +15,6 @@ export interface PopoverContext {
   save(annotation: Annotation, note: string): void;
   remove(annotation: Annotation): void;
 }
-
-const GAP_PX = 8;
 
 export function createPopover({ save, remove }: PopoverContext): Popover {
   let edited: Annotation | null = null;
@@ -56,12 +55,7 @@ export function createPopover({ save, remove }: PopoverContext): Popover {
     quote.textContent = annotation.text || '（这条批注没有原文快照）';
     note.value = annotation.note ?? '';
     popover.classList.add('on');
-    // It has a size only while it shows.
-    const { offsetWidth: width, offsetHeight: height } = popover;
-    const { left, top, bottom } = mark.getBoundingClientRect();
-    const fitsBelow = bottom + GAP_PX + height <= innerHeight - GAP_PX;
-    popover.style.left = `${Math.max(GAP_PX, Math.min(innerWidth - width - GAP_PX, left))}px`;
-    popover.style.top = `${fitsBelow ? bottom + GAP_PX : Math.max(GAP_PX, top - height - GAP_PX)}px`;
+    placeBeside(popover, mark.getBoundingClientRect());
     note.focus();
   }
 
