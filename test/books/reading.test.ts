@@ -58,6 +58,15 @@ describe('the page', () => {
     expect([Math.min(...lengths) >= 22, Math.max(...lengths) < 32]).toEqual([true, true]);
   });
 
+  it('counts its pages only once where a panel takes none but the room beside the text', async () => {
+    await page.setViewportSize({ width: 1280, height: 700 });
+    await openNovel(20_000);
+    await allLaidOut();
+    await page.setViewportSize({ width: 960, height: 700 });
+    await page.evaluate(() => book.view.relayout());
+    expect(await page.evaluate(() => book.isLaidOut())).toBe(true);
+  });
+
   it('holds every character once, from the first page to the last, on a scaled display', async () => {
     page = await site.open(1.25);
     await openNovel(20_000);

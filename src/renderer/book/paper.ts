@@ -13,7 +13,7 @@ import { LINE_HEIGHT } from '../../core/paper/typography.ts';
  */
 const SLACK_PX = 1;
 
-/** All lengths in whole px. */
+/** All lengths in whole px. Two papers on which the text stands alike are equal, however much room lies beside it. */
 export interface Paper {
   readonly layout: PaperLayout;
   readonly isPaged: boolean;
