@@ -106,6 +106,16 @@ describe('the parser', () => {
     ]);
   });
 
+  it.each([
+    ['他说**“走罢。”**她没有动', '他说<strong>“走罢。”</strong>她没有动'],
+    ['**雪停了。**船家点灯', '<strong>雪停了。</strong>船家点灯'],
+    ['删~~（旧）~~去', '删<s>（旧）</s>去'],
+    ['甲 ** 乙 ** 丙', '甲 ** 乙 ** 丙'],
+    ['2*3*4 f_a_b 见_（注）_下', '2<em>3</em>4 f_a_b 见_（注）_下'],
+  ])('emphasises Chinese text, which has no spaces: %s', (source, html) => {
+    expect(md.render(source)).toBe(`<p data-source-line="0">${html}</p>\n`);
+  });
+
   it('leaves markup of its own making escaped', () => {
     expect(md.render('---\n<b>: <i>\n---\n<script>x</script>')).not.toMatch(/<(?:b|i|script)>/);
   });

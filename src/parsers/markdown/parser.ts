@@ -27,6 +27,7 @@ export function createMarkdownParser(renderer: Renderer): MarkdownIt {
   const md = new renderer({ html: false, linkify: true, typographer: false });
   // Of the countries, only those that end no common file name: README.md and build.sh are no web addresses.
   md.linkify.tlds(['com', 'net', 'org', 'edu', 'gov', 'info', 'io', 'cn', 'hk', 'tw', 'jp']);
+  emphasiseWithoutSpaces(md);
   md.block.ruler.before('table', 'front_matter', frontMatterRule);
   md.core.ruler.push('reader-source-map', mapToSource);
 
@@ -44,6 +45,30 @@ export function createMarkdownParser(renderer: Renderer): MarkdownIt {
     return render(source.replace(/^\uFEFF/, ''), env);
   };
   return md;
+}
+
+const WITHOUT_SPACES = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]`;
+const ENDS_WITHOUT_SPACES = new RegExp(`${WITHOUT_SPACES}$`, 'u');
+const STARTS_WITHOUT_SPACES = new RegExp(`^${WITHOUT_SPACES}`, 'u');
+
+/**
+ * Whether stars open or close is told by the spaces around them. Chinese has none, so a quotation or a sentence in stars
+ * would keep them: beside its characters stars may do either.
+ */
+function emphasiseWithoutSpaces({ inline }: MarkdownIt): void {
+  inline.State = class extends inline.State {
+    override scanDelims(start: number, canSplitWord: boolean) {
+      const scanned = super.scanDelims(start, canSplitWord);
+      if (!canSplitWord) return scanned;
+      const end = start + scanned.length;
+      const [before, after] = [this.src.slice(Math.max(0, start - 2), start), this.src.slice(end, end + 2)];
+      return {
+        ...scanned,
+        can_open: scanned.can_open || (ENDS_WITHOUT_SPACES.test(before) && /^\S/.test(after)),
+        can_close: scanned.can_close || (STARTS_WITHOUT_SPACES.test(after) && /\S$/.test(before)),
+      };
+    }
+  };
 }
 
 function exceedsUtf8(text: string, limit: number): boolean {
