@@ -128,4 +128,19 @@ describe('page dialogs', { timeout: 30_000 }, () => {
     await page.keyboard.press('Escape');
     expect(await page.locator('dialog').count()).toBe(1);
   });
+
+  it('leaves the passage in sight that it asks about, and marked', async () => {
+    const prompt = await ask(() => {
+      const passage = document.createRange();
+      passage.selectNodeContents(document.querySelector('#text')!);
+      return dialogs.showPrompt('写下旁批：', '', passage);
+    });
+    const box = async (part: string) => (await page.locator(part).boundingBox())!;
+    const text = await box('#text');
+    expect((await box('dialog')).y).toBeGreaterThan(text.y + text.height);
+    const marked = () => page.evaluate(() => [...(CSS.highlights.get('passage') ?? [])].map(String));
+    expect(await marked()).toEqual(['一行可以选中的文字']);
+    await page.keyboard.press('Enter');
+    expect([await prompt.answer(), await marked()]).toEqual(['', []]);
+  });
 });

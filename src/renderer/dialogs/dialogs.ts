@@ -4,6 +4,7 @@
  * are what they were. Their look stands in dialogs.css.
  */
 
+import { placeBeside } from '../dom/beside.ts';
 import { element } from '../dom/element.ts';
 
 export async function showAlert(message: string): Promise<void> {
@@ -15,9 +16,9 @@ export async function showConfirm(message: string): Promise<boolean> {
   return (await inTurn(() => show({ message, canCancel: true }))) !== null;
 }
 
-/** The text as typed, or null for a cancel. */
-export function showPrompt(message: string, initial = ''): Promise<string | null> {
-  return inTurn(() => show({ message, canCancel: true, initial }));
+/** The text as typed, or null for a cancel. What is asked about a passage of the page leaves that in sight. */
+export function showPrompt(message: string, initial = '', passage?: Range): Promise<string | null> {
+  return inTurn(() => show({ message, canCancel: true, initial, passage }));
 }
 
 let last: Promise<unknown> = Promise.resolve();
@@ -33,12 +34,13 @@ interface Question {
   readonly canCancel?: boolean;
   /** Makes it a prompt. */
   readonly initial?: string;
+  readonly passage?: Range | undefined;
 }
 
 const ACCEPTED = 'accepted';
 
 /** Answers the text of the prompt ("" without one), or null for a cancel. */
-function show({ message, canCancel = false, initial }: Question): Promise<string | null> {
+function show({ message, canCancel = false, initial, passage }: Question): Promise<string | null> {
   const text = element('p', { id: 'page-dialog-text' }, message);
   const input = initial === undefined ? null : element('input', { value: initial, autocomplete: 'off' });
   input?.setAttribute('aria-labelledby', text.id);
@@ -55,12 +57,19 @@ function show({ message, canCancel = false, initial }: Question): Promise<string
   document.body.append(dialog);
   // The page behind a modal dialog takes no clicks, and gets the focus back when it closes.
   dialog.showModal();
+  if (passage) {
+    dialog.style.margin = '0';
+    placeBeside(dialog, passage.getBoundingClientRect());
+    // The page has one selection, and that is in the dialog now.
+    CSS.highlights.set('passage', new Highlight(passage));
+  }
   if (input) input.select();
   else accept.focus();
 
   return new Promise((resolve) => {
     dialog.onclose = () => {
       dialog.remove();
+      CSS.highlights.delete('passage');
       restoreSelection();
       resolve(dialog.returnValue === ACCEPTED ? (input?.value ?? '') : null);
     };

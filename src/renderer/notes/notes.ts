@@ -46,6 +46,7 @@ interface OpenBook {
 export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   const { state, koviReader, storage, dialogs } = page;
   let book: OpenBook | null = null;
+  let isTold = false;
 
   const annotationsOf = ({ saved }: OpenBook) => saved.list.filter(isAnnotation);
 
@@ -70,7 +71,8 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
       page.showStatus('批注只能落在一个段落里');
       return;
     }
-    const note = type === 'note' ? await dialogs.showPrompt('写下旁批：') : '';
+    const passage = document.getSelection()?.getRangeAt(0).cloneRange();
+    const note = type === 'note' ? await dialogs.showPrompt('写下旁批：', '', passage) : '';
     if (type === 'note' && !note?.trim()) return;
     const text = marked.doc.chapters[range.chapter]?.paragraphs[range.paragraph]?.slice(
       range.start,
@@ -81,6 +83,12 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
       type: 'add',
       annotation: createAnnotation({ ...range, type, text, note: note ?? '' }),
     });
+    // What nothing on the page tells.
+    if (state.options.fog === 'on') page.showStatus('批注已记下，关掉迷雾就能看到标记');
+    else if (!isTold) {
+      isTold = true;
+      page.showStatus('双击标记，可以改旁批或删除');
+    }
   }
 
   function changeNote(opened: Annotation, note: string): void {

@@ -34,6 +34,9 @@ export function createPopover({ save, remove }: PopoverContext): Popover {
   };
   const accept = button('ann-pop-save', '保存', (annotation) => save(annotation, note.value));
   accept.className = 'primary';
+  note.addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
+    if (key === 'Enter' && (ctrlKey || metaKey)) accept.click();
+  });
   const popover = element(
     'div',
     { id: 'ann-pop', className: 'ui', role: 'dialog', ariaLabel: '编辑批注' },
