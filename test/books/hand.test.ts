@@ -85,6 +85,15 @@ describe('turning', () => {
   });
 });
 
+it('shows a picture as large as the window, until a key that turns no page', async () => {
+  await page.evaluate(() => book.open(book.manual(['1400x900'])));
+  await page.locator('.on .fig-image[src]').click();
+  const { width } = (await page.locator('#closer-look img').boundingBox())!;
+  expect(width).toBeGreaterThan(1100);
+  await page.keyboard.press('Space');
+  expect([await page.locator('#closer-look').isVisible(), await pageNumber()]).toEqual([false, 0]);
+});
+
 describe('notes', () => {
   it('stand on what was selected, also by a drag beside the column and by a triple click', async () => {
     const { left, top, right } = await textBox(1);
@@ -142,6 +151,8 @@ describe('fog', () => {
     await sweep(page, [left + 100, top + 16], [left + 400, top + 16]);
     const swept = await cleared();
     expect(swept).toBeGreaterThan(15);
+    const pointer = () => page.evaluate(() => getComputedStyle(document.querySelector('.on p')!).cursor);
+    expect(await pointer()).toBe('none');
     await page.mouse.down({ button: 'right' });
     await page.waitForTimeout(400);
     await sweep(page, [left + 400, top + 16], [left + 100, top + 16]);

@@ -3,6 +3,7 @@ import type { AssetReply } from '../../src/bridge/families/files.ts';
 import { type Annotation, type AnnotationType, createAnnotation } from '../../src/core/book/annotation.ts';
 import { getTheme, hexToRgb } from '../../src/core/paper/theme.ts';
 import type { OptionSet } from '../../src/core/view/registry.ts';
+import { wireCloserLook } from '../../src/renderer/book/closer-look.ts';
 import { wireFootnotes } from '../../src/renderer/book/footnotes.ts';
 import { ReaderView } from '../../src/renderer/book/reader-view.ts';
 import { wirePageTurns } from '../../src/renderer/book/turning.ts';
@@ -50,6 +51,7 @@ function open(doc: Parameters<ReaderView['load']>[0], options?: OptionSet): void
 }
 
 wireFootnotes(content);
+wireCloserLook(view);
 wirePageTurns(document.querySelector<HTMLElement>('#reader')!, view);
 setTheme('sepia');
 new ResizeObserver(() => view.relayout()).observe(viewport);

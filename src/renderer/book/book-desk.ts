@@ -14,6 +14,7 @@ import type { FilePage } from '../shell/file-page.ts';
 import { createInfo } from '../shell/info.ts';
 import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
+import { wireCloserLook } from './closer-look.ts';
 import { chapterRows, currentRow } from './contents.ts';
 import { wireFootnotes } from './footnotes.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
@@ -47,6 +48,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   const keys = pageKeys(wirePageTurns(host, reader));
   const notes = wireNotes(page, reader);
   wireFootnotes(reader.content);
+  wireCloserLook(reader);
 
   const isShown = () => !host.hidden;
 

@@ -127,7 +127,7 @@ export function createBookFog(reader: FoggedReader, store: KoviReader['project']
 
   function showPointer(): void {
     const at = isOn() ? path.at : null;
-    viewport.style.cursor = at ? 'none' : '';
+    viewport.classList.toggle('ringed', at !== null);
     if (at) showFogRing(at.x, at.y, radiusPx(), { cover: gestures.covering });
     else hideFogRing();
   }

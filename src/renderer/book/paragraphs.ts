@@ -31,6 +31,9 @@ export function headingElement(title: string, chapter: number): HTMLElement {
   return heading;
 }
 
+/** A line of nothing but ornaments. Dots are none: they can be all that somebody says. */
+const SCENE_BREAK = /^[*＊✻✽※◆◇●○★☆■□▲△#＃~～=＝+·•–—-][\s*＊✻✽※◆◇●○★☆■□▲△#＃~～=＝+·•–—-]*$/;
+
 /** Without its text yet. A figure's picture comes first in it. */
 export function paragraphElement(
   { kinds, paragraphs }: Chapter,
@@ -42,6 +45,7 @@ export function paragraphElement(
   if (hasDensePunctuation(paragraphs[paragraph]!, LINE_LENGTH.MAX, LINE_LENGTH.MAX - LINE_LENGTH.IDEAL)) {
     made.classList.add('wide-set');
   }
+  if (SCENE_BREAK.test(paragraphs[paragraph]!)) made.classList.add('scene-break');
   made.dataset.ch = String(chapter);
   made.dataset.p = String(paragraph);
   if (figure) made.append(figure);

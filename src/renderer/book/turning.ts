@@ -4,6 +4,7 @@
  */
 
 import { type PageTurns, turnByWheel } from '../shell/page-turns.ts';
+import { isPicture } from './closer-look.ts';
 import { isNoteNumber } from './footnotes.ts';
 import type { ReaderView } from './reader-view.ts';
 
@@ -13,10 +14,6 @@ const ZONE_SHARE = 0.22;
 const CLICK_REACH_PX = 4;
 
 type Turn = 'prev' | 'next';
-
-/** A press there means the text. */
-const isPressable = (target: EventTarget | null) =>
-  (target instanceof Element && target.closest('mark') !== null) || isNoteNumber(target);
 
 export function wirePageTurns(host: HTMLElement, reader: ReaderView): PageTurns {
   const { viewport } = reader;
@@ -28,6 +25,12 @@ export function wirePageTurns(host: HTMLElement, reader: ReaderView): PageTurns 
     isSettled: true,
   };
   let press: { readonly x: number; readonly y: number; readonly isFree: boolean } | null = null;
+
+  /** A press there means what stands there. */
+  const isPressable = (target: EventTarget | null) =>
+    (target instanceof Element && target.closest('mark') !== null) ||
+    isNoteNumber(target) ||
+    (isPicture(target) && !reader.fog.isOn);
 
   function zoneAt({ clientX, target }: MouseEvent): Turn | null {
     if (!reader.isPaged || isPressable(target)) return null;
