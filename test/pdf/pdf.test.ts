@@ -101,6 +101,32 @@ it('shows every page that it counts while a key is held, and never more than thr
   await expectPage(297);
 });
 
+it('reads a page to its end with the keyboard, and comes back to the end', async () => {
+  await open('长夜.pdf');
+  await page.keyboard.press('Home');
+  await expectPage(1);
+  await page.keyboard.press('PageDown');
+  await expectPage(2);
+  /** Px of the second page above the view and below it. */
+  const hidden = () =>
+    page.evaluate(() => {
+      const view = document.querySelector('#pdf-view')!.getBoundingClientRect();
+      const { top, bottom } = document.querySelector('[data-page="1"]')!.getBoundingClientRect();
+      return [view.top - top, bottom - view.bottom].map((px) => Math.max(0, Math.round(px)));
+    });
+  expect(await hidden()).toEqual([0, expect.any(Number)]);
+  for (let presses = 0; (await hidden())[1]! > 0; presses++) {
+    expect(presses).toBeLessThan(5);
+    await page.keyboard.press('Space');
+  }
+  await expectPage(2);
+  await page.keyboard.press('Space');
+  await expectPage(3);
+  await page.keyboard.press('ArrowUp');
+  await expect.poll(() => page.textContent('#pager')).toBe('2 / 300');
+  expect(await hidden()).toEqual([expect.any(Number), 0]);
+});
+
 it('finds a word far away, marks it, and gives text as the file has it', async () => {
   await open('长夜.pdf');
   await page.keyboard.press('Home');

@@ -82,6 +82,13 @@ it('enlarges a picture as far as it can be read, and leaves the wheel to it then
   await page.mouse.move(500, 400);
   await page.mouse.wheel(0, 300);
   await expect.poll(top).toBeGreaterThan(before + 100);
+  const scrolled = await top();
+  await page.keyboard.press('ArrowDown');
+  expect(await top()).toBeGreaterThan(scrolled);
+  await page.mouse.down();
+  await page.mouse.move(500, 600, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(top).toBeLessThan(scrolled);
   await page.keyboard.press('Control+0');
   expect((await size())[1]).toBeLessThan(800);
   await expectShown('4 long', '4 / 7');

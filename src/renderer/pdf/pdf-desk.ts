@@ -11,7 +11,7 @@ import type { FilePage } from '../shell/file-page.ts';
 import { createInfo } from '../shell/info.ts';
 import { zoomKeys } from '../shell/keys/zoom.ts';
 import type { ContentsRow, Enter, Entry, PdfFile } from '../shell/open-file.ts';
-import { type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
+import { type Direction, moveKey, type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
 import { bytesOf, fogContext, waitForPicture, zoomOf } from '../shell/pictured-file.ts';
 import { openDocument } from './document.ts';
 import { wireFindBox } from './find-box.ts';
@@ -38,16 +38,21 @@ export function createPdfDesk(page: FilePage): PdfDesk {
   const turns: PageTurns = {
     next: () => view?.nextPage(),
     prev: () => view?.prevPage(),
+    back: () => view?.prevPage(true),
     first: () => view?.gotoPage(1),
     last: () => view?.gotoPage(view.pages),
     get isSettled() {
       return view?.isSettled ?? true;
     },
   };
-  const keys = [...zoomKeys(() => state.file?.zoom), ...pageKeys(turns)];
   /** A page taller than the window is read to its end before the next one comes. Sideways, an enlarged page moves. */
+  function hidden({ across, down }: Direction): number {
+    if (down !== 0) return view?.hidden(down > 0) ?? 0;
+    return across < 0 ? host.scrollLeft : host.scrollWidth - host.clientWidth - host.scrollLeft;
+  }
+  const keys = [...zoomKeys(() => state.file?.zoom), moveKey(host, hidden), ...pageKeys(turns)];
   const isPaged = ({ deltaY }: WheelEvent) =>
-    deltaY === 0 ? host.scrollWidth <= host.clientWidth : !view?.hidesMore(deltaY > 0);
+    deltaY === 0 ? host.scrollWidth <= host.clientWidth : hidden({ across: 0, down: deltaY }) <= 1;
 
   let resizing: ReturnType<typeof setTimeout> | undefined;
   new ResizeObserver(() => {

@@ -34,7 +34,10 @@ const REST_MS = 1000;
 /** So much of the paper shows above a page. */
 const EDGE_PX = 12;
 
+/** Where the view is scrolled to when the page begins at its upper edge, and ends at its lower one. */
 const topOf = (page: HTMLElement) => page.offsetTop - EDGE_PX;
+const endOf = (page: HTMLElement, host: HTMLElement) =>
+  page.offsetTop + page.offsetHeight + EDGE_PX - host.clientHeight;
 
 export class PdfView extends FoggedPictures {
   readonly #pages: Pages;
@@ -42,6 +45,8 @@ export class PdfView extends FoggedPictures {
   readonly #texts;
   readonly #boxes = new Map<number, PageBox>();
   #page: number;
+  /** The current page comes with its end in view, not its top. */
+  #toItsEnd = false;
   #zoom = 1;
   /** The page at the top of the view; the current one, once that is drawn. */
   #shown = -1;
@@ -86,8 +91,9 @@ export class PdfView extends FoggedPictures {
   // Turning pages
 
   /** `page` counts from 1. Done when the pages are drawn. */
-  gotoPage(page: number): Promise<void> {
+  gotoPage(page: number, toItsEnd = false): Promise<void> {
     this.#page = Math.max(0, Math.min(page, this.pages) - 1);
+    this.#toItsEnd = toItsEnd;
     this.liftStroke();
     this.#keepOnly((index) => index === this.#shown || this.#isWanted(index));
     if (this.#drawing && !this.#isWanted(this.#drawing.index)) this.#drawing.cancel();
@@ -95,12 +101,11 @@ export class PdfView extends FoggedPictures {
     return this.#draw();
   }
 
-  /** Whether the current page goes on beyond the lower edge of the view, or beyond the upper one. */
-  hidesMore(below: boolean): boolean {
+  /** How many px of the current page lie below the view, or above it. */
+  hidden(below: boolean): number {
     const box = this.#boxes.get(this.#page)?.element;
-    if (!box) return false;
-    const above = this.host.scrollTop - topOf(box);
-    return (below ? box.offsetHeight - above - this.host.clientHeight : above) > 1;
+    if (!box) return 0;
+    return below ? endOf(box, this.host) - this.host.scrollTop : this.host.scrollTop - topOf(box);
   }
 
   nextPage(): boolean {
@@ -109,9 +114,9 @@ export class PdfView extends FoggedPictures {
     return true;
   }
 
-  prevPage(): boolean {
+  prevPage(toItsEnd = false): boolean {
     if (this.#page <= 0) return false;
-    void this.gotoPage(this.#page);
+    void this.gotoPage(this.#page, toItsEnd);
     return true;
   }
 
@@ -262,7 +267,8 @@ export class PdfView extends FoggedPictures {
   #show(): void {
     this.#shown = this.#page;
     this.#keepOnly((index) => this.#isWanted(index));
-    this.host.scrollTop = topOf(this.#boxes.get(this.#page)!.element);
+    const box = this.#boxes.get(this.#page)!.element;
+    this.host.scrollTop = this.#toItsEnd ? Math.max(topOf(box), endOf(box, this.host)) : topOf(box);
     this.#onChange();
   }
 

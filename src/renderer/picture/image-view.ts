@@ -29,6 +29,7 @@ export class ImageView extends FoggedPictures {
     this.#onChange = context.onChange;
     this.#image = image;
     image.className = 'image-page';
+    image.draggable = false;
     const wrap = element('div', { className: 'image-wrap' }, image);
     this.#picture = { unit: IMAGE_UNIT, wrap, canvasClass: 'image-fog', source: image };
     this.host.append(wrap);
@@ -38,6 +39,12 @@ export class ImageView extends FoggedPictures {
   /** 1 shows the whole picture, and none larger than it is. */
   get zoom(): number {
     return this.#zoom;
+  }
+
+  /** Than the view. */
+  get isLarger(): boolean {
+    const { scrollWidth, scrollHeight, clientWidth, clientHeight } = this.host;
+    return scrollWidth > clientWidth || scrollHeight > clientHeight;
   }
 
   setZoom(factor: number): void {
@@ -67,6 +74,7 @@ export class ImageView extends FoggedPictures {
     }
     host.scrollLeft = across * host.scrollWidth - host.clientWidth / 2;
     host.scrollTop = down * host.scrollHeight - host.clientHeight / 2;
+    host.classList.toggle('movable', this.isLarger);
     this.paintFog(this.#picture);
   }
 

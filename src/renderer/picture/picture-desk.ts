@@ -8,8 +8,9 @@ import type { FilePage } from '../shell/file-page.ts';
 import { createInfo } from '../shell/info.ts';
 import { zoomKeys } from '../shell/keys/zoom.ts';
 import type { Enter, Entry, Picture } from '../shell/open-file.ts';
-import { type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
+import { moveKey, type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
 import { bytesOf, fogContext, waitForPicture, zoomOf } from '../shell/pictured-file.ts';
+import { moveByDragging } from './drag.ts';
 import { createFolderPictures } from './folder-pictures.ts';
 import { ImageView } from './image-view.ts';
 
@@ -25,7 +26,6 @@ export function createPictureDesk(page: FilePage): PictureDesk {
   const folder = createFolderPictures(page, page.positions.notifyPositionChanged);
   /** The open picture's. */
   let view: ImageView | null = null;
-  // The keyboard scrolls an enlarged picture.
   host.tabIndex = 0;
 
   const turns: PageTurns = {
@@ -37,7 +37,9 @@ export function createPictureDesk(page: FilePage): PictureDesk {
       return folder.isSettled;
     },
   };
-  const keys = [...zoomKeys(() => state.file?.zoom), ...pageKeys(turns)];
+  /** An enlarged picture is moved, and stays when its edge is met. */
+  const moving = moveKey(host, () => (view?.isLarger ? Number.POSITIVE_INFINITY : 0));
+  const keys = [...zoomKeys(() => state.file?.zoom), moving, ...pageKeys(turns)];
 
   new ResizeObserver(() => view?.relayout()).observe(host, { box: 'border-box' });
   page.onChange(['themeId'], () => view?.refreshFog());
@@ -53,6 +55,7 @@ export function createPictureDesk(page: FilePage): PictureDesk {
     view = shown;
     // An enlarged picture is scrolled.
     turnByWheel(host, turns, () => shown.zoom <= 1, closed);
+    moveByDragging(host, () => shown.isLarger && shown.fogOptions.fog !== 'on', closed);
     shown.setFogOptions(options);
     info.show('图片');
     folder.enter(path, closed);

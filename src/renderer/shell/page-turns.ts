@@ -5,6 +5,8 @@ import { type KeyRow, key } from './keys/press.ts';
 export interface PageTurns {
   next(): void;
   prev(): void;
+  /** To the end of the page before, for who reads on upwards; `prev`, when absent. */
+  back?(): void;
   first(): void;
   last(): void;
   /** Whether the last turn has come to the screen. A held key waits for it, so that each page is seen. */
@@ -13,6 +15,9 @@ export interface PageTurns {
 
 /** A notch sends several events. */
 const WHEEL_LOCK_MS = 120;
+const ARROW_PX = 60;
+/** Of the view: the last lines stay, for the eye to go on from. */
+const SPACE_SHARE = 0.9;
 
 export function pageKeys(turns: PageTurns): readonly KeyRow[] {
   const unlessBehind =
@@ -22,10 +27,41 @@ export function pageKeys(turns: PageTurns): readonly KeyRow[] {
     };
   return [
     { meant: key(' ', 'PageDown', 'ArrowRight', 'ArrowDown'), act: unlessBehind(() => turns.next()) },
-    { meant: key('PageUp', 'ArrowLeft', 'ArrowUp'), act: unlessBehind(() => turns.prev()) },
+    { meant: key('ArrowUp'), act: unlessBehind(() => (turns.back ?? turns.prev)()) },
+    { meant: key('PageUp', 'ArrowLeft'), act: unlessBehind(() => turns.prev()) },
     { meant: key('Home'), act: () => turns.first() },
     { meant: key('End'), act: () => turns.last() },
   ];
+}
+
+/** −1, 0 or 1 each. */
+export interface Direction {
+  readonly across: number;
+  readonly down: number;
+}
+
+const DIRECTIONS: Readonly<Record<string, Direction>> = {
+  ArrowLeft: { across: -1, down: 0 },
+  ArrowRight: { across: 1, down: 0 },
+  ArrowUp: { across: 0, down: -1 },
+  ArrowDown: { across: 0, down: 1 },
+  ' ': { across: 0, down: 1 },
+};
+
+/**
+ * What is larger than the view is read to its end by the same keys that turn pages: this row stands before theirs.
+ * `hidden` tells how many px there are still to come in a direction.
+ */
+export function moveKey(host: HTMLElement, hidden: (towards: Direction) => number): KeyRow {
+  const isHidden = (towards: Direction | undefined) => towards !== undefined && hidden(towards) > 1;
+  return {
+    meant: (press) => isHidden(DIRECTIONS[press.key]),
+    act({ key }) {
+      const towards = DIRECTIONS[key]!;
+      const step = Math.min(hidden(towards), key === ' ' ? SPACE_SHARE * host.clientHeight : ARROW_PX);
+      host.scrollBy(towards.across * step, towards.down * step);
+    },
+  };
 }
 
 /**
@@ -34,7 +70,7 @@ export function pageKeys(turns: PageTurns): readonly KeyRow[] {
  */
 export function turnByWheel(
   host: HTMLElement,
-  turns: Pick<PageTurns, 'next' | 'prev'>,
+  turns: Pick<PageTurns, 'next' | 'prev' | 'back'>,
   isPaged: (event: WheelEvent) => boolean,
   closed?: AbortSignal,
 ): void {
@@ -47,7 +83,7 @@ export function turnByWheel(
       if (performance.now() < lockedUntil) return;
       lockedUntil = performance.now() + WHEEL_LOCK_MS;
       if (event.deltaY > 0) turns.next();
-      else turns.prev();
+      else (turns.back ?? turns.prev)();
     },
     { passive: false, signal: closed },
   );
