@@ -31,9 +31,21 @@ GlobalWorkerOptions.workerSrc = partUrl('pdf.worker.min.mjs');
 /** Each document has its worker, so that none waits for another. One that is free waits for the next document. */
 let freeWorker: PDFWorker | null = new PDFWorker();
 
+/**
+ * Fonts that a file only names come from the system. One that has none as wide as Helvetica would squeeze the letters of
+ * another: there the renderer's own fonts serve.
+ */
+const HELVETICAS = ['Helvetica', 'Arial', 'Liberation Sans', 'Arimo', 'Nimbus Sans'];
+const hasHelvetica: Promise<boolean> = new FontFace('', HELVETICAS.map((name) => `local("${name} Bold")`).join())
+  .load()
+  .then(
+    () => true,
+    () => false,
+  );
+
 /** What a person reads for the renderer's own names of failures. */
 const FAILURES: Readonly<Record<string, string>> = {
-  PasswordException: '文件有密码保护',
+  PasswordException: '文件设了打开密码，这里不能输入密码。请用设密码的软件另存一份不加密的，再打开那一份',
   InvalidPDFException: '文件已损坏，或者不是 PDF',
 };
 
@@ -48,6 +60,7 @@ async function load(
   source: { readonly range?: FileRanges; readonly data?: ArrayBuffer },
   given: AbortSignal,
 ): Promise<OpenDocument | null> {
+  const useSystemFonts = await hasHelvetica;
   given.throwIfAborted();
   const worker = freeWorker ?? new PDFWorker();
   freeWorker = null;
@@ -61,6 +74,7 @@ async function load(
     standardFontDataUrl: partUrl('standard_fonts/'),
     wasmUrl: partUrl('wasm/'),
     iccUrl: partUrl('iccs/'),
+    useSystemFonts,
     isEvalSupported: false,
     verbosity: 0,
   });
