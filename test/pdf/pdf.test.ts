@@ -140,7 +140,7 @@ it('finds a word far away, marks it, and gives text as the file has it', async (
   await page.keyboard.press('Enter');
   await page.locator('#pdf-search-count', { hasText: '（本页 2/2）' }).waitFor();
   await page.keyboard.press('Escape');
-  expect(await page.locator('#pdf-search').isVisible()).toBe(false);
+  expect(await page.locator('#pdf-search, .pdf-match').filter({ visible: true }).count()).toBe(0);
 
   // From one line into the blank beside another.
   const [from, to] = await Promise.all(

@@ -8,6 +8,7 @@ import { createChoice } from '../dom/choice.ts';
 import { element, elementById } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import { focusReading } from '../shell/keys/focus.ts';
 import type { Preferences } from '../shell/preferences.ts';
 import { createZoomSteps } from './zoom.ts';
 
@@ -97,6 +98,7 @@ export function createChipSheet(page: FilePage & { readonly preferences: Prefere
       if (!(wanted >= 1)) return;
       popover.close();
       state.file?.goToPage?.(wanted);
+      focusReading(page.elements.stage);
     });
     return form;
   }

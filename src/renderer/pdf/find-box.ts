@@ -53,6 +53,7 @@ export function wireFindBox(viewNow: () => PdfView | null): FindBox {
     asked++;
     field.blur();
     setShown(false);
+    viewNow()?.highlightMatches('');
   }
 
   field.addEventListener('input', () => {
