@@ -7,6 +7,8 @@ export interface PdfPage {
   readonly rotate?: number;
   /** Fills the page with red, which nothing else on a screen is. */
   readonly red?: boolean;
+  /** Its first line leads to another page, counted from 0, and to a height in it. */
+  readonly link?: { readonly page: number; readonly y: number };
   /** Bytes of the picture at its foot, which make the file as large as wanted. */
   readonly picture?: number;
 }
@@ -40,12 +42,16 @@ export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[
   add(`<</Type/Catalog/Pages 2 0 R${outline.length > 0 ? `/Outlines ${outlineAt} 0 R` : ''}>>`);
   add(`<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, i) => `${pageAt(i)} 0 R`).join(' ')}]>>`);
   add(FONT);
-  pages.forEach(({ lines, size: [width, height] = A4, rotate = 0, red, picture = 0 }, i) => {
+  pages.forEach(({ lines, size: [width, height] = A4, rotate = 0, red, link, picture = 0 }, i) => {
     const at = pageAt(i);
+    const target = link && `/Dest[${pageAt(link.page)} 0 R/XYZ 0 ${link.y} 0]`;
+    const links = link
+      ? `/Annots[<</Subtype/Link/Rect[60 ${height - 84} 300 ${height - 66}]${target}>>]`
+      : '';
     const side = Math.ceil(Math.sqrt(picture));
     add(
       `<</Type/Page/Parent 2 0 R/MediaBox[0 0 ${width} ${height}]/Rotate ${rotate}/Contents ${at + 1} 0 R` +
-        `/Resources<</Font<</F 3 0 R>>/XObject<</P ${at + 2} 0 R>>>>>>`,
+        `/Resources<</Font<</F 3 0 R>>/XObject<</P ${at + 2} 0 R>>>>${links}>>`,
     );
     const text = lines.map((line) => `<${hex(line)}> Tj T*`).join('\n');
     const foot = side > 0 ? `q ${width - 120} 0 0 200 60 60 cm /P Do Q` : '';

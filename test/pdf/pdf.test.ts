@@ -39,6 +39,12 @@ beforeAll(async () => {
   write('长夜.pdf', makePdf(pages, outline));
   write('large.pdf', makePdf(pages.slice(0, 40).map((each) => ({ ...each, picture: 2e6 }))));
   write('read in ranges.pdf', makePdf(pages.slice(0, 8).map((each) => ({ ...each, picture: 3e6 }))));
+  const lines = Array.from({ length: 30 }, (_, i) => `第${i + 1}行`);
+  // 24 points a line: to the twentieth.
+  write(
+    'links.pdf',
+    makePdf([{ lines: ['见后页'], link: { page: 2, y: 780 - 19 * 24 } }, { lines }, { lines }]),
+  );
   write('damaged.pdf', '%PDF-1.7\nnothing of the kind');
   write(
     'odd.pdf',
@@ -165,6 +171,14 @@ it('lists what the outline leads to, and marks the place in it', async () => {
   await expect.poll(() => page.locator('.toc-outline.on').textContent()).toBe('灯下');
   expect(await page.locator('.toc-outline').allTextContents()).toEqual(['上篇', '灯下', '下篇']);
   await page.locator('#side-close').click();
+});
+
+it('follows a link to the very line', async () => {
+  await open('links.pdf');
+  await page.locator('.pdf-link').click();
+  await expect.poll(() => page.textContent('#pager')).toBe('3 / 3');
+  const line = page.locator('[data-page="2"]').getByText('第20行');
+  await expect.poll(async () => (await line.boundingBox())!.y).toBeLessThan(100);
 });
 
 it('draws every page at any size, with its text where its letters are', async () => {

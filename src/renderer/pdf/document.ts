@@ -36,7 +36,10 @@ let freeWorker: PDFWorker | null = new PDFWorker();
  * another: there the renderer's own fonts serve.
  */
 const HELVETICAS = ['Helvetica', 'Arial', 'Liberation Sans', 'Arimo', 'Nimbus Sans'];
-const hasHelvetica: Promise<boolean> = new FontFace('', HELVETICAS.map((name) => `local("${name} Bold")`).join())
+const hasHelvetica: Promise<boolean> = new FontFace(
+  '',
+  HELVETICAS.map((name) => `local("${name} Bold")`).join(),
+)
   .load()
   .then(
     () => true,

@@ -1,6 +1,7 @@
 /** The outline of a PDF file as a flat list. Whatever can't be read of it is left out, and never fails. */
 
 import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { type PdfPlace, type PlaceSource, placeOf } from './place.ts';
 
 export interface PdfOutlineEntry {
   readonly title: string;
@@ -8,18 +9,18 @@ export interface PdfOutlineEntry {
   readonly level: number;
   /** From 0; null where the entry leads nowhere in this file. */
   readonly page: number | null;
+  readonly point?: PdfPlace['point'];
 }
 
 type OutlineItem = Awaited<ReturnType<PDFDocumentProxy['getOutline']>>[number];
-type PageRef = Parameters<PDFDocumentProxy['getPageIndex']>[0];
-type OutlineSource = Pick<PDFDocumentProxy, 'getOutline' | 'getDestination' | 'getPageIndex'>;
+type OutlineSource = Pick<PDFDocumentProxy, 'getOutline'> & PlaceSource;
 
 export async function readOutline(document: OutlineSource): Promise<readonly PdfOutlineEntry[]> {
   const items = await document.getOutline().catch(() => null);
   const entries: PdfOutlineEntry[] = [];
   for (const { item, level } of flatten(items ?? [])) {
-    const page = await pageOf(document, item.dest).catch(() => null);
-    entries.push({ title: item.title?.trim() || '（未命名）', level, page });
+    const { page, point } = (await placeOf(document, item.dest).catch(() => null)) ?? { page: null };
+    entries.push({ title: item.title?.trim() || '（未命名）', level, page, point });
   }
   return entries;
 }
@@ -29,12 +30,4 @@ function* flatten(items: readonly OutlineItem[], level = 0): Generator<{ item: O
     yield { item, level };
     yield* flatten(item.items, level + 1);
   }
-}
-
-async function pageOf(document: OutlineSource, destination: OutlineItem['dest']): Promise<number | null> {
-  const explicit = typeof destination === 'string' ? await document.getDestination(destination) : destination;
-  const page: unknown = explicit?.[0];
-  // Some files write the page's number in the place of a reference to it.
-  const index = typeof page === 'object' ? await document.getPageIndex(page as PageRef) : page;
-  return Number.isSafeInteger(index) ? (index as number) : null;
 }

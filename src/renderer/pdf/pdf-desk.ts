@@ -38,7 +38,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
   const turns: PageTurns = {
     next: () => view?.nextPage(),
     prev: () => view?.prevPage(),
-    back: () => view?.prevPage(true),
+    back: () => view?.prevPage('end'),
     first: () => view?.gotoPage(1),
     last: () => view?.gotoPage(view.pages),
     get isSettled() {
@@ -71,9 +71,9 @@ export function createPdfDesk(page: FilePage): PdfDesk {
   async function listOutline(shown: PdfView, closed: AbortSignal): Promise<void> {
     const entries = await shown.getOutline();
     if (closed.aborted) return;
-    const contents = entries.flatMap(({ title, level, page }): ContentsRow[] => {
+    const contents = entries.flatMap(({ title, level, page, point }): ContentsRow[] => {
       if (page === null) return [];
-      const go = () => void shown.gotoPage(page + 1);
+      const go = () => void shown.goTo({ page, point });
       return [{ section: 'outline', label: title, level: level + 1, data: { page: String(page) }, go }];
     });
     if (contents.length > 0) page.change({ contents });

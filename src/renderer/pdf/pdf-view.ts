@@ -6,9 +6,11 @@
 import { FoggedPictures, type FoggedPicturesContext } from '../fog/fogged-pictures.ts';
 import type { Point } from '../fog/gestures.ts';
 import type { FogPicture } from '../fog/region-veil.ts';
+import { linksOf } from './links.ts';
 import { type PdfOutlineEntry, readOutline } from './outline.ts';
 import { isSameRoom, type PageBox, type PageDrawing, type Pages, type Room, roomOf } from './page-box.ts';
 import { createPageTexts, normalized } from './page-texts.ts';
+import { type Destination, type PdfPlace, placeOf } from './place.ts';
 
 export interface PdfViewContext extends FoggedPicturesContext {
   /** Another page shows, or the same one at another size. */
@@ -31,6 +33,9 @@ const ZOOM_MAX = 3;
 /** So many pages may be drawn until the renderer is tidied up, as soon as it has had nothing to do for a while. */
 const MOST_KEPT = 60;
 const REST_MS = 1000;
+/** What of a page is at the top of the view, as a share of its height; or its end at the foot. */
+type PagePart = number | 'end';
+
 /** So much of the paper shows above a page. */
 const EDGE_PX = 12;
 
@@ -45,8 +50,8 @@ export class PdfView extends FoggedPictures {
   readonly #texts;
   readonly #boxes = new Map<number, PageBox>();
   #page: number;
-  /** The current page comes with its end in view, not its top. */
-  #toItsEnd = false;
+  /** With which part the current page comes. */
+  #part: PagePart = 0;
   #zoom = 1;
   /** The page at the top of the view; the current one, once that is drawn. */
   #shown = -1;
@@ -91,14 +96,23 @@ export class PdfView extends FoggedPictures {
   // Turning pages
 
   /** `page` counts from 1. Done when the pages are drawn. */
-  gotoPage(page: number, toItsEnd = false): Promise<void> {
+  gotoPage(page: number, part: PagePart = 0): Promise<void> {
     this.#page = Math.max(0, Math.min(page, this.pages) - 1);
-    this.#toItsEnd = toItsEnd;
+    this.#part = part;
     this.liftStroke();
     this.#keepOnly((index) => index === this.#shown || this.#isWanted(index));
     if (this.#drawing && !this.#isWanted(this.#drawing.index)) this.#drawing.cancel();
     if (this.#boxes.has(this.#page)) this.#show();
     return this.#draw();
+  }
+
+  /** With the point at the top of the view. */
+  async goTo({ page, point }: PdfPlace): Promise<void> {
+    const proxy = point && (await this.#pages.document.getPage(page + 1).catch(() => null));
+    if (!point || !proxy) return this.gotoPage(page + 1);
+    const viewport = proxy.getViewport({ scale: 1 });
+    const [, down] = viewport.convertToViewportPoint(...point) as [number, number];
+    await this.gotoPage(page + 1, Math.max(0, Math.min(1, down / viewport.height)));
   }
 
   /** How many px of the current page lie below the view, or above it. */
@@ -114,9 +128,9 @@ export class PdfView extends FoggedPictures {
     return true;
   }
 
-  prevPage(toItsEnd = false): boolean {
+  prevPage(part?: PagePart): boolean {
     if (this.#page <= 0) return false;
-    void this.gotoPage(this.#page, toItsEnd);
+    void this.gotoPage(this.#page, part);
     return true;
   }
 
@@ -258,9 +272,21 @@ export class PdfView extends FoggedPictures {
       const below = Math.min(...[...this.#boxes.keys()].filter((other) => other > index));
       this.host.insertBefore(box.element, this.#boxes.get(below)?.element ?? null);
     });
+    void this.#addLinks(index, box);
     this.paintFog(box.picture);
     if (index === this.#page && !this.isSettled) this.#show();
     if (index === this.#found.page) this.#mark(false);
+  }
+
+  async #addLinks(index: number, box: PageBox): Promise<void> {
+    const { document } = this.#pages;
+    const follow = async (destination: Destination) => {
+      const place = await placeOf(document, destination);
+      if (place) await this.goTo(place);
+    };
+    const page = await document.getPage(index + 1).catch(() => null);
+    if (page)
+      box.element.append(...(await linksOf(page, (destination) => void follow(destination).catch(() => {}))));
   }
 
   /** Brings the current page, which is drawn, to the top. */
@@ -268,7 +294,10 @@ export class PdfView extends FoggedPictures {
     this.#shown = this.#page;
     this.#keepOnly((index) => this.#isWanted(index));
     const box = this.#boxes.get(this.#page)!.element;
-    this.host.scrollTop = this.#toItsEnd ? Math.max(topOf(box), endOf(box, this.host)) : topOf(box);
+    this.host.scrollTop =
+      this.#part === 'end'
+        ? Math.max(topOf(box), endOf(box, this.host))
+        : topOf(box) + this.#part * box.offsetHeight;
     this.#onChange();
   }
 
