@@ -27,15 +27,15 @@ export interface PageMatch {
   readonly totalOnPage: number;
 }
 
+/** What of a page is at the top of the view, as a share of its height; or its end at the foot. */
+type PagePart = number | 'end';
+
 const ZOOM_STEP = 1.2;
 const ZOOM_MIN = 0.5;
 const ZOOM_MAX = 3;
 /** So many pages may be drawn until the renderer is tidied up, as soon as it has had nothing to do for a while. */
 const MOST_KEPT = 60;
 const REST_MS = 1000;
-/** What of a page is at the top of the view, as a share of its height; or its end at the foot. */
-type PagePart = number | 'end';
-
 /** So much of the paper shows above a page. */
 const EDGE_PX = 12;
 

@@ -2,6 +2,7 @@
 
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { Diff } from '../diff/diff.ts';
+import { elementById } from '../dom/element.ts';
 import type { Search } from '../search/search.ts';
 import { lastPartOf } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
@@ -40,6 +41,8 @@ export async function boot(page: BootPage): Promise<void> {
   } else if (intent?.kind === 'diff') {
     await page.diff.enter(intent.pathA, intent.pathB);
   }
+  // Until here something was on its way.
+  elementById('drop-hint').hidden = false;
   page.welcome.updateWelcomeVisibility();
   if (intent?.kind === 'offer' && !(await offer(page, intent.path))) return;
   await nextFrame();
