@@ -26,11 +26,11 @@ export const MUTATORS: readonly Mutator[] = [
   { name: '数字变空', mutate: (text) => text.replace(/([;|#])[\d.]+([;|#])/, '$1$2') },
 ];
 
-export function generateMutants(values: readonly string[], cap = MUTANT_CAP): string[] {
+export function generateMutants(values: readonly string[]): string[] {
   const mutants: string[] = [];
   for (const value of values) {
     for (const { mutate } of MUTATORS) {
-      if (mutants.length >= cap) return mutants;
+      if (mutants.length >= MUTANT_CAP) return mutants;
       const mutant = mutate(value);
       if (mutant !== value) mutants.push(mutant);
     }

@@ -3,8 +3,6 @@
  * for diagnostics and change nothing that is drawn; only the width decides whether there is a minimap at all.
  */
 
-import { MAX_ELEMENT_HEIGHT_PX } from '../text/budgets.ts';
-
 /** Height of a line. At 3 px nine million lines stay below the tallest element, at 4 px they would not. */
 export const MINIMAP_LINE_PX = 3;
 
@@ -24,13 +22,10 @@ export const MINIMAP_MIN_WIDTH_PX = 48;
 /** Rows fetched and painted in one go, whatever the file's size; most strips need some 300. */
 export const MAX_ROWS_PER_PAINT = 600;
 
-export const MINIMAP_PAINT_BUDGET_MS = 16;
+const MINIMAP_PAINT_BUDGET_MS = 16;
 
 /** Time to follow one step of scrolling, a repaint included. */
-export const SCROLL_SYNC_BUDGET_MS = 8;
-
-/** Time to get the texts of the rows in view. */
-export const FETCH_BUDGET_MS = 16;
+const SCROLL_SYNC_BUDGET_MS = 8;
 
 /** How heavy the ink of a full line may be, and how much of the strip ink may cover after all. */
 export const RENDER_WEIGHT_MAX = 0.52;
@@ -38,18 +33,6 @@ export const COVERAGE_RANGE = Object.freeze({ MIN: 0.03, MAX: 0.45 });
 
 /** Opacity of a cell full of ink. */
 export const INK_ALPHA_MAX = 0.62;
-
-/** What real files measured; the last is the longest that is drawn without compression. */
-export const MEASURED_GEOMETRY = Object.freeze({
-  'log-1gb': { lines: 9_117_696, contentHeight: 27_353_088, scaled: false },
-  'book-100mb': { lines: 739_131, contentHeight: 2_217_393, scaled: false },
-  'log-10mb': { lines: 90_112, contentHeight: 270_336, scaled: false },
-  'scale-threshold': {
-    lines: Math.floor(MAX_ELEMENT_HEIGHT_PX / MINIMAP_LINE_PX),
-    contentHeight: MAX_ELEMENT_HEIGHT_PX,
-    scaled: false,
-  },
-});
 
 export interface TextureStats {
   /** Share of the cells that hold ink. */
@@ -63,7 +46,6 @@ export interface TextureStats {
 export interface TextureVerdict {
   readonly ok: boolean;
   readonly coverage: number;
-  readonly weight: number;
   readonly reason: string;
 }
 
@@ -73,11 +55,11 @@ export function checkTexture(
   linePx = MINIMAP_LINE_PX,
   alphaMax = INK_ALPHA_MAX,
 ): TextureVerdict {
-  if (!stats || stats.rows === 0) return { ok: false, coverage: 0, weight: 0, reason: '没有任何行被渲染' };
+  if (!stats || stats.rows === 0) return { ok: false, coverage: 0, reason: '没有任何行被渲染' };
   const weight = (inkPx / Math.max(1, linePx)) * alphaMax;
   const coverage = stats.inkRatio * weight;
   const reason = textureFault(weight, coverage);
-  return { ok: reason === '', coverage, weight, reason };
+  return { ok: reason === '', coverage, reason };
 }
 
 function textureFault(weight: number, coverage: number): string {
@@ -96,35 +78,20 @@ function textureFault(weight: number, coverage: number): string {
 
 export interface FitResult {
   readonly ok: boolean;
-  /** Pixels left to the text; negative when even the minimap has no room. */
-  readonly remaining: number;
   readonly reason: string;
 }
 
 /** Whether the text keeps its shortest good line beside the minimap. */
-export function fitsWithoutBreakingMeasure(
-  availableWidthPx: number,
-  minColumnWidthPx: number,
-  minimapWidthPx = MINIMAP_WIDTH_PX,
-): FitResult {
-  const remaining = availableWidthPx - minimapWidthPx;
-  if (remaining >= minColumnWidthPx) return { ok: true, remaining, reason: '' };
+export function fitsWithoutBreakingMeasure(availableWidthPx: number, minColumnWidthPx: number): FitResult {
+  const remaining = availableWidthPx - MINIMAP_WIDTH_PX;
+  if (remaining >= minColumnWidthPx) return { ok: true, reason: '' };
   const left = Math.max(0, Math.round(remaining));
   const needed = Math.round(minColumnWidthPx);
   return {
     ok: false,
-    remaining,
     reason: `开启概览图后正文仅剩 ${left}px，不足行长下限所需的 ${needed}px`,
   };
 }
 
-export interface BudgetVerdict {
-  readonly ok: boolean;
-  readonly level: 'safe' | 'over';
-}
-
-const within = (ms: number, budget: number): BudgetVerdict =>
-  ms <= budget ? { ok: true, level: 'safe' } : { ok: false, level: 'over' };
-
-export const checkPaint = (ms: number): BudgetVerdict => within(ms, MINIMAP_PAINT_BUDGET_MS);
-export const checkScrollSync = (ms: number): BudgetVerdict => within(ms, SCROLL_SYNC_BUDGET_MS);
+export const isPaintSlow = (ms: number): boolean => ms > MINIMAP_PAINT_BUDGET_MS;
+export const isScrollSlow = (ms: number): boolean => ms > SCROLL_SYNC_BUDGET_MS;

@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest';
 import { MAX_ELEMENT_HEIGHT_PX } from '../text/budgets.ts';
-import { MEASURED_GEOMETRY } from './budget.ts';
 import {
   describeMinimap,
   landmarksInView,
@@ -17,9 +16,11 @@ const geometryOf = (lines: number, height: number) =>
   minimapGeometry(lines, height, undefined, MAX_ELEMENT_HEIGHT_PX);
 
 describe('the column of lines', () => {
-  it.each(Object.entries(MEASURED_GEOMETRY))('%s is as tall as measured', (_, { lines, ...measured }) => {
-    const { contentHeight, scale } = geometryOf(lines, 900);
-    expect({ contentHeight, scaled: scale < 1 }).toEqual(measured);
+  it.each([
+    ['a log of 1 GB', 9_117_696, 27_353_088],
+    ['the longest text without compression', 11_000_000, MAX_ELEMENT_HEIGHT_PX],
+  ])('%s is drawn in full height', (_, lines, contentHeight) => {
+    expect(geometryOf(lines, 900)).toMatchObject({ contentHeight, scale: 1 });
   });
 
   it.each([
@@ -74,7 +75,7 @@ it('a file that fits the strip gives every line its own place', () => {
   const geometry = geometryOf(100, 800);
   expect(minimapScrollTop(77, SCREEN, 100, geometry, 800)).toBe(0);
   expect(lineFromThumbTop(151, SCREEN, 100, 800, geometry)).toBe(50);
-  expect(viewportRect(50, SCREEN, 100, geometry, 800)).toEqual({ top: 150, height: 123, clamped: false });
+  expect(viewportRect(50, SCREEN, 100, geometry, 800)).toEqual({ top: 150, height: 123 });
 });
 
 it('the window begins above the strip', () => {
@@ -94,7 +95,7 @@ it('marks in one row of pixels make one band, and those out of sight none', () =
 it('numbers that are none count as nothing', () => {
   const empty = minimapGeometry(Number.NaN, 800);
   expect(empty).toMatchObject({ contentHeight: 0, scrollable: false, scale: 1 });
-  expect(viewportRect(3, 0, Number.NaN, empty, 800)).toEqual({ top: 0, height: 0, clamped: false });
+  expect(viewportRect(3, 0, Number.NaN, empty, 800)).toEqual({ top: 0, height: 0 });
   expect(minimapWindow(0, 800, empty, Number.NaN)).toEqual({ start: 0, end: 0, count: 0, offsetY: 0 });
   expect(yToLine(50, empty, 0)).toBe(0);
 });

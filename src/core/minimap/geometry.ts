@@ -4,6 +4,7 @@
  * line, at the bottom for the last screen. Lines are 0-based; y is in CSS pixels. Numbers in, numbers out.
  */
 
+import { OVERSCAN } from '../text/budgets.ts';
 import { fmtNum } from '../text/numbers.ts';
 import { MINIMAP_LINE_PX } from './budget.ts';
 
@@ -30,8 +31,6 @@ export interface PaintWindow {
 export interface ThumbRect {
   readonly top: number;
   readonly height: number;
-  /** A screen of lines is taller than the strip. */
-  readonly clamped: boolean;
 }
 
 export type Landmark = number | { readonly line: number };
@@ -138,15 +137,14 @@ export function viewportRect(
   viewportHeight: number,
   scrollTop?: number,
 ): ThumbRect {
-  if (countOf(totalLines) === 0) return { top: 0, height: 0, clamped: false };
+  if (countOf(totalLines) === 0) return { top: 0, height: 0 };
   const viewport = countOf(viewportHeight);
   const above = Number.isFinite(scrollTop)
     ? scrollTop!
     : minimapScrollTop(currentLine, visibleLines, totalLines, geo, viewport);
-  const screen = countOf(visibleLines, 1) * geo.effectiveLinePx;
-  const height = Math.max(2, Math.min(viewport, screen));
+  const height = Math.max(2, Math.min(viewport, countOf(visibleLines, 1) * geo.effectiveLinePx));
   const top = clamp(lineToY(currentLine, geo) - above, 0, Math.max(0, viewport - height));
-  return { top, height, clamped: screen > viewport };
+  return { top, height };
 }
 
 /** The lines that the strip shows and a few beyond its edges: their number depends on its height alone. */
@@ -155,12 +153,11 @@ export function minimapWindow(
   viewportHeight: number,
   geo: MinimapGeometry,
   totalLines: number,
-  overscan = 8,
 ): PaintWindow {
   const total = countOf(totalLines);
   if (total === 0) return { start: 0, end: 0, count: 0, offsetY: 0 };
-  const start = Math.max(0, yToLine(scrollTop, geo, total) - overscan);
-  const rows = Math.ceil(countOf(viewportHeight) / Math.max(0.01, geo.effectiveLinePx)) + 2 * overscan;
+  const start = Math.max(0, yToLine(scrollTop, geo, total) - OVERSCAN);
+  const rows = Math.ceil(countOf(viewportHeight) / Math.max(0.01, geo.effectiveLinePx)) + 2 * OVERSCAN;
   const end = Math.min(total, start + rows);
   return { start, end, count: end - start, offsetY: lineToY(start, geo) - scrollTop };
 }

@@ -45,10 +45,9 @@ describe('the verdict on a picture', () => {
 });
 
 it('says how much room the text would have left', () => {
-  expect(fitsWithoutBreakingMeasure(1200, 449)).toEqual({ ok: true, remaining: 1090, reason: '' });
+  expect(fitsWithoutBreakingMeasure(1200, 449)).toEqual({ ok: true, reason: '' });
   expect(fitsWithoutBreakingMeasure(718, 759)).toEqual({
     ok: false,
-    remaining: 608,
     reason: '开启概览图后正文仅剩 608px，不足行长下限所需的 759px',
   });
 });

@@ -57,14 +57,14 @@ export function lineInk(text: string, cols = MINIMAP_COLS): InkRow {
   return ink;
 }
 
-export function textureOf(lines: readonly string[] | null | undefined, cols = MINIMAP_COLS): InkRow[] {
-  return Array.isArray(lines) ? lines.map((line: string) => lineInk(line, cols)) : [];
+export function textureOf(lines: readonly string[]): InkRow[] {
+  return lines.map((line) => lineInk(line));
 }
 
-export function textureStats(texture: readonly InkRow[] | null | undefined): TextureStats {
-  const sums = (texture ?? []).map((row) => row.reduce((sum, ink) => sum + ink, 0));
+export function textureStats(texture: readonly InkRow[]): TextureStats {
+  const sums = texture.map((row) => row.reduce((sum, ink) => sum + ink, 0));
   const rows = sums.length;
-  if (!texture || rows === 0) return { inkRatio: 0, blankRatio: 0, cv: 0, rows: 0 };
+  if (rows === 0) return { inkRatio: 0, blankRatio: 0, cv: 0, rows: 0 };
   const cells = texture.reduce((count, row) => count + row.length, 0);
   const inked = texture.reduce((count, row) => count + row.filter((ink) => ink > 0).length, 0);
   const mean = sums.reduce((total, sum) => total + sum, 0) / rows;

@@ -177,8 +177,8 @@ export function describeQuery(query: QueryLike): string {
 }
 
 /** What to show beside a search field. An empty one has no error yet. */
-export function validateQuery(query: QueryLike, encoding?: string): QueryValidity {
-  const compiled = compileQuery(query, encoding);
+export function validateQuery(query: QueryLike): QueryValidity {
+  const compiled = compileQuery(query);
   if (compiled.empty) return { state: 'empty', message: '' };
   return compiled.ok
     ? { state: 'ok', message: '' }

@@ -166,9 +166,8 @@ export function currentLineAt(
   lineHeight: number,
   totalLines: number,
   viewportHeight?: number,
-  heightLimit?: number,
 ): number {
-  return scrollMapper(totalLines, lineHeight, viewportHeight, heightLimit).toLine(scrollTop);
+  return scrollMapper(totalLines, lineHeight, viewportHeight).toLine(scrollTop);
 }
 
 /** The scroll position that shows a line at the top of the viewport or in its middle. */

@@ -5,8 +5,8 @@
  */
 
 import {
-  checkPaint,
-  checkScrollSync,
+  isPaintSlow,
+  isScrollSlow,
   MAX_ROWS_PER_PAINT,
   MINIMAP_LINE_PX,
   MINIMAP_MIN_WIDTH_PX,
@@ -200,8 +200,8 @@ export class MinimapView {
     return {
       paintMs,
       syncMs,
-      paintOverBudget: !checkPaint(paintMs).ok,
-      syncOverBudget: !checkScrollSync(syncMs).ok,
+      paintOverBudget: isPaintSlow(paintMs),
+      syncOverBudget: isScrollSlow(syncMs),
       contentHeight: geometry.contentHeight,
       scrollable: geometry.scrollable,
       scale: geometry.scale,

@@ -99,8 +99,6 @@ export function createTabElements(body: HTMLElement, field: HTMLInputElement) {
   return { body, field, findBox, chips, queryError, hits, toolRow, tools, progress, gate, replace, marks };
 }
 
-export type PreviewElements = ReturnType<typeof createPreviewElements>;
-
 export function createPreviewElements() {
   const overlay = element('dialog', { id: 'preview-overlay', className: 'ui' });
   overlay.dataset.wheelOwner = '';

@@ -29,9 +29,8 @@ describe('cells of a compared row', () => {
       values.map(([name, a, b]) => ({ name, a, b, status: 'common' as const, changed: true }));
     const changed = cellsOf(['价格', '12', '15'], ['库存', '3', '0'], ['', 'x', 'y'], ['n', 'x', 'y']);
     expect(describeChangedCells(changed)).toBe('价格 由 12 改为 15、库存 由 3 改为 0（另 2 列）');
-    expect(describeChangedCells(changed.slice(2), { nameOnly: true })).toBe('（未命名列）、n');
-    expect(describeChangedCells(cellsOf(['n', '', 'x'.repeat(25)]), { maxCols: 0 })).toBe(
-      `n 由  改为 ${'x'.repeat(24)}…`,
+    expect(describeChangedCells(cellsOf(['', '', 'x'.repeat(25)]))).toBe(
+      `（未命名列） 由  改为 ${'x'.repeat(24)}…`,
     );
     expect(describeChangedCells([])).toBe('');
   });
@@ -55,11 +54,11 @@ describe('cells of a compared row', () => {
     ],
     [
       { a: '', b: 'x', width: 40 },
-      { bounded: true, withName: false, oldText: '' },
+      { withName: false, oldText: '' },
     ],
     [
       { a: 'o'.repeat(61), b: 'n'.repeat(60) },
-      { bounded: false, oldText: `${'o'.repeat(60)}…`, newCut: false },
+      { oldText: `${'o'.repeat(60)}…`, newCut: false },
     ],
   ])('fit into a column with the new value first: %j', (cell, expected) => {
     expect(fitChangedCell(cell)).toMatchObject(expected);

@@ -59,22 +59,12 @@ export function rowCells(
 
 const clip = (text: string, most: number) => (text.length > most ? `${text.slice(0, most)}…` : text);
 
-export interface SpokenCells {
-  readonly maxCols?: number;
-  readonly maxValueChars?: number;
-  readonly nameOnly?: boolean;
-}
-
 /** What has changed in a row, for those who hear it; "" for nothing. */
-export function describeChangedCells(
-  cells: readonly DiffCell[],
-  { maxCols = CELL_SR_MAX_COLS, maxValueChars = CELL_SR_VALUE_MAX_CHARS, nameOnly = false }: SpokenCells = {},
-): string {
+export function describeChangedCells(cells: readonly DiffCell[]): string {
   const changed = cells.filter((cell) => cell.changed);
-  const told = changed.slice(0, Math.max(1, maxCols)).map(({ name, a, b }) => {
-    const column = name || '（未命名列）';
-    if (nameOnly) return column;
-    return `${column} 由 ${clip(a ?? '', maxValueChars)} 改为 ${clip(b ?? '', maxValueChars)}`;
+  const told = changed.slice(0, CELL_SR_MAX_COLS).map(({ name, a, b }) => {
+    const [old, now] = [a, b].map((value) => clip(value ?? '', CELL_SR_VALUE_MAX_CHARS));
+    return `${name || '（未命名列）'} 由 ${old} 改为 ${now}`;
   });
   const more = changed.length - told.length;
   return told.join('、') + (more > 0 ? `（另 ${more} 列）` : '');
@@ -82,8 +72,6 @@ export function describeChangedCells(
 
 /** How a changed cell shows its old and new value. Widths are character cells. */
 export interface ChangedCellFit {
-  /** False without a width: the cell takes the room of its content. */
-  readonly bounded: boolean;
   /** The column's name stands before the old value. */
   readonly withName: boolean;
   /** "": only the new value is drawn. */
@@ -117,16 +105,16 @@ export function fitChangedCell({
   const room = Math.trunc(width) || 0;
   if (room <= 0) {
     const newText = clip(now, CELL_ARROW_SIDE_MAX_CHARS);
-    return { bounded: false, withName: true, oldText, oldMax: 0, newText, newCut: newText !== now };
+    return { withName: true, oldText, oldMax: 0, newText, newCut: newText !== now };
   }
   const { text: newText, cut: newCut } = fitCellText(now, room);
   const spare = room - visualWidth(newText) - ARROW_WIDTH;
   if (old === '' || spare < OLD_MIN_WIDTH) {
-    return { bounded: true, withName: false, oldText: '', oldMax: 0, newText, newCut };
+    return { withName: false, oldText: '', oldMax: 0, newText, newCut };
   }
   const nameWidth = name === '' ? 0 : visualWidth(`〔${name}〕`) + NAME_GAP;
   const withName = nameWidth > 0 && nameWidth + OLD_MIN_WIDTH <= spare;
-  return { bounded: true, withName, oldText, oldMax: withName ? spare - nameWidth : spare, newText, newCut };
+  return { withName, oldText, oldMax: withName ? spare - nameWidth : spare, newText, newCut };
 }
 
 /** As far as it fits, with "…" where it was cut. */
