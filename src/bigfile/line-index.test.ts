@@ -92,17 +92,17 @@ describe('line index', () => {
   it('shows the first screen in whole lines, and the start of a line that is longer', () => {
     const text = numbered(3000).join('\n');
     const screen = indexOf(text).readFirstScreen(400);
-    expect(screen).toMatchObject({ lines: numbered(400), truncated: true, cut: false });
+    expect(screen).toMatchObject({ lines: numbered(400), cut: false });
     const all = indexOf(text).readFirstScreen(5000);
     expect(all.lines).toEqual(numbered(all.lines.length));
 
     const long = indexOf('长'.repeat(30_000)).readFirstScreen();
-    expect(long).toEqual({ lines: ['长'.repeat(21_845)], bytesRead: 65_536, truncated: true, cut: true });
+    expect(long).toEqual({ lines: ['长'.repeat(21_845)], cut: true });
   });
 
   it('estimates the number of lines from samples', () => {
-    expect(indexOf('a\nb\nc').estimateLineCount()).toMatchObject({ estimate: 2, sampledBytes: 40 });
-    expect(indexOf('abc').estimateLineCount()).toMatchObject({ estimate: 1, avgLineBytes: 3 });
+    expect(indexOf('a\nb\nc').estimateLineCount()).toBe(2);
+    expect(indexOf('abc').estimateLineCount()).toBe(1);
     const many = indexOf(numbered(50_000).join('\n')).getLineCount();
     expect(many.exact).toBe(false);
     expect(Math.abs(many.count - 50_000) / 50_000).toBeLessThan(0.02);

@@ -8,7 +8,7 @@ import { closeSync, fstatSync, read } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { ANCHOR_DENSITY, ESTIMATE, FIRST_SCREEN_BYTES, SCAN_CHUNK_BYTES } from '../core/text/budgets.ts';
-import { bomLength, DEFAULT_ENCODING, type EncodingId, isLfSafe } from '../core/text/encodings.ts';
+import { DEFAULT_ENCODING, type EncodingId, isLfSafe } from '../core/text/encodings.ts';
 import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
 import { type LongLine, readLongLine } from './long-line.ts';
@@ -17,18 +17,8 @@ import { type ByteBlock, borrowBlock, returnBlock } from './simd/byte-block.ts';
 
 export interface FirstScreen {
   readonly lines: readonly string[];
-  /** Bytes of the file that were decoded, a byte-order mark included. */
-  readonly bytesRead: number;
-  /** The file goes on behind these lines. */
-  readonly truncated: boolean;
   /** The only line is longer than what was read: this is its beginning. */
   readonly cut: boolean;
-}
-
-export interface LineCountEstimate {
-  readonly estimate: number;
-  readonly avgLineBytes: number;
-  readonly sampledBytes: number;
 }
 
 export interface LineCount {
@@ -80,7 +70,6 @@ export class LineIndex {
   /** The index describes exactly the bytes [0, size). */
   size: number;
   encoding: EncodingId;
-  bomBytes: number;
   /** `anchors[i]` is the offset of line i × `density`, for i below `anchorCount`. The last one may equal `size`. */
   anchors = new Float64Array(FIRST_ANCHORS);
   anchorCount = 0;
@@ -99,7 +88,6 @@ export class LineIndex {
     this.fd = openToRead(path);
     this.size = this.#sizeOnDisk();
     this.encoding = encoding;
-    this.bomBytes = bomLength(encoding);
   }
 
   /** The lines of the first 64 KiB, whatever the file's size. Needs no build. */
@@ -112,19 +100,13 @@ export class LineIndex {
     const cut = got < size && lineFeed <= 0;
     const lines = end === 0 ? [] : textsOf({ bytes, from: 0, to: end, start: 0, line: 0 }, this.encoding);
     if (cut) lines.push(withoutCutCharacter(lines.pop()!));
-    const truncated = lines.length > maxLines || end < size;
-    return {
-      lines: lines.slice(0, maxLines),
-      bytesRead: end,
-      truncated,
-      cut: cut && lines.length <= maxLines,
-    };
+    return { lines: lines.slice(0, maxLines), cut: cut && lines.length <= maxLines };
   }
 
   /** From eight probes spread over the file; read afresh on every call. */
-  estimateLineCount(): LineCountEstimate {
+  estimateLineCount(): number {
     const { fd, size } = this.#source();
-    if (size === 0) return { estimate: 0, avgLineBytes: 0, sampledBytes: 0 };
+    if (size === 0) return 0;
     return withBlock((block) => {
       const probe = Math.min(ESTIMATE.PROBE_BYTES, size);
       let sampledBytes = 0;
@@ -135,9 +117,7 @@ export class LineIndex {
         sampledBytes += got;
         lineFeeds += block.countLines(0, got);
       }
-      if (lineFeeds === 0) return { estimate: 1, avgLineBytes: size, sampledBytes };
-      const avgLineBytes = sampledBytes / lineFeeds;
-      return { estimate: Math.max(1, Math.round(size / avgLineBytes)), avgLineBytes, sampledBytes };
+      return Math.max(1, Math.round(size / (sampledBytes / lineFeeds)));
     });
   }
 
@@ -256,7 +236,7 @@ export class LineIndex {
   getLineCount(): LineCount {
     return this.complete
       ? { count: this.lineCount, exact: true }
-      : { count: this.estimateLineCount().estimate, exact: false };
+      : { count: this.estimateLineCount(), exact: false };
   }
 
   memoryBytes(): number {
@@ -287,7 +267,6 @@ export class LineIndex {
     if (encoding === this.encoding) return false;
     if (!isLfSafe(encoding)) throw new Error(`${encoding} 的换行不是单字节，现有行索引对它不成立`);
     this.encoding = encoding;
-    this.bomBytes = bomLength(encoding);
     return true;
   }
 

@@ -144,7 +144,7 @@ describe('line walker', () => {
   it('stops at a refused line, which the next walk delivers first', () => {
     const source = sourceOf('a\nbb\nccc\ndddd\n');
     const end = walkLines(source, (_text, line) => line < 3);
-    expect(end).toEqual({ nextByte: 9, nextLine: 3, done: false, shortened: false, stopped: true });
+    expect(end).toEqual({ nextByte: 9, nextLine: 3, done: false, shortened: false });
   });
 
   it('says that a file became shorter than its size', () => {

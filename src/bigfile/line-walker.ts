@@ -25,22 +25,17 @@ export interface LineWalkOptions extends WalkOptions {
   readonly encoding?: EncodingId;
 }
 
-export interface LineWalkResult extends WalkEnd {
-  /** The visitor refused the line at `nextByte`. */
-  readonly stopped: boolean;
-}
-
 export function walkLines(
   source: FileSource,
   visit: LineVisitor,
   { encoding, ...options }: LineWalkOptions = {},
-): LineWalkResult {
+): WalkEnd {
   const walk = walkPieces(source, options);
   for (const piece of walk.pieces) {
     const refused = visitLines(piece, visit, encoding);
-    if (refused) return { ...refused, done: false, shortened: false, stopped: true };
+    if (refused) return { ...refused, done: false, shortened: false };
   }
-  return { ...walk.end(), stopped: false };
+  return walk.end();
 }
 
 /** How many bytes the byte-order mark takes that decoding leaves out of this piece. */

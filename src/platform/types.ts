@@ -77,11 +77,8 @@ export interface AppWindow {
   /** Answers once the system has confirmed the state, after 0.5 s at the latest: with the state then in force. */
   setState(state: WindowState): Promise<WindowState>;
   bounds(): Promise<Bounds | null>;
-  setBounds(bounds: Partial<Bounds>): Promise<void>;
   /** Restores a minimised window, brings it to the front and gives it the focus. */
   focus(): Promise<void>;
-  /** On the taskbar: 0 to 1, or null for none. No system so far offers this for a window of the browser's. */
-  setProgress(fraction: number | null): void;
   memory(): Promise<PageMemory | null>;
 
   /** Loads the page again without asking it. */

@@ -13,13 +13,6 @@ export interface EncodingDetection {
   readonly confidence: 'bom' | 'content' | 'guess';
   readonly supported: boolean;
   readonly reason: string;
-  /** Length of the byte-order mark found. */
-  readonly bomBytes: number;
-}
-
-export interface ByteOrderMark {
-  readonly id: DetectedId;
-  readonly bytes: number;
 }
 
 /** The longer mark first: that of UTF-32 LE begins with that of UTF-16 LE. */
@@ -41,9 +34,8 @@ const UTF8_CHARACTERS_PER_WRONG_BYTE = 5;
 
 const NO_BYTES = new Uint8Array(0);
 
-export function detectBom(bytes: Uint8Array): ByteOrderMark | null {
-  const mark = MARKS.find(([, pattern]) => pattern.every((byte, i) => bytes[i] === byte));
-  return mark ? { id: mark[0], bytes: mark[1].length } : null;
+function markOf(bytes: Uint8Array): DetectedId | undefined {
+  return MARKS.find(([, mark]) => mark.every((byte, i) => bytes[i] === byte))?.[0];
 }
 
 /**
@@ -121,10 +113,10 @@ export function detectEncoding(
   fallback: EncodingId = 'gbk',
 ): EncodingDetection {
   const bytes = sample ?? NO_BYTES;
-  const byContent = { confidence: 'content', bomBytes: 0 } as const;
+  const byContent = { confidence: 'content' } as const;
   if (bytes.length === 0) return { ...byContent, id: 'utf8', supported: true, reason: '空文件' };
 
-  const mark = detectBom(bytes);
+  const mark = markOf(bytes);
   if (mark) return byMark(mark);
 
   const utf16 = sniffUtf16(bytes);
@@ -142,7 +134,7 @@ export function detectEncoding(
   const { characters, wrongBytes } = surveyUtf8(bytes);
   if (characters >= MIN_UTF8_CHARACTERS && characters >= wrongBytes * UTF8_CHARACTERS_PER_WRONG_BYTE) {
     const reason = '绝大部分符合 UTF-8 结构，少数字节有误';
-    return { id: 'utf8', confidence: 'guess', supported: true, reason, bomBytes: 0 };
+    return { id: 'utf8', confidence: 'guess', supported: true, reason };
   }
 
   return {
@@ -150,12 +142,11 @@ export function detectEncoding(
     confidence: 'guess',
     supported: isSupported(fallback),
     reason: '不符合 UTF-8 结构，按中文环境惯例推断',
-    bomBytes: 0,
   };
 }
 
-function byMark({ id, bytes }: ByteOrderMark): EncodingDetection {
-  const found = { id, confidence: 'bom', bomBytes: bytes } as const;
+function byMark(id: DetectedId): EncodingDetection {
+  const found = { id, confidence: 'bom' } as const;
   if (id === 'utf-32le') return { ...found, supported: false, reason: '识别为 UTF-32，本应用不支持' };
   if (id === 'utf8-bom') return { ...found, supported: true, reason: '文件头有 UTF-8 BOM' };
   return { ...found, supported: false, reason: `文件头有 ${labelOf(id)} BOM` };

@@ -5,7 +5,7 @@ import {
   currentLineAt,
   lineOfProgress,
   progressOfLine,
-  scaleFor,
+  scrollHeightOf,
   scrollMapper,
   scrollTopForLine,
   windowChanged,
@@ -16,43 +16,19 @@ const HUGE = { totalLines: 9_000_000, lineHeight: 22, viewportHeight: 923 };
 
 describe('virtual window', () => {
   it.each([
-    [0, 0, 41, 0],
-    [700, 27, 68, 540],
-    [1500, 59, 100, 1180],
-    [1507, 59, 100, 1180],
-  ])('at position %i of a short list shows lines %i to %i at %i px', (scrollTop, start, end, offsetY) => {
-    const range = { start, end, count: 41, offsetY, totalHeight: 2000, scaled: false };
-    expect(computeWindow({ ...SMALL, scrollTop })).toEqual(range);
-  });
-
-  it('hangs a pinned window at the scroll position', () => {
-    expect(computeWindow({ ...SMALL, scrollTop: 705, pin: true }).offsetY).toBe(705 - 8 * 20);
-  });
-
-  it('ends a scaled list with its last line at the bottom of the viewport', () => {
-    expect(scaleFor(HUGE.totalLines, HUGE.lineHeight)).toEqual({
-      scaled: true,
-      scrollHeight: 33_000_000,
-      ratio: 6,
-    });
-    expect(computeWindow({ ...HUGE, scrollTop: 32_999_077 })).toEqual({
-      start: 8_999_942,
-      end: 9_000_000,
-      count: 58,
-      offsetY: 32_998_724,
-      totalHeight: 33_000_000,
-      scaled: true,
-    });
+    [0, 0, 41],
+    [35, 27, 68],
+    [75, 59, 100],
+    [100, 59, 100],
+  ])('at line %i of a short list holds lines %i to %i', (line, start, end) => {
+    expect(computeWindow({ ...SMALL, line })).toEqual({ start, end, count: 41 });
   });
 
   it('scales only above the tallest element, which shrinks with the pixel ratio', () => {
-    expect(scaleFor(1_500_000, 22).scaled).toBe(false);
-    expect(scaleFor(1_500_001, 22).scaled).toBe(true);
-    expect(scaleFor(1_500_000, 22, elementHeightLimit(1.5))).toEqual({
-      scaled: true,
-      scrollHeight: 22_000_000,
-      ratio: 1.5,
-    });
+    expect([1_499_999, 9_000_000].map((lines) => scrollHeightOf(lines, 22))).toEqual([
+      32_999_978, 33_000_000,
+    ]);
+    expect(scrollHeightOf(1_500_000, 22, elementHeightLimit(1.5))).toBe(22_000_000);
   });
 
   it('shows every line it is sent to, at any pixel ratio', () => {
@@ -62,11 +38,10 @@ describe('virtual window', () => {
           const line = Math.round(((totalLines - 1) * part) / 50);
           const map = scrollMapper(totalLines, lineHeight, viewportHeight, heightLimit);
           const scrollTop = map.toScroll(line);
-          const range = computeWindow({ totalLines, lineHeight, viewportHeight, scrollTop, heightLimit });
           expect(scrollTop).toBeLessThanOrEqual(map.scrollRange);
-          const top = range.offsetY + (line - range.start) * lineHeight - scrollTop;
-          expect(top).toBeGreaterThanOrEqual(0);
-          expect(top + lineHeight).toBeLessThanOrEqual(viewportHeight);
+          const first = map.toLine(scrollTop);
+          expect(first).toBeLessThanOrEqual(line);
+          expect(line - first).toBeLessThanOrEqual(viewportHeight / lineHeight);
         }
       }
     }
@@ -84,9 +59,8 @@ describe('virtual window', () => {
   });
 
   it('has nothing to show without lines', () => {
-    const nothing = { start: 0, end: 0, count: 0, offsetY: 0, totalHeight: 0, scaled: false };
     for (const totalLines of [0, -3, Number.NaN]) {
-      expect(computeWindow({ ...SMALL, totalLines, scrollTop: 50 })).toEqual(nothing);
+      expect(computeWindow({ ...SMALL, totalLines, line: 5 })).toEqual({ start: 0, end: 0, count: 0 });
       expect(currentLineAt(50, 20, totalLines)).toBe(0);
       expect(scrollTopForLine(5, 20, totalLines, 500)).toBe(0);
       expect(progressOfLine(5, totalLines)).toBe(0);
@@ -95,9 +69,9 @@ describe('virtual window', () => {
   });
 
   it('renders anew only when the lines change', () => {
-    const range = computeWindow({ ...SMALL, scrollTop: 700 });
+    const range = computeWindow({ ...SMALL, line: 35 });
     expect(windowChanged(null, range)).toBe(true);
-    expect(windowChanged(range, { ...range, offsetY: 0 })).toBe(false);
+    expect(windowChanged(range, { ...range })).toBe(false);
     expect(windowChanged(range, { ...range, end: range.end + 1 })).toBe(true);
   });
 

@@ -6,17 +6,11 @@
 
 import { MAX_ELEMENT_HEIGHT_PX, OVERSCAN } from './budgets.ts';
 
-export interface ScrollScale {
+export interface ScrollMap {
+  /** One scroll pixel stands for several real ones. */
   readonly scaled: boolean;
   /** The height of the scrolling content in pixels: compressed when scaled. */
   readonly scrollHeight: number;
-  /** How many real pixels one scroll pixel stands for. */
-  readonly ratio: number;
-}
-
-export interface ScrollMap extends ScrollScale {
-  /** The first line of the last screen. */
-  readonly maxStartLine: number;
   /** The largest scroll position. */
   readonly scrollRange: number;
   toLine(scrollTop: number): number;
@@ -24,16 +18,13 @@ export interface ScrollMap extends ScrollScale {
 }
 
 export interface WindowRequest {
-  readonly scrollTop: number;
+  /** The first line in the viewport. */
+  readonly line: number;
   readonly viewportHeight: number;
   readonly lineHeight: number;
   readonly totalLines: number;
   /** Lines beyond the viewport, above and below. */
   readonly overscan?: number;
-  /** Rows differ in height: hang the window at the scroll position, not at its rows' nominal places. */
-  readonly pin?: boolean;
-  /** The tallest element at this page's pixel ratio (`elementHeightLimit`). */
-  readonly heightLimit?: number;
 }
 
 export interface VirtualWindowRange {
@@ -41,20 +32,7 @@ export interface VirtualWindowRange {
   /** One past the last line. */
   readonly end: number;
   readonly count: number;
-  /** Pixels from the top of the scrolling content to the top of the window. */
-  readonly offsetY: number;
-  readonly totalHeight: number;
-  readonly scaled: boolean;
 }
-
-const EMPTY_WINDOW: VirtualWindowRange = {
-  start: 0,
-  end: 0,
-  count: 0,
-  offsetY: 0,
-  totalHeight: 0,
-  scaled: false,
-};
 
 function clamp(value: number, low: number, high: number): number {
   return Math.min(high, Math.max(low, value));
@@ -102,54 +80,22 @@ export function scrollMapper(
       : Math.min(target * rowHeight, scrollRange);
   }
 
-  return {
-    scaled,
-    scrollHeight,
-    ratio: scaled ? realHeight / heightLimit : 1,
-    maxStartLine,
-    scrollRange,
-    toLine,
-    toScroll,
-  };
+  return { scaled, scrollHeight, scrollRange, toLine, toScroll };
 }
 
-export function scaleFor(totalLines: number, lineHeight: number, heightLimit?: number): ScrollScale {
-  const { scaled, scrollHeight, ratio } = scrollMapper(totalLines, lineHeight, 0, heightLimit);
-  return { scaled, scrollHeight, ratio };
+/** The height of the scrolling content, never above the limit. */
+export function scrollHeightOf(totalLines: number, lineHeight: number, heightLimit?: number): number {
+  return scrollMapper(totalLines, lineHeight, 0, heightLimit).scrollHeight;
 }
 
-/** Never more than the visible lines and twice the overscan, whatever the line count. */
+/** The lines to build: never more than the visible ones and twice the overscan, and no fewer near an end. */
 export function computeWindow(request: WindowRequest): VirtualWindowRange {
-  const { overscan = OVERSCAN, pin = false } = request;
-  const count = countOf(request.totalLines);
-  if (count === 0) return EMPTY_WINDOW;
-  const rowHeight = positiveOr(1, request.lineHeight);
-  const viewport = positiveOr(0, request.viewportHeight);
-  const top = positiveOr(0, request.scrollTop);
-  const map = scrollMapper(count, rowHeight, viewport, request.heightLimit);
-
-  // A position a few pixels beyond the range still gets a full window that ends at the last line.
-  const full = Math.min(count, Math.ceil(viewport / rowHeight) + 2 * overscan);
-  const start = clamp(map.toLine(top) - overscan, 0, count - full);
-  const end = start + full;
-
-  function offsetY(): number {
-    if (!map.scaled && !pin) return start * rowHeight;
-    const atEnd = end === count && map.scrollRange > 0 && top >= map.scrollRange - 1;
-    return Math.max(
-      0,
-      atEnd ? Math.round(top) + viewport - full * rowHeight : Math.round(top) - overscan * rowHeight,
-    );
-  }
-
-  return {
-    start,
-    end,
-    count: full,
-    offsetY: offsetY(),
-    totalHeight: map.scrollHeight,
-    scaled: map.scaled,
-  };
+  const { line, viewportHeight, lineHeight, overscan = OVERSCAN } = request;
+  const total = countOf(request.totalLines);
+  const visible = Math.ceil(positiveOr(0, viewportHeight) / positiveOr(1, lineHeight));
+  const count = Math.min(total, visible + 2 * overscan);
+  const start = clamp(Math.floor(positiveOr(0, line)) - overscan, 0, total - count);
+  return { start, end: start + count, count };
 }
 
 /** Whether the rows must be built anew. Most scroll events change nothing. */

@@ -48,10 +48,6 @@ it('keeps what it reads in its order, passes over bad entries and goes on record
   await store.recordActivity({ root: '/now' });
   expect(await stored()).toMatchObject({ version: 2, recent: [{ root: '/now' }, { root: '/old' }, {}] });
   expect(Object.keys(await stored())).toEqual(['version', 'recent']);
-  await store.removeProject('/old');
-  expect(await roots()).toEqual(['/now', '/new']);
-  await store.clear();
-  expect(await stored()).toEqual({ version: 1, recent: [] });
 });
 
 it.each(['not json', '{"recent":{}}', '[]'])('reads %j as an empty session', async (text) => {

@@ -59,14 +59,6 @@ export class SessionStore {
     return [...(await this.#load()).recent];
   }
 
-  removeProject(root: string): Promise<true> {
-    return this.#change(({ version, recent }) => ({ version, recent: without(recent, root) }));
-  }
-
-  clear(): Promise<true> {
-    return this.#change(emptySession);
-  }
-
   /** Completes once every change so far has been written. */
   async flush(): Promise<true> {
     await this.#queue;

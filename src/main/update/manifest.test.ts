@@ -12,7 +12,7 @@ const valid = {
 it('accepts a manifest in order and brings it into one form', () => {
   expect(parseManifest(JSON.stringify({ ...valid, size: '5', notes: 7, other: 1 }))).toEqual({
     ok: true,
-    manifest: { ...valid, notes: '', pubDate: '', sha256: 'ab'.repeat(32), size: 5 },
+    manifest: { ...valid, notes: '', sha256: 'ab'.repeat(32), size: 5 },
   });
   expect(parseManifest({ ...valid, url: 'http://127.0.0.1/a.exe' }, true)).toMatchObject({ ok: true });
 });

@@ -5,7 +5,6 @@ export interface UpdateManifest {
   /** Three numbers. */
   readonly version: string;
   readonly notes: string;
-  readonly pubDate: string;
   /** Of the installer. */
   readonly url: string;
   /** 64 hexadecimal digits, lower case. */
@@ -44,7 +43,6 @@ export function parseManifest(input: unknown, allowHttp = false): ManifestResult
   const manifest = {
     version,
     notes: textOf(raw.notes),
-    pubDate: textOf(raw.pubDate),
     url: url.href,
     sha256,
     size,

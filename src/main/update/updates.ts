@@ -14,7 +14,7 @@ import { applyUpdate, type StartProgram } from './installer.ts';
 import type { UpdateManifest } from './manifest.ts';
 import { isUpdateSourceSet, type UpdateSource } from './source.ts';
 
-export interface UpdateContext extends Pick<AppContext, 'run' | 'desktop' | 'broadcast' | 'messageBox'> {
+export interface UpdateContext extends Pick<AppContext, 'run' | 'broadcast' | 'messageBox'> {
   readonly source: UpdateSource;
   readonly platform: NodeJS.Platform;
   readonly startInstaller?: StartProgram;
@@ -39,10 +39,6 @@ export function createUpdates(ctx: UpdateContext): Updates {
   const check = () => checkForUpdate(run.version, ctx.source);
   let installing: Promise<UpdateCheckReply> | null = null;
   let preparedInstaller: string | null = null;
-
-  function showProgress(fraction: number | null): void {
-    for (const window of ctx.desktop.windows()) window.setProgress(fraction);
-  }
 
   /** Completes when the person has closed the box. What can't be shown is still answered to the page. */
   async function tell(kind: MessageBoxOptions['kind'], message: string, detail: string): Promise<void> {
@@ -88,9 +84,7 @@ export function createUpdates(ctx: UpdateContext): Updates {
       broadcast('update:progress', { phase: 'download', version, received: 0, total: manifest.size });
       preparedInstaller = await downloadUpdate(manifest, DOWNLOAD_FOLDER, (received, total) => {
         broadcast('update:progress', { phase: 'download', version, received, total });
-        showProgress(total > 0 ? received / total : 0);
       });
-      showProgress(null);
       broadcast('update:progress', { phase: 'ready', version });
       // The page that asked gets its answer first.
       setImmediate(() => void closeForInstaller(version));
@@ -109,7 +103,6 @@ export function createUpdates(ctx: UpdateContext): Updates {
 
   async function giveUp(version: string, error: string): Promise<void> {
     preparedInstaller = null;
-    showProgress(null);
     broadcast('update:progress', { phase: 'error', version, error });
     await tell('error', '更新失败', error);
   }

@@ -233,9 +233,6 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
       return this.state;
     },
     bounds: () => whileOpen(({ frame }) => frame.bounds()),
-    async setBounds(bounds) {
-      await whileOpen(({ frame }) => frame.setBounds(bounds));
-    },
     async focus() {
       await whileOpen(async ({ target, frame }) => {
         await frame.refresh();
@@ -243,7 +240,6 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
         await host.browser.call('Target.activateTarget', { targetId: target.id });
       });
     },
-    setProgress() {},
     memory: () =>
       whileOpen(async ({ target }) => {
         const heap = await target.session.call('Runtime.getHeapUsage');

@@ -22,7 +22,7 @@ import {
   type ReadingPlace,
   TOP,
 } from '../../core/text/reading-place.ts';
-import { currentLineAt, scaleFor, scrollTopForLine } from '../../core/text/virtual-window.ts';
+import { currentLineAt, scrollHeightOf, scrollTopForLine } from '../../core/text/virtual-window.ts';
 import {
   type DrawnWindow,
   evenRows,
@@ -328,7 +328,7 @@ export class PlaceKeeper {
 
   private get scrollHeight(): number {
     const { scrollableLines, lineHeight } = this.list;
-    return scaleFor(scrollableLines, lineHeight, elementHeightLimit(devicePixelRatio)).scrollHeight;
+    return scrollHeightOf(scrollableLines, lineHeight, elementHeightLimit(devicePixelRatio));
   }
 
   private get request(): BarRequest {

@@ -400,18 +400,15 @@ export class VirtualList<Item = string> implements ListGeometry {
   }
 
   private rangeAround(row: number): VirtualWindowRange {
-    const total = this.scrollableLines;
     // Blank paragraphs are lower than a line: a screen full of them takes more.
     const average =
       this.passes > 0 ? this.reader.heightOfRows() / Math.max(1, this.win.childElementCount) : 0;
-    const rowHeight = average > 0 ? Math.min(this.lineHeight, average) : this.lineHeight;
     return computeWindow({
-      scrollTop: Math.max(0, Math.min(total, row)) * rowHeight,
+      line: row,
       viewportHeight: this.host.clientHeight,
-      lineHeight: rowHeight,
-      totalLines: total,
+      lineHeight: average > 0 ? Math.min(this.lineHeight, average) : this.lineHeight,
+      totalLines: this.scrollableLines,
       overscan: this.overscan,
-      heightLimit: Number.POSITIVE_INFINITY,
     });
   }
 
