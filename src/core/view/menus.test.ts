@@ -88,6 +88,6 @@ it('lists the views of the open file first', () => {
     hasFile: true,
     viewSegments: viewLensSegments({ domain: 'table' }),
   });
-  expect(table).toMatchObject({ enabled: false, static: true });
+  expect(table).toMatchObject({ enabled: false });
   expect(table).not.toHaveProperty('reason');
 });

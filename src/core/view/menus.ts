@@ -93,8 +93,6 @@ export interface ViewModeItem {
   readonly action: `view.mode:${string}`;
   readonly label: string;
   readonly enabled: boolean;
-  /** A label, never a choice. */
-  readonly static: boolean;
   readonly active: boolean;
   readonly intent: LensIntent | null;
   readonly reason?: string;
@@ -214,7 +212,6 @@ function renderViewSegments(segments: readonly ViewSegment[] = [], { ok, reason 
     action: `view.mode:${id}`,
     label,
     enabled: ok && kind === 'action',
-    static: kind === 'static',
     active,
     intent,
     ...(!ok && { reason }),

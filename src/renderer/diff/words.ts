@@ -38,10 +38,7 @@ export function appendMarked(
   let end = 0;
   for (const { start, len, indices } of mergeHitRanges(hits)) {
     const mark = element('mark', { className: 'diff-hit' }, text.slice(start, start + len));
-    if (indices.includes(current)) {
-      mark.classList.add('diff-hit-cur');
-      mark.dataset.diffHitCur = '1';
-    }
+    if (indices.includes(current)) mark.classList.add('diff-hit-cur');
     parent.append(text.slice(end, start), mark);
     end = start + len;
   }
