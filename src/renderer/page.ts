@@ -31,6 +31,7 @@ import { wireFileActions } from './shell/file-actions.ts';
 import { wireFileChanges } from './shell/file-changes.ts';
 import type { FilePage } from './shell/file-page.ts';
 import { wireFileTree } from './shell/file-tree.ts';
+import { createInfo } from './shell/info.ts';
 import { wireKeys } from './shell/keys.ts';
 import { wireLeaving } from './shell/leaving.ts';
 import { wireMenuBar } from './shell/menu-bar.ts';
@@ -58,7 +59,13 @@ setPlatformCaseInsensitive(koviReader.platform);
 
 const store = createStateStore();
 const statusLine = createStatusLine(elements['text-status']);
-const showStatus = (text: string) => (store.state.file?.tell ?? statusLine.showStatus)(text);
+const info = createInfo(store.state);
+/** Where a person sees it: only a text has the status line, and without a file there is neither. */
+function showStatus(text: string): void {
+  const { file } = store.state;
+  const tell = file ? (file.tell ?? statusLine.showStatus) : info.flash;
+  tell(text);
+}
 const base: PageBase = {
   ...store,
   ...statusLine,

@@ -89,6 +89,26 @@ it('lets a press do one thing: the part with the focus comes first', async () =>
   await page.locator('body:not(.win-maximized)').waitFor();
 });
 
+it('chooses files by keyboard alone, and gives the keys to the one that opens', async () => {
+  const page = await open(novel);
+  await page.keyboard.press('Control+b');
+  await page.locator('#file-tree-list:focus').waitFor();
+  await page.keyboard.press('Escape');
+  await page.locator('#text-view:focus').waitFor();
+
+  await page.locator('#ft-filter').fill('冬');
+  await page.locator('#file-tree-list').getByText('冬').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('第 1 行 / 1 行').waitFor();
+  await page.locator('#text-view:focus').waitFor();
+
+  await page.locator('#ft-filter').fill('长');
+  await page.locator('#file-tree-list').getByText('长').click();
+  await page.getByText('第 1 行 / 400 行').waitFor();
+  await page.keyboard.press('Space');
+  await expect.poll(() => scrollTop(page)).toBeGreaterThan(0);
+});
+
 it('has menus for keyboard and pointer, which say why something is not possible', async () => {
   const page = await open();
   const focused = () => page.evaluate(() => document.activeElement?.textContent);

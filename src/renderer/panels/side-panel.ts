@@ -63,6 +63,13 @@ export function wireSidePanel(page: FilePage): SidePanel {
     }
   }
 
+  /** Keys ask for a tab whether the file has it or not. */
+  function openTab(tab: PanelTabId): void {
+    const missing = panelTabsFor(context()).find(({ id, available }) => id === tab && !available);
+    setSidePanel(true, { tab });
+    if (missing) page.showStatus(missing.reason || '这个文件没有目录');
+  }
+
   function restore(file: OpenFile): void {
     if (file.path === null) return;
     const tab = readRecord(storage, SIDE_OPEN_KEY)[optKey({ path: file.path })];
@@ -111,10 +118,10 @@ export function wireSidePanel(page: FilePage): SidePanel {
   elementById('side-close').addEventListener('click', () => page.commands.run('view.close-side'));
   page.commands.add({
     'view.close-side': () => setSidePanel(false),
-    'read.toc': () => setSidePanel(true, { tab: 'toc' }),
+    'read.toc': () => openTab('toc'),
     'read.find': () => {
       if (state.file?.find) state.file.find();
-      else setSidePanel(true, { tab: 'search' });
+      else openTab('search');
     },
     'view.file-style': () => setSidePanel(true, { tab: 'style' }),
   });

@@ -72,7 +72,11 @@ export function wireSearch(page: TextPage): Search {
       if (isShown()) press(({ elements }) => elements.tools.replace)();
       else void openReplace();
     },
-    'search.extract': press(({ elements }) => elements.tools.extract),
+    'search.extract': () => {
+      // What to take out is asked for in the field.
+      if (field.value === '') commands.run('read.find');
+      else press(({ elements }) => elements.tools.extract)();
+    },
     'search.toggle-regex': press(({ elements }) => elements.chips.regex),
     'search.toggle-case': press(({ elements }) => elements.chips.case),
   });

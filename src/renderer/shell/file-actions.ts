@@ -42,6 +42,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
     try {
       const folder = await koviReader.openFolder();
       if (folder) page.fileTree.ftSetRoot(folder.root, folder.name, { expand: true });
+      if (folder && !state.file) elements['file-tree-list'].focus();
       return folder;
     } catch (error) {
       void showAlert(`无法打开这个文件夹：${messageOf(error)}`);

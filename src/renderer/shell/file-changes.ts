@@ -47,6 +47,13 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     await page.opening.open(() => koviReader.reload(path), { failure: '无法刷新', place });
   }
 
+  /** A file that is still the same looks as before: who asked is told that it was read. */
+  async function refreshByHand(): Promise<void> {
+    const { file } = state;
+    await refreshCurrent();
+    if (state.file && state.file !== file) page.showStatus('已从磁盘重新读取');
+  }
+
   /** An automatic refresh never drops what isn't saved. */
   function react(reason: Reason, note?: string): void {
     if (reason === 'changed' && ignoresGrowth && changeModes.changeMode === 'tail') return;
@@ -59,9 +66,9 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     ignoresGrowth = false;
     hideFileChangedBar();
   });
-  page.commands.add({ 'file.refresh': () => void refreshCurrent() });
+  page.commands.add({ 'file.refresh': () => void refreshByHand() });
 
-  elements['btn-refresh'].addEventListener('click', () => void refreshCurrent());
+  elements['btn-refresh'].addEventListener('click', () => void refreshByHand());
   elements['file-changed-refresh'].addEventListener('click', () => void refreshCurrent());
   elements['file-changed-dismiss'].addEventListener('click', dismiss);
   koviReader.on('file:changed', ({ path, reason }) => {

@@ -18,6 +18,8 @@ export interface FileTree {
   /** Null for no root. Also makes it the window's project. */
   ftSetRoot(root: string | null, name?: string | null, options?: { readonly expand?: boolean }): void;
   setFileTree(open: boolean): void;
+  /** By a key: whoever opens it chooses a file next. */
+  toggleByKey(): void;
   syncWorkspaceRoot(): Promise<void>;
 }
 
@@ -93,8 +95,17 @@ export function wireFileTree(page: FilePage): FileTree {
       return;
     }
     render();
-    void page.opening.openByPath(pathOf(rel!));
+    void openFile(pathOf(rel!));
     if (isNarrow()) setFileTree(false);
+  }
+
+  async function openFile(path: string): Promise<void> {
+    if (await page.opening.openByPath(path)) readOn();
+  }
+
+  /** Who has chosen a file reads it next: the keys go there with it. */
+  function readOn(): void {
+    if (panel.contains(document.activeElement)) focusReading(elements.stage);
   }
 
   async function reveal(path: string): Promise<void> {
@@ -113,10 +124,15 @@ export function wireFileTree(page: FilePage): FileTree {
   // The panel
 
   function setFileTree(open: boolean): void {
-    if (!open && panel.contains(document.activeElement)) focusReading(elements.stage);
+    if (!open) readOn();
     panel.hidden = !open;
     page.change({ treeOpen: open });
     showAffordances();
+  }
+
+  function toggleByKey(): void {
+    setFileTree(!state.treeOpen);
+    if (state.treeOpen) list.focus();
   }
 
   function showAffordances(): void {
@@ -152,7 +168,12 @@ export function wireFileTree(page: FilePage): FileTree {
     const row = target instanceof Element && target.closest<HTMLElement>('.ft-row');
     if (row) activate(row);
   });
-  bindTreeKeys(list, { select, toggleDir, activate });
+  bindTreeKeys(list, filter, {
+    select,
+    toggleDir,
+    activate,
+    leave: () => (isNarrow() ? setFileTree(false) : focusReading(elements.stage)),
+  });
 
   function applyFilter(): void {
     const of = tree;
@@ -179,10 +200,14 @@ export function wireFileTree(page: FilePage): FileTree {
     showAffordances();
   });
 
-  /** An open may have moved the workspace. */
+  let shownPath: string | null = null;
+  /** An open may have moved the workspace. A file that is only read again leaves the tree to who is in it. */
   page.onChange(['file'], async () => {
-    const path = state.file?.path;
-    if (path == null) return;
+    const path = state.file?.path ?? null;
+    const isSame = isSameFilePath(path, shownPath);
+    shownPath = path;
+    if (path === null || isSame) return;
+    readOn();
     await syncWorkspaceRoot();
     await reveal(path);
   });
@@ -192,5 +217,5 @@ export function wireFileTree(page: FilePage): FileTree {
     },
   });
 
-  return { ftSetRoot, setFileTree, syncWorkspaceRoot };
+  return { ftSetRoot, setFileTree, toggleByKey, syncWorkspaceRoot };
 }

@@ -8,7 +8,7 @@ import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
 import { focusReading } from './keys/focus.ts';
-import { alt, ctrl, type KeyRow, key, withoutShift, withShift } from './keys/press.ts';
+import { alt, ctrl, type KeyRow, key, withoutAlt, withoutShift, withShift } from './keys/press.ts';
 import type { Settings } from './settings.ts';
 
 type KeysPage = FilePage & {
@@ -49,9 +49,7 @@ export function wireKeys(page: KeysPage): void {
   const run = (action: string) => () => commands.run(action);
   const isText = () => state.file?.kind === 'text' && !state.over;
 
-  const anywhere: readonly KeyRow[] = [
-    { meant: ctrl('b'), act: () => page.fileTree.setFileTree(!state.treeOpen) },
-  ];
+  const anywhere: readonly KeyRow[] = [{ meant: ctrl('b'), act: page.fileTree.toggleByKey }];
 
   /** Nothing else counts while a person types or chooses. */
   const inFields: readonly KeyRow[] = [
@@ -88,10 +86,15 @@ export function wireKeys(page: KeysPage): void {
     },
   ];
 
-  /** For every file, unless it has a use of its own for the key. */
+  /** For every file, unless it has a use of its own for the key. What a file can't do, the command says. */
   const besideFile: readonly KeyRow[] = [
     { meant: ctrl('f'), act: run('read.find') },
     { meant: withShift(ctrl('T')), act: run('read.toc') },
+    { meant: withoutAlt(ctrl('e')), act: run('file.edit') },
+  ];
+
+  const withoutFile: readonly KeyRow[] = [
+    { meant: ctrl('f', 'h', 'e'), act: () => page.showStatus('请先打开一个文件') },
   ];
 
   const closeSidePanel: KeyRow = {
@@ -118,7 +121,7 @@ export function wireKeys(page: KeysPage): void {
     const isBehind = settings.isOpen() || element?.closest('[role="menu"]');
     if (isBehind) return [...first, ...global];
     if (state.over) return [...first, ...global, leaveOver];
-    const ofFile = state.file ? [...state.file.keys, ...besideFile] : [];
+    const ofFile = state.file ? [...state.file.keys, ...besideFile] : withoutFile;
     return [...first, ...global, ...ofFile, closeSidePanel];
   }
 

@@ -1,7 +1,12 @@
 /** The keyboard belongs to what is read, unless a person puts it elsewhere. */
 
-/** Focuses what shows on the stage: the text, or the document that stands before it. */
+/**
+ * Focuses what shows on the stage: the text, or the document that stands before it. While nothing can have the focus, as
+ * in a book that is being laid out, nothing has it: the window's keys act all the same.
+ */
 export function focusReading(stage: HTMLElement): void {
-  const hosts = [...stage.querySelectorAll<HTMLElement>(':scope > [tabindex="0"]')];
-  hosts.find((host) => host.checkVisibility({ visibilityProperty: true }))?.focus({ preventScroll: true });
+  const hosts = [...stage.querySelectorAll<HTMLElement>('[tabindex="0"]:not(.ui *)')];
+  const host = hosts.find((each) => each.checkVisibility({ visibilityProperty: true }));
+  if (host) host.focus({ preventScroll: true });
+  else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }

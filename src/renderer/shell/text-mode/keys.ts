@@ -46,11 +46,13 @@ export function createTextKeys(
     else showStatus('当前文件没有可用的 JSON 视图');
   }
 
-  const markdown: KeyRow = {
-    meant: ctrl('m', 'M'),
-    possible: () => isMarkdownFile(state.file?.name ?? ''),
-    act: () => void viewModes.switchViewMode(shows('markdown')() ? 'plain' : 'markdown'),
-  };
+  function toggleMarkdown(): void {
+    if (shows('markdown')()) void viewModes.switchViewMode('plain');
+    else if (isMarkdownFile(state.file?.name ?? '')) void viewModes.switchViewMode('markdown');
+    else showStatus('当前文件不是 Markdown');
+  }
+
+  const markdown: KeyRow = { meant: ctrl('m', 'M'), act: toggleMarkdown };
 
   const edit: KeyRow = {
     meant: withoutAlt((press) => ctrl('e')(press) || (key('F2')(press) && !press.ctrlKey && !press.metaKey)),
