@@ -91,3 +91,11 @@ it('lists the views of the open file first', () => {
   expect(table).toMatchObject({ enabled: false });
   expect(table).not.toHaveProperty('reason');
 });
+
+it('names Ctrl+, beside what it opens', () => {
+  const named = (context: MenuContext) =>
+    menu('view', context).flatMap((entry) =>
+      entry.kind === 'action' && entry.shortcut === 'Ctrl+,' ? entry.action : [],
+    );
+  expect([named({}), named({ hasFile: true })]).toEqual([['view.settings'], ['view.file-style']]);
+});

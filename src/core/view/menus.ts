@@ -54,6 +54,8 @@ interface ActionEntry {
   readonly label: string;
   /** Shown only; the keys are bound elsewhere. */
   readonly shortcut?: string;
+  /** The key leads here only with a file open, or only without one. */
+  readonly keyNeedsFile?: boolean;
   readonly when?: keyof typeof ENABLE_CONDITIONS;
   readonly show?: keyof typeof SHOW_CONDITIONS;
   readonly activeWhen?: keyof typeof ACTIVE_CONDITIONS;
@@ -152,11 +154,17 @@ export const MENUS: readonly MenuDeclaration[] = [
     label: '视图',
     items: [
       { kind: 'view-modes', when: 'file' },
-      { action: 'view.file-style', label: '此文件的排版与显示选项…', when: 'file' },
+      {
+        action: 'view.file-style',
+        label: '此文件的排版与显示选项…',
+        shortcut: 'Ctrl+,',
+        keyNeedsFile: true,
+        when: 'file',
+      },
       { sep: true },
       { action: 'view.fullscreen', label: '全屏', shortcut: 'F11' },
       { sep: true },
-      { action: 'view.settings', label: '全局设置…', shortcut: 'Ctrl+,' },
+      { action: 'view.settings', label: '全局设置…', shortcut: 'Ctrl+,', keyNeedsFile: false },
     ],
   },
   {
@@ -192,13 +200,14 @@ function itemsOf(entry: MenuDeclaration['items'][number], context: MenuContext):
   if ('sep' in entry) return [{ sep: true }];
   const { ok, reason } = evaluateWhen(entry.when, context);
   if ('kind' in entry) return renderViewSegments(context.viewSegments, { ok, reason });
-  const { action, label, shortcut, activeWhen } = entry;
+  const { action, label, shortcut, keyNeedsFile, activeWhen } = entry;
+  const leadsHere = keyNeedsFile === undefined || keyNeedsFile === !!context.hasFile;
   return [
     {
       kind: 'action',
       action,
       label,
-      ...(shortcut && { shortcut }),
+      ...(shortcut && leadsHere && { shortcut }),
       enabled: ok,
       ...(!ok && { reason }),
       ...(ok && activeWhen && ACTIVE_CONDITIONS[activeWhen](context) && { active: true as const }),

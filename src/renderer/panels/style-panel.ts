@@ -55,7 +55,7 @@ export function wireStylePanel(page: FilePage): void {
 
   optButton.title = OPT_BUTTON_TITLE;
   optButton.addEventListener('click', () => page.commands.run('view.file-style'));
-  saveButton.addEventListener('click', () => void options.saveAsDefault());
+  saveButton.addEventListener('click', options.saveAsDefault);
   page.onChange(['file', 'options', 'preset', 'viewMode', 'side'], sync);
   page.positions.onMoved(() => {
     if (state.file?.zoom) sync();

@@ -91,6 +91,7 @@ export function wireKeys(page: KeysPage): void {
     { meant: ctrl('f'), act: run('read.find') },
     { meant: withShift(ctrl('T')), act: run('read.toc') },
     { meant: withoutAlt(ctrl('e')), act: run('file.edit') },
+    { meant: key('F2'), act: run('file.edit') },
   ];
 
   const withoutFile: readonly KeyRow[] = [

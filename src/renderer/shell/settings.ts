@@ -105,8 +105,12 @@ export function wireSettings(page: SettingsPage): Settings {
   elements['ds-import'].addEventListener('click', () => void page.fileActions.importReadingData());
   elements['ds-export'].addEventListener('click', () => void page.fileActions.exportNotes());
   elements['fe-open-encoding'].addEventListener('click', () => {
-    closeSettings();
-    elements['text-encoding'].click();
+    if (elements['text-encoding'].hidden) {
+      void page.dialogs.showAlert('请先打开一个文本文件');
+    } else {
+      closeSettings();
+      elements['text-encoding'].click();
+    }
   });
   elements['ds-conflict'].addEventListener('click', () => {
     closeSettings();
@@ -114,14 +118,18 @@ export function wireSettings(page: SettingsPage): Settings {
   });
 
   function openStyle(): void {
-    closeSettings();
-    page.commands.run('view.file-style');
+    if (!state.file) {
+      void page.dialogs.showAlert('请先打开一个文件');
+    } else {
+      closeSettings();
+      page.commands.run('view.file-style');
+    }
   }
   elements['fs-open-style'].addEventListener('click', openStyle);
   elements['fa-open-style'].addEventListener('click', openStyle);
   elements['fs-save-default'].addEventListener('click', () => {
-    if (!page.options.saveAsDefault()) void page.dialogs.showAlert('请先打开一个文件');
-    else openStyle();
+    page.options.saveAsDefault();
+    openStyle();
   });
 
   const { 'set-theme': themes, 'set-size': sizes } = elements;

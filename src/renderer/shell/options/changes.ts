@@ -20,8 +20,8 @@ export interface DisplayOptions extends Pick<OptionMemory, 'invalidateViewCache'
   switchPreset(id: PresetId): OptionChange | null;
   /** The open file's options have changed by other ways than these: keeps them, and tells everybody. */
   follow(): void;
-  /** What files of the open one's kind start with from now on. False when nothing is open. */
-  saveAsDefault(): boolean;
+  /** What files of the open one's kind start with from now on. */
+  saveAsDefault(): void;
 }
 
 export function wireDisplayOptions(
@@ -81,10 +81,9 @@ export function wireDisplayOptions(
     },
     saveAsDefault() {
       const { file } = state;
-      if (!file) return false;
+      if (!file) return;
       memory.rememberDefault(file.options, file.domain);
       page.showStatus(`已存为${specOf(file.domain).label}的默认设置`);
-      return true;
     },
   };
 
