@@ -120,7 +120,7 @@ wireReadingBar({ ...page, preferences });
 const settings = wireSettings({ ...page, fileActions, about: wireAbout(base), preferences, narration });
 wireMenuBar({ ...base, viewModes: text.viewModes });
 // After the keys of every part of the page: a press does one thing.
-wireKeys({ ...page, fileTree, fileChanges, settings });
+wireKeys({ ...page, fileTree, fileChanges, settings, preferences });
 
 if (koviReader.testMode) {
   Object.assign(

@@ -56,6 +56,18 @@ it('never shows the files of the workspace before in the next one', async () => 
   expect(await shown()).toEqual(['▸新.txt']);
 });
 
+it('shows what another program has done to its folders when the person comes back', async () => {
+  await openRoot('/书');
+  await answer({ '': ['小说/', '序.txt'] });
+  await page.locator('#file-tree-list').focus();
+  await press('ArrowRight');
+  await answer({ 小说: ['渡口.txt'] });
+  await page.evaluate(() => void dispatchEvent(new Event('focus')));
+  expect(await asked()).toEqual(['/书:', '/书:小说']);
+  await answer({ '': ['小说/', '跋.txt'], 小说: ['渡口.txt', '续.txt'] });
+  await expect.poll(shown).toEqual(['▸小说', '▸渡口.txt', '▸续.txt', '▸跋.txt']);
+});
+
 it('finds files in folders that nobody has opened, and says where it stopped looking', async () => {
   await openRoot('/书');
   await answer({ '': ['甲/', '乙/', '序.txt'] });

@@ -11,7 +11,7 @@ import type { FilePage } from './file-page.ts';
 import { drawItem } from './file-tree/draw.ts';
 import { bindTreeKeys } from './file-tree/keys.ts';
 import { scanForFilter } from './file-tree/scan.ts';
-import { createTree, type Tree, treeItems } from './file-tree/tree.ts';
+import { createTree, queryOf, type Tree, treeItems } from './file-tree/tree.ts';
 import { focusReading } from './keys/focus.ts';
 
 export interface FileTree {
@@ -43,15 +43,33 @@ export function wireFileTree(page: FilePage): FileTree {
 
   // Listings
 
-  /** One that is there is never asked for again, whatever it says: a new root forgets them all. */
+  const listDir = (of: Tree, rel: string) =>
+    koviReader.project.listDir(of.root, rel).catch((): DirListing => ({ status: 'error', entries: [] }));
+
+  /** One that is there is asked for again only by `refresh`, whatever it says. */
   async function fetchDir(of: Tree, rel: string): Promise<DirListing> {
     const known = of.loaded.get(rel);
     if (known) return known;
-    const listing = await koviReader.project
-      .listDir(of.root, rel)
-      .catch((): DirListing => ({ status: 'error', entries: [] }));
+    const listing = await listDir(of, rel);
     of.loaded.set(rel, listing);
     return listing;
+  }
+
+  /**
+   * Other programs may have changed the folders. Those that show are read again, all others when they are opened. Rows
+   * are drawn anew only for a change: a click that has begun on one still ends there.
+   */
+  async function refresh(): Promise<void> {
+    const of = tree;
+    if (!state.treeOpen || !of.loaded.has('')) return;
+    const folders = ['', ...of.expanded].filter((rel) => of.loaded.has(rel));
+    const listings = await Promise.all(folders.map((rel) => listDir(of, rel)));
+    const before = JSON.stringify(folders.map((rel) => of.loaded.get(rel)));
+    if (of !== tree) return;
+    of.loaded.clear();
+    folders.forEach((rel, i) => void of.loaded.set(rel, listings[i]!));
+    if (queryOf(of) !== '') applyFilter();
+    else if (JSON.stringify(listings) !== before) render();
   }
 
   async function loadDir(rel: string): Promise<void> {
@@ -95,12 +113,19 @@ export function wireFileTree(page: FilePage): FileTree {
       return;
     }
     render();
-    void openFile(pathOf(rel!));
+    void openFile(rel!);
     if (isNarrow()) setFileTree(false);
   }
 
-  async function openFile(path: string): Promise<void> {
-    if (await page.opening.openByPath(path)) readOn();
+  async function openFile(rel: string): Promise<void> {
+    if (await page.opening.openByPath(pathOf(rel))) {
+      readOn();
+      return;
+    }
+    // It may be gone. The file that still shows is the one selected, unless another was chosen meanwhile.
+    await refresh();
+    const path = state.file?.path;
+    if (path && tree.selected === rel) await reveal(path);
   }
 
   /** Who has chosen a file reads it next: the keys go there with it. */
@@ -128,6 +153,7 @@ export function wireFileTree(page: FilePage): FileTree {
     panel.hidden = !open;
     page.change({ treeOpen: open });
     showAffordances();
+    void refresh();
   }
 
   function toggleByKey(): void {
@@ -192,6 +218,9 @@ export function wireFileTree(page: FilePage): FileTree {
   filter.addEventListener('compositionend', applyFilter);
   elements['ft-close'].addEventListener('click', () => setFileTree(false));
   toggle.addEventListener('click', () => setFileTree(!state.treeOpen));
+
+  // Whoever comes back from another program may have moved files there.
+  addEventListener('focus', () => void refresh());
 
   let wasNarrow = isNarrow();
   addEventListener('resize', () => {

@@ -9,12 +9,14 @@ import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
 import { focusReading } from './keys/focus.ts';
 import { alt, ctrl, type KeyRow, key, withoutAlt, withoutShift, withShift } from './keys/press.ts';
+import type { Preferences } from './preferences.ts';
 import type { Settings } from './settings.ts';
 
 type KeysPage = FilePage & {
   readonly fileTree: FileTree;
   readonly fileChanges: FileChanges;
   readonly settings: Settings;
+  readonly preferences: Preferences;
 };
 
 const inControls = (target: EventTarget | null) =>
@@ -45,7 +47,7 @@ function scrolls(element: Element): boolean {
 }
 
 export function wireKeys(page: KeysPage): void {
-  const { state, elements, commands, settings } = page;
+  const { state, elements, commands, settings, preferences } = page;
   const run = (action: string) => () => commands.run(action);
   const isText = () => state.file?.kind === 'text' && !state.over;
 
@@ -92,6 +94,9 @@ export function wireKeys(page: KeysPage): void {
     { meant: withShift(ctrl('T')), act: run('read.toc') },
     { meant: withoutAlt(ctrl('e')), act: run('file.edit') },
     { meant: key('F2'), act: run('file.edit') },
+    { meant: ctrl('=', '+'), act: () => preferences.stepSize(1) },
+    { meant: ctrl('-', '_'), act: () => preferences.stepSize(-1) },
+    { meant: ctrl('0'), act: () => preferences.stepSize(0) },
   ];
 
   const withoutFile: readonly KeyRow[] = [

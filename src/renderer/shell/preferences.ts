@@ -13,10 +13,14 @@ export interface Preferences {
   applyPrefs(prefs: AppPrefs): void;
   /** A person has chosen here: shows it, and saves it for every window. */
   choose(prefs: Pick<AppPrefs, 'theme' | 'size'>): void;
+  /** To the next smaller or larger text; 0 for the usual one. */
+  stepSize(step: -1 | 0 | 1): void;
 }
 
 /** The last theme shown, at hand before the main process answers: a window never flashes in another colour. */
 const LAST_PREFS_KEY = 'kovi-reader:prefs';
+
+const USUAL_SIZE = 'medium';
 
 export function wirePreferences(page: PageBase): Preferences {
   const { state, koviReader, elements, storage } = page;
@@ -24,7 +28,7 @@ export function wirePreferences(page: PageBase): Preferences {
   const sizes = elements['set-size'];
   themes.replaceChildren(...THEMES.map(themeOption));
   sizes.replaceChildren(...FONT_SIZES.map(({ id, label }) => new Option(label, id)));
-  showSize('medium');
+  showSize(USUAL_SIZE);
   showTheme(String(readRecord(storage, LAST_PREFS_KEY).theme));
 
   function showTheme(id: string): void {
@@ -37,7 +41,7 @@ export function wirePreferences(page: PageBase): Preferences {
   }
 
   function showSize(id: string): void {
-    const known = FONT_SIZES.find((size) => size.id === id)?.id ?? 'medium';
+    const known = FONT_SIZES.find((size) => size.id === id)?.id ?? USUAL_SIZE;
     sizes.value = known;
     page.change({ textSize: known });
   }
@@ -51,16 +55,24 @@ export function wirePreferences(page: PageBase): Preferences {
     if (!self) applyPrefs(prefs);
   });
 
+  function choose({ theme, size }: Pick<AppPrefs, 'theme' | 'size'>): void {
+    if (theme !== undefined) showTheme(theme);
+    if (size !== undefined) showSize(size);
+    void koviReader.prefs.set({ theme: state.themeId, size: sizes.value });
+  }
+
   return {
     prefsReady: koviReader.prefs
       .load()
       .then(applyPrefs)
       .catch(() => {}),
     applyPrefs,
-    choose({ theme, size }) {
-      if (theme !== undefined) showTheme(theme);
-      if (size !== undefined) showSize(size);
-      void koviReader.prefs.set({ theme: state.themeId, size: sizes.value });
+    choose,
+    stepSize(step) {
+      const now = FONT_SIZES.findIndex(({ id }) => id === state.textSize);
+      const wanted = step === 0 ? FONT_SIZES.find(({ id }) => id === USUAL_SIZE) : FONT_SIZES[now + step];
+      if (wanted) choose({ size: wanted.id });
+      page.showStatus(`字号：${(wanted ?? FONT_SIZES[now]!).label}`);
     },
   };
 }
