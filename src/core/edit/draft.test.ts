@@ -45,7 +45,7 @@ describe('a part of a file that is edited while it moves', () => {
         if (next(4) > 0) {
           draft = movedTo(draft, plan, ...part());
         } else {
-          draft = savedAs(draft, plan);
+          draft = savedAs(draft, plan, plan.newLineCount, lines.join('\n'));
           file = [...expected];
           expect(draft.lines).toEqual(file.slice(draft.start, draft.start + draft.lines.length));
         }
@@ -61,6 +61,18 @@ describe('a part of a file that is edited while it moves', () => {
     expect(planOf(gone).newLineCount).toBe(1);
     const empty = draftOf(1, 0, ['']);
     expect([hasEdits(empty, ''), planOf(empty, '').empty]).toEqual([false, true]);
+    // Whoever deletes everything leaves a file of no bytes.
+    expect(planOf(all, '').newLineCount).toBe(0);
+  });
+
+  it('goes on behind a line break that was saved at the end of the file', () => {
+    const unended = draftOf(1, 0, ['a']);
+    const ended = savedAs(unended, planOf(unended, 'a\n'), 1, 'a\n');
+    for (const text of ['a\n', 'a']) {
+      expect([hasEdits(ended, text), planOf(ended, text).empty]).toEqual([false, true]);
+    }
+    expect(planOf(ended, 'a\nb').ops).toEqual([{ kind: 'insert', base: 1, text: 'b' }]);
+    expect(planOf(ended, 'a\n\n').ops).toEqual([{ kind: 'insert', base: 1, text: '' }]);
   });
 });
 
@@ -68,7 +80,7 @@ it('shows carriage returns that belong to the text, and writes none of them othe
   const draft = draftOf(2, 0, ['a\rb', 'c']);
   expect(textOf(draft)).toBe('a␍b\nc');
   expect(returnsIn(draft, planOf(draft, 'a␍b\nd'))).toBeUndefined();
-  expect(savedAs(draft, planOf(draft, 'a␍b\nd')).lines).toEqual(['a\rb', 'd']);
+  expect(savedAs(draft, planOf(draft, 'a␍b\nd'), 2, 'a␍b\nd').lines).toEqual(['a\rb', 'd']);
   expect(returnsIn(draft, planOf(draft, 'a␍\nc'))).toMatch('第 1 行');
   expect(returnsIn(draft, planOf(draft, 'ab\nc'))).toBeUndefined();
   expect(returnsIn(draftOf(1, 0, ['␍']), planOf(draftOf(1, 0, ['␍']), '␍␍'))).toBeUndefined();

@@ -21,6 +21,8 @@ export interface Draft {
   readonly newStart: number;
   /** Edits of lines outside the part. */
   readonly elsewhere: readonly LineOp[];
+  /** The last line shown is none in the file yet: it stands behind the final line break, where typing went on. */
+  readonly hasOpenEnd: boolean;
 }
 
 /** A field would make a line break of a carriage return that stands alone. */
@@ -28,20 +30,26 @@ const RETURN_SIGN = '␍';
 
 export function draftOf(baseLineCount: number, start: number, lines: readonly string[]): Draft {
   const shown = lines.map(visible);
-  return { baseLineCount, start, lines, baseline: shown.join('\n'), shown, newStart: start, elsewhere: [] };
+  const baseline = shown.join('\n');
+  return { baseLineCount, start, lines, baseline, shown, newStart: start, elsewhere: [], hasOpenEnd: false };
 }
 
 export const endOf = ({ start, lines }: Draft): number => start + lines.length;
 export const textOf = ({ shown }: Draft): string => shown.join('\n');
 
-/** The lines of the field. No line and an empty one look the same: untouched, it is what it was. */
+/** The lines of the field. No line and an empty one look the same: untouched it is what it was, and of a whole file none. */
 export function linesIn(draft: Draft, text: string): readonly string[] {
-  return text === '' && draft.shown.length === 0 ? [] : text.split('\n');
+  const { baseLineCount, lines, baseline, hasOpenEnd, shown } = draft;
+  if (text === '' && (shown.length === 0 || (baseline !== '' && lines.length === baseLineCount))) return [];
+  const inField = text.split('\n');
+  return hasOpenEnd && inField.at(-1) === '' ? inField.slice(0, -1) : inField;
 }
 
 export function hasEdits(draft: Draft, text: string): boolean {
-  if (draft.elsewhere.length > 0 || text !== draft.baseline) return true;
-  return text === '' && linesIn(draft, text).length !== draft.lines.length;
+  const { elsewhere, baseline, lines, hasOpenEnd } = draft;
+  if (elsewhere.length > 0) return true;
+  if (text !== baseline) return !(hasOpenEnd && `${text}\n` === baseline);
+  return text === '' && linesIn(draft, text).length !== lines.length;
 }
 
 export type Edits =
@@ -73,9 +81,14 @@ export function movedTo(
   };
 }
 
-/** The same part once all edits are in the file. */
-export function savedAs(draft: Draft, plan: EditPlan): Draft {
-  return draftOf(plan.newLineCount, draft.newStart, withEdits(plan, draft.start, draft.lines));
+/** The same part once all edits are in the file, which has so many lines now. The field goes on with its text. */
+export function savedAs(draft: Draft, plan: EditPlan, lineCount: number, text: string): Draft {
+  const edited = withEdits(plan, draft.start, draft.lines);
+  // In a file, an empty last line is only the end of the one before; but behind a byte-order mark there always is a line.
+  const lines = lineCount > plan.newLineCount ? [''] : edited.slice(0, lineCount - draft.newStart);
+  const shown = text === '' && lines.length === 0 ? [] : text.split('\n');
+  const hasOpenEnd = shown.length > lines.length;
+  return { ...draftOf(lineCount, draft.newStart, lines), baseline: text, shown, hasOpenEnd };
 }
 
 /** Why a new text can't be written as it looks; undefined when it can. */

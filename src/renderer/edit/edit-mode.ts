@@ -223,7 +223,7 @@ export function createEditMode(page: EditPage): EditMode {
     if (!edits.ok) return failed(mine, failure('ops-conflict', edits.error));
     const { plan } = edits;
     if (plan.empty) {
-      field.saved(plan);
+      field.saved(plan, plan.baseLineCount);
       return { ok: true, noop: true };
     }
 
@@ -249,23 +249,18 @@ export function createEditMode(page: EditPage): EditMode {
     mine.savedOnce = true;
     mine.isStale = false;
     mine.facts = { ...mine.facts!, stamp: result.stamp, totalLines: result.lineCount };
-    const line = caretLine() - field.draft!.start + field.draft!.newStart;
-    field.saved(plan);
-    // A last line that was emptied is none.
-    if (result.lineCount !== plan.newLineCount) await showAgain(mine, line);
+    field.saved(plan, result.lineCount);
+    void readFacts(mine);
     if (result.dataShift === 'failed') notify('已保存（阅读位置未能平移）');
     updateEditStatus();
     return result;
   }
 
-  async function showAgain(mine: EditSession, line: number): Promise<void> {
-    const { column } = field.caret();
-    mine.isLoading = true;
+  /** How the file ends may have changed. */
+  async function readFacts(mine: EditSession): Promise<void> {
+    const answer = await read(mine, (lines) => lines.after(mine.facts!.totalLines));
+    if (answer.ok && session === mine && !mine.isSaving) mine.facts = answer;
     updateEditStatus();
-    const answer = await read(mine, (lines) => lines.around(Math.min(line, mine.facts!.totalLines)));
-    if (session !== mine) return;
-    mine.isLoading = false;
-    if (answer.ok) field.show(answer, { line, column });
   }
 
   /** The edits stay. The person hears what happened, and nobody waits for that. */

@@ -41,8 +41,8 @@ export interface EditField {
   topOfCaret(): number | undefined;
   hasEdits(): boolean;
   edits(): Edits;
-  /** All edits are in the file now. */
-  saved(plan: EditPlan): void;
+  /** All edits are in the file now, which has so many lines. */
+  saved(plan: EditPlan, lineCount: number): void;
   clear(): void;
   /** Hears how far the person has scrolled, in px. */
   onScrolled(listener: (pixels: number) => void): void;
@@ -209,8 +209,8 @@ export function createField(
     topOfCaret,
     hasEdits: () => draft !== null && hasEdits(draft, input.value),
     edits: currentEdits,
-    saved(plan) {
-      draft = savedAs(draft!, plan);
+    saved(plan, lineCount) {
+      draft = savedAs(draft!, plan, lineCount, input.value);
       onChange();
     },
     clear() {
