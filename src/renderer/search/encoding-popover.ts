@@ -4,12 +4,13 @@
  */
 
 import type { EncodingInfo, EncodingList } from '../../bridge/families/encoding.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
-import type { PageBase } from '../shell/base.ts';
+import type { FilePage } from '../shell/file-page.ts';
 
 export interface PopoverOf {
   readonly path: string;
@@ -30,8 +31,10 @@ export interface EncodingActions {
 export function createEncodingActions({
   koviReader,
   dialogs,
+  state,
+  leaving,
   keepStatus,
-}: Pick<PageBase, 'koviReader' | 'dialogs' | 'keepStatus'>): EncodingActions {
+}: Pick<FilePage, 'koviReader' | 'dialogs' | 'state' | 'leaving' | 'keepStatus'>): EncodingActions {
   const { encoding } = koviReader;
   const sheet = element('div', {
     id: 'enc-popover',
@@ -92,6 +95,8 @@ export function createEncodingActions({
   }
 
   async function changeEncoding(id: EncodingId, path: string): Promise<void> {
+    // What is unsaved was made of the text as it reads now.
+    if (isSameFilePath(path, state.file?.path) && !(await leaving.confirmLeave('切换编码'))) return;
     const reply = await encoding.set(path, id).catch((error) => ({ error: messageOf(error) }));
     // A change comes to every window of the file, this one among them, by the same push.
     if (reply.error !== undefined) await dialogs.showAlert(`无法切换编码：${reply.error}`);
