@@ -181,3 +181,17 @@ it('goes back to the text that was open, also when the other file is gone', asyn
     'text-view',
   ]);
 });
+
+it('tells when a file is no longer what was compared, also after it', async () => {
+  const [a, b] = [write('mine.yaml', ['x: 1', 'y: 2']), write('theirs.yaml', ['x: 1', 'y: 3'])];
+  const page = await running.open(a);
+  await compare(page, a, b);
+  write('theirs.yaml', ['x: 1', 'y: 2']);
+  await page.click('#file-changed-refresh');
+  await eventually(() => page.locator('#diff-summary').textContent()).toBe('两侧内容相同');
+  write('mine.yaml', ['other: 1']);
+  await page.locator('#file-changed-bar.on').waitFor();
+  await page.keyboard.press('Control+d');
+  await page.click('#file-changed-refresh');
+  await eventually(() => page.locator('#text-view').textContent()).toContain('other: 1');
+});

@@ -3,6 +3,7 @@
  * that changes or the files do; only what was asked for last is ever told.
  */
 
+import { versionAt } from '../../bigfile/file-version.ts';
 import { IndexClosedError } from '../../bigfile/line-index.ts';
 import { yieldToLoop } from '../../bigfile/scan/pass.ts';
 import type {
@@ -16,6 +17,7 @@ import type {
   DiffSummary,
   NoDiffSummary,
 } from '../../bridge/families/diff.ts';
+import { type FileVersion, isSameVersion } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { DEFAULT_DIFF_IGNORE } from '../../core/diff/budget.ts';
 import { DEFAULT_DIFF_COMPARE } from '../../table/diff/budget.ts';
@@ -41,6 +43,11 @@ export interface ComparisonNotices {
   progress(progress: DiffProgress): void;
   done(summary: DiffSummary | NoDiffSummary): void;
   failed(message: string, cancelled: boolean): void;
+}
+
+export interface FileChanged {
+  readonly path: string;
+  readonly reason: 'changed' | 'gone';
 }
 
 export interface ComparisonSettings extends Required<DiffOptions> {
@@ -80,6 +87,8 @@ export class Comparison {
   /** While the pair is being opened it isn't known how to compare it. */
   #isOpening = true;
   #isOutdated = false;
+  /** The files as they were compared, or as the page has been told that they are. */
+  #versions: Both<FileVersion | null> = [null, null];
   #lastOpening: Promise<unknown> = Promise.resolve();
 
   constructor(ctx: ComparisonContext, paths: Both<string>, notices: ComparisonNotices) {
@@ -146,6 +155,8 @@ export class Comparison {
   #start(known: DiffResult | null): void {
     this.#end();
     this.#isOutdated = false;
+    const [a, b] = this.#files?.sessions ?? [];
+    this.#versions = [a?.version ?? versionAt(this.paths[0]), b?.version ?? versionAt(this.paths[1])];
     const run: Run = { thread: null };
     this.#run = run;
     const isUsed = known !== null && this.#mode === known.mode;
@@ -231,6 +242,18 @@ export class Comparison {
     this.#run?.thread?.end();
     this.#run = null;
     this.shown = null;
+  }
+
+  /** Files that are no longer on the disk what was compared; each change once. */
+  changedFiles(): readonly FileChanged[] {
+    if (!this.shown) return [];
+    const before = this.#versions;
+    this.#versions = [versionAt(this.paths[0]), versionAt(this.paths[1])];
+    return this.paths.flatMap((path, side) => {
+      const now = this.#versions[side];
+      if (now ? isSameVersion(before[side], now) : !before[side]) return [];
+      return { path, reason: now ? 'changed' : 'gone' };
+    });
   }
 
   /** Whether there was anything to be cancelled. */

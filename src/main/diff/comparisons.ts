@@ -7,6 +7,7 @@ import type { PageId } from '../../bridge/transport.ts';
 import { relativeInProject } from '../../core/project/paths.ts';
 import { fileSettings } from '../../table/folder.ts';
 import type { FileSettings } from '../../table/profile.ts';
+import { POLL_INTERVAL_MS } from '../app/file-watch.ts';
 import { fileNameOf } from '../files/names.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import type { ProjectStore } from '../project/store.ts';
@@ -38,6 +39,7 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
   const { registry, startDiff } = ctx;
   const { push } = ctx.handlers;
   const comparisons = new Map<PageId, readonly Comparison[]>();
+  let polling: NodeJS.Timeout | undefined;
 
   const find = (page: PageId, { pathA, pathB }: DiffPair) =>
     comparisons.get(page)?.find(({ paths }) => paths[0] === pathA && paths[1] === pathB);
@@ -54,6 +56,7 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
       },
     });
     comparisons.set(page, [...(comparisons.get(page) ?? []), comparison]);
+    polling ??= setInterval(tellOfChanges, POLL_INTERVAL_MS).unref();
     return comparison;
   }
 
@@ -62,6 +65,18 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
     if (left.length > 0) comparisons.set(page, left);
     else comparisons.delete(page);
     comparison.close();
+    if (comparisons.size > 0) return;
+    clearInterval(polling);
+    polling = undefined;
+  }
+
+  /** A window watches only the file that it has opened, and that one may lie under the comparison or not be there at all. */
+  function tellOfChanges(): void {
+    for (const [page, ofPage] of comparisons) {
+      for (const change of ofPage.flatMap((comparison) => comparison.changedFiles())) {
+        push(page, 'file:changed', change);
+      }
+    }
   }
 
   registry.onChanged((path) => {

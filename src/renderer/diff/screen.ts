@@ -66,7 +66,7 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
   const loading = createLoading(host, async () => (await api.cancel(pathA, pathB)).ok === true);
   const toolbar = createToolbar(pair, {
     swap: () => ctx.enter(pathB, pathA),
-    reload: () => void reload(),
+    reload: refresh,
     compareAgain: (change, doing) => void compareAgain(change, doing),
     openEncoding: (side, anchor) =>
       void page.encodings.openEncPopover({
@@ -102,6 +102,11 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
     if (closed.aborted || reply.error === undefined) return;
     showStatus(`${failure}：${reply.error}`);
     ctx.exit();
+  }
+
+  /** By way of the page, which takes back what it has said of changes. */
+  function refresh(): void {
+    page.commands.run('file.refresh');
   }
 
   /** Reads both files again. */
@@ -194,7 +199,10 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
 
   return {
     title: `${lastPartOf(pathA)} ↔ ${lastPartOf(pathB)}`,
-    keys: diffKeys({ view, findBar, seekChange, reload: () => void reload(), exit: ctx.exit }),
+    keys: diffKeys({ view, findBar, seekChange, reload: refresh, exit: ctx.exit }),
+    paths: [pathA, pathB],
+    fileChanged: (path) => `${lastPartOf(path)} 已不同于这次对比的内容`,
+    refresh: () => void reload(),
     leave: () => (loading.isActive ? loading.stop() : ctx.leave()),
     close() {
       closing.abort();

@@ -21,6 +21,8 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   const bar = elements['file-changed-bar'];
   /** Of a log that is followed every line is a change: who has waved one aside means them all. */
   let ignoresGrowth = false;
+  /** What became of the open file while something else was shown over it. */
+  let missed: Reason | null = null;
 
   function showFileChangedBar(reason: Reason, note = ''): void {
     const isGone = reason === 'gone';
@@ -39,6 +41,12 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   }
 
   async function refreshCurrent(): Promise<void> {
+    if (state.over?.refresh) {
+      hideFileChangedBar();
+      missed = null;
+      state.over.refresh();
+      return;
+    }
     const path = state.file?.path;
     if (path == null || state.over?.allows?.('file.refresh') === false) return;
     if (page.leaving.hasUnsavedWork() && !(await page.leaving.confirmLeave('刷新'))) return;
@@ -62,9 +70,15 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     else void refreshCurrent();
   }
 
+  page.onChange(['file'], () => {
+    missed = null;
+  });
   page.onChange(['file', 'over'], () => {
     ignoresGrowth = false;
     hideFileChangedBar();
+    if (state.over || missed === null) return;
+    react(missed);
+    missed = null;
   });
   page.commands.add({ 'file.refresh': () => void refreshByHand() });
 
@@ -72,8 +86,10 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   elements['file-changed-refresh'].addEventListener('click', () => void refreshCurrent());
   elements['file-changed-dismiss'].addEventListener('click', dismiss);
   koviReader.on('file:changed', ({ path, reason }) => {
-    if (!isSameFilePath(path, state.file?.path)) return;
-    if (state.over?.fileChanged) showFileChangedBar(reason, state.over.fileChanged());
+    if (state.over?.paths && isSameFilePath(path, state.file?.path)) missed = reason;
+    const shown = state.over?.paths ?? [state.file?.path];
+    if (!shown.some((each) => isSameFilePath(path, each))) return;
+    if (state.over?.fileChanged) showFileChangedBar(reason, state.over.fileChanged(path));
     else react(reason);
   });
   koviReader.on('book:content-replaced', ({ path }) => {

@@ -151,8 +151,12 @@ export interface Over {
   readonly keys: readonly KeyRow[];
   /** Whether a command may run meanwhile; if not, it tells the person why. Without it all may. */
   allows?(action: string): boolean;
-  /** The file under it has changed. Answers what that means here, for the bar that tells of it. */
-  fileChanged?(): string;
+  /** What it shows, where that isn't the file under it. */
+  readonly paths?: readonly string[];
+  /** A file that it shows has changed. Answers what that means here, for the bar that tells of it. */
+  fileChanged?(path: string): string;
+  /** Reads what it shows again, in place of the file under it. */
+  refresh?(): void;
   /** What Escape does when nothing lies above this. */
   leave?(): void;
   close(): void;
