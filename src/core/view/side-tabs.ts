@@ -1,6 +1,6 @@
 /**
  * The tabs of the side panel, assembled from what the file's domain declares. A tab that doesn't apply is still
- * returned, as unavailable; the page doesn't draw it.
+ * returned, as unavailable and with its reason; the page doesn't draw it.
  */
 
 import { DOMAIN, specOf } from '../text/domains.ts';
@@ -27,6 +27,8 @@ type ValueOf<Ids> = Ids[keyof Ids];
 interface TabState<Id extends PanelTabId> {
   readonly id: Id;
   readonly available: boolean;
+  /** For a person who asks for the tab when it isn't available. */
+  readonly reason?: string;
 }
 
 export interface TocTab extends TabState<'toc'> {
@@ -64,8 +66,11 @@ function tocTab(domain: string, hasOutline: boolean): TocTab {
     const sections = annotations ? [TOC_SECTION.CHAPTERS, TOC_SECTION.ANNOTATIONS] : [TOC_SECTION.CHAPTERS];
     return { id: 'toc', available: true, sections };
   }
-  if (toc === 'outline') return { id: 'toc', available: hasOutline, sections: [TOC_SECTION.OUTLINE] };
-  return { id: 'toc', available: false, sections: [] };
+  if (toc === 'outline') {
+    const reason = '这份 PDF 没有内嵌书签大纲';
+    return { id: 'toc', available: hasOutline, reason, sections: [TOC_SECTION.OUTLINE] };
+  }
+  return { id: 'toc', available: false, reason: '这个文件没有目录', sections: [] };
 }
 
 function styleTab(domain: string): StyleTab {
@@ -78,7 +83,7 @@ function styleTab(domain: string): StyleTab {
 /** A PDF file is searched in the find box of the title bar. */
 function searchTab(domain: string): SearchTab {
   const available = specOf(domain).searchable && domain !== DOMAIN.PDF;
-  if (!available) return { id: 'search', available, tools: [] };
+  if (!available) return { id: 'search', available, reason: '该文件类型不支持内容查找', tools: [] };
   return {
     id: 'search',
     available,

@@ -65,9 +65,9 @@ export function wireSidePanel(page: FilePage): SidePanel {
 
   /** Keys ask for a tab whether the file has it or not. */
   function openTab(tab: PanelTabId): void {
-    const missing = panelTabsFor(context()).find(({ id, available }) => id === tab && !available);
+    const wanted = panelTabsFor(context()).find(({ id }) => id === tab);
     setSidePanel(true, { tab });
-    if (missing) page.showStatus(missing.reason || '这个文件没有目录');
+    if (!wanted?.available && wanted?.reason) page.showStatus(wanted.reason);
   }
 
   function restore(file: OpenFile): void {
