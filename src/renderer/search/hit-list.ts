@@ -99,14 +99,19 @@ export function createHitList({ hits, field }: TabElements, surface: () => Searc
     updateHitReturn();
   }
 
+  function wordsOfEmpty(): readonly [string, string] {
+    const { query, isSearching, keyHint, missHint } = surface();
+    if (isSearching) return [`正在查找「${query}」`, ''];
+    if (query) return [`没有找到「${query}」`, missHint];
+    // The field keeps its words when another file is opened.
+    return [field.value.trim() ? '按 Enter 开始搜索' : '输入关键词开始搜索', keyHint];
+  }
+
   function syncEmpty(): void {
-    const { total, query, keyHint, missHint } = surface();
+    const { total, query } = surface();
     hits.empty.hidden = total > 0;
     if (total > 0) return;
-    const [first, second] = query
-      ? [`没有找到「${query}」`, missHint]
-      : // The field keeps its words when another file is opened.
-        [field.value.trim() ? '按 Enter 开始搜索' : '输入关键词开始搜索', keyHint];
+    const [first, second] = wordsOfEmpty();
     hits.empty.replaceChildren(element('strong', {}, first), element('span', {}, second));
     hits.empty.classList.toggle('is-hint', !query);
   }

@@ -36,6 +36,7 @@ export interface TextSearchTab extends SearchTab {
   saveAllMatchesToFile(): Promise<void>;
 }
 
+const NOTHING: SearchPage = { hits: [], truncated: false };
 const TYPING_PAUSE_MS = 220;
 /** A rare word in a large file may take long to turn up: until then the old hits would pass for the new ones. */
 const SLOW_SEARCH_MS = 300;
@@ -49,6 +50,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
   let hitCursor = -1;
   let hitsTruncated = false;
   let lastQueryId = '';
+  let isSearching = false;
   /** Raised by every search, and by every step: what was asked for before is void. */
   let searchToken = 0;
   let navToken = 0;
@@ -96,6 +98,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     const isNew = id !== lastQueryId;
     lastQueryId = id;
     const token = ++searchToken;
+    isSearching = false;
     stopFullScan();
     if (tab.refreshQueryValidity() !== 'ok' || pathOf() === null) {
       showNothing();
@@ -104,13 +107,17 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     }
     const started = performance.now();
     const slow = setTimeout(() => {
-      if (token === searchToken) tab.setHits('搜索中…');
+      if (token !== searchToken) return;
+      isSearching = true;
+      if (isNew) take(NOTHING, true);
+      tab.setHits('搜索中…');
     }, SLOW_SEARCH_MS);
     const reply = await textView
       .search(query, { limit: SCAN_FIRST_PAGE })
       .catch((error): SearchPage => ({ hits: [], truncated: false, error: messageOf(error) }));
     clearTimeout(slow);
     if (token !== searchToken) return false;
+    isSearching = false;
     const ms = `${Math.round(performance.now() - started)}ms`;
     take(reply, isNew);
     tab.setHits(
@@ -122,7 +129,8 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
   }
 
   function showNothing(): void {
-    take({ hits: [], truncated: false }, true);
+    isSearching = false;
+    take(NOTHING, true);
     tab.setHits('');
   }
 
@@ -265,6 +273,9 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     },
     get query() {
       return lastQueryId === '' ? '' : tab.query().text.trim();
+    },
+    get isSearching() {
+      return isSearching;
     },
     drawHit: rows.draw,
     rowsShown: (shown) => void rows.fill(shown),
