@@ -88,7 +88,7 @@ it('lists the views of the open file first', () => {
     hasFile: true,
     viewSegments: viewLensSegments({ domain: 'table' }),
   });
-  expect(table).toMatchObject({ enabled: false });
+  expect(table).toMatchObject({ enabled: false, static: true });
   expect(table).not.toHaveProperty('reason');
 });
 

@@ -95,6 +95,8 @@ export interface ViewModeItem {
   readonly action: `view.mode:${string}`;
   readonly label: string;
   readonly enabled: boolean;
+  /** A label, never a choice. */
+  readonly static: boolean;
   readonly active: boolean;
   readonly intent: LensIntent | null;
   readonly reason?: string;
@@ -221,6 +223,7 @@ function renderViewSegments(segments: readonly ViewSegment[] = [], { ok, reason 
     action: `view.mode:${id}`,
     label,
     enabled: ok && kind === 'action',
+    static: kind === 'static',
     active,
     intent,
     ...(!ok && { reason }),

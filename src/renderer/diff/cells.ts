@@ -113,6 +113,7 @@ export function appendCells(
   const cells = cellsOf(read, columns);
   const hits = hitsOfRow(read, side, aligned, columns, marks);
 
+  body.classList.add('diff-cells');
   if (padLeft > 0) body.append(roomOf(padLeft));
   for (let at = from; at < to; at++) {
     if (at > from) body.append(separatorOf(delims[side], hits.behind(at - 1)));

@@ -11,6 +11,8 @@ export function foldSlot(): HTMLElement {
 /** `fold`: what is folded of the node; absent while it is open. */
 export function addFoldButton(line: HTMLElement, node: DiffJsonNode, fold: DiffJsonFold | undefined): void {
   const { key, side } = node;
+  line.classList.add('diff-json-node');
+  Object.assign(line.dataset, { jsonPath: key, jsonSide: side, jsonFolded: fold ? '1' : '0' });
   const button = element(
     'button',
     {

@@ -38,7 +38,10 @@ export function appendMarked(
   let end = 0;
   for (const { start, len, indices } of mergeHitRanges(hits)) {
     const mark = element('mark', { className: 'diff-hit' }, text.slice(start, start + len));
-    if (indices.includes(current)) mark.classList.add('diff-hit-cur');
+    if (indices.includes(current)) {
+      mark.classList.add('diff-hit-cur');
+      mark.dataset.diffHitCur = '1';
+    }
     parent.append(text.slice(end, start), mark);
     end = start + len;
   }

@@ -163,6 +163,7 @@ export function wireFileTree(page: FilePage): FileTree {
 
   function showAffordances(): void {
     const floats = isNarrow() && state.treeOpen && tree.root !== null;
+    elements.main.classList.toggle('ft-overlay-host', floats);
     panel.classList.toggle('ft-overlay', floats);
     toggle.hidden = tree.root === null;
     toggle.ariaPressed = String(state.treeOpen);

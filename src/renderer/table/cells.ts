@@ -166,6 +166,7 @@ function addControls(cell: HTMLElement, { sort, filters }: OpenTable, col: numbe
   ];
   for (const control of controls) control.dataset.col = String(col);
   controls[0]!.dataset.dir = dir;
+  controls[1]!.dataset.on = isFiltered ? '1' : '0';
   cell.classList.add('col-head');
   cell.classList.toggle('col-sorted', dir !== 'none');
   cell.classList.toggle('col-filtered', isFiltered);

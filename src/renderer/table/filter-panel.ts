@@ -102,7 +102,7 @@ export function createFilterPanel(ctx: TableContext): FilterPanel {
     draw();
     const warning = `该列有 ${values.length} 个不同的值，搜索后勾选要保留的。`;
     return [
-      element('h2', { textContent: `筛选「${columnLabel(table, col)}」` }),
+      element('h2', { className: 'fp-head', textContent: `筛选「${columnLabel(table, col)}」` }),
       ...(searches ? [element('p', { className: 'fp-warn', textContent: warning }), search] : []),
       list,
       ...(searches ? [hint] : []),

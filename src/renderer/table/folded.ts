@@ -51,7 +51,7 @@ function contentOf(spec: ColumnSpec, value: unknown): HTMLElement {
     const text = typeof value === 'string' ? value : JSON.stringify(value, null, 2);
     return element('pre', { className: 'cell-decoded', textContent: text });
   }
-  if (!Array.isArray(value)) return element('div', { textContent: textOf(value) });
+  if (!Array.isArray(value)) return element('div', { className: 'cell-scalar', textContent: textOf(value) });
   const rows = value.map((item: unknown): readonly unknown[] => (Array.isArray(item) ? item : [item]));
   const columns = rows[0]?.length ?? 0;
   const isGrid = rows.length > 1 && columns > 1 && rows.every((row) => row.length === columns);
@@ -77,7 +77,7 @@ function gridOf(rows: readonly (readonly unknown[])[]): HTMLElement {
 function listOf(rows: readonly (readonly unknown[])[]): HTMLElement {
   return element(
     'div',
-    {},
+    { className: 'cell-list' },
     ...rows.map((row, at) =>
       element(
         'div',

@@ -185,7 +185,7 @@ export function createFolderWork(ctx: TableContext): FolderWork {
       ),
       element(
         'div',
-        { className: 'hp-samples' },
+        { className: 'hp-samples amb-members' },
         ...members
           .slice(0, SHOWN_MEMBERS)
           .map(({ file, column }) => element('span', { textContent: `${withoutExtension(file)}.${column}` })),

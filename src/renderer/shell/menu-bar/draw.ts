@@ -34,6 +34,7 @@ function drawItem(item: MenuItem): HTMLElement {
 
 function dressViewMode(row: HTMLButtonElement, item: ViewModeItem): void {
   if (item.intent) row.dataset.intent = JSON.stringify(item.intent);
+  row.classList.toggle('mi-static', item.static);
 }
 
 function dressAction(row: HTMLButtonElement, { shortcut }: ActionItem): void {

@@ -54,7 +54,7 @@ function dataPathRow(row: AppPathRow, onOpen: () => void): HTMLElement {
   const sizeText = element('span', {}, `  ${row.sizeTruncated ? '≥ ' : ''}${size}`);
   const label = row.exists ? '打开' : '尚未创建';
   const button = element('button', { type: 'button', disabled: !row.openable, onclick: onOpen }, label);
-  return element(
+  const box = element(
     'div',
     { className: 'settings-jump' },
     line('sj-title', row.label, ...(size ? [sizeText] : [])),
@@ -63,4 +63,6 @@ function dataPathRow(row: AppPathRow, onOpen: () => void): HTMLElement {
     line('sj-note', `· ${row.deletable}`),
     line('sj-actions', button),
   );
+  box.dataset.pathId = row.id;
+  return box;
 }
