@@ -12,6 +12,7 @@ export interface FindBox {
 }
 
 const TYPING_MS = 250;
+const LONG_SEARCH_MS = 400;
 
 export function wireFindBox(viewNow: () => PdfView | null): FindBox {
   const field = elementById('pdf-search', HTMLInputElement);
@@ -22,8 +23,14 @@ export function wireFindBox(viewNow: () => PdfView | null): FindBox {
   /** Shows an answer, unless something else was asked meanwhile or the file is gone. */
   async function tell(answer: Promise<string>): Promise<void> {
     const question = ++asked;
+    const show = (text: string) => {
+      if (question === asked) count.textContent = text;
+    };
+    // The first search reads every page of the file.
+    const waiting = setTimeout(show, LONG_SEARCH_MS, '查找中…');
     const text = await answer.catch(() => '');
-    if (question === asked) count.textContent = text;
+    clearTimeout(waiting);
+    show(text);
   }
 
   async function countPages(view: PdfView, query: string): Promise<string> {
