@@ -22,6 +22,7 @@ beforeAll(async () => {
     await make(`root/${name}`);
   }
   await make('root/1/2/3/4/5/6/7/too-deep.md');
+  for (const name of ['图 10.png', '图 2.png']) await make(`secret/${name}`);
   await symlink(join(folder, 'secret'), join(root, 'out'));
   await symlink(join(root, '1'), join(root, 'in'));
   await symlink(join(folder, 'secret/s.txt'), join(root, 's.txt'));
@@ -38,6 +39,11 @@ describe('one level', () => {
       'a.log',
       'b.TXT',
     ]);
+  });
+
+  it('counts by the numbers in the names', async () => {
+    const { entries } = await listDirEntries(join(folder, 'secret'));
+    expect(entries.map(({ name }) => name)).toEqual(['s.txt', '图 2.png', '图 10.png']);
   });
 
   it.each([

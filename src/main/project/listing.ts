@@ -24,7 +24,8 @@ export const LIST_MAX_DEPTH = 6;
 type ListFolder = (path: string) => Promise<readonly RawEntry[]>;
 
 const listFolder: ListFolder = (path) => readdir(path, { withFileTypes: true });
-const byName = new Intl.Collator().compare;
+/** The second picture comes before the tenth. */
+const byName = new Intl.Collator(undefined, { numeric: true }).compare;
 
 /** The openable children of one folder, folders first. The caller has made sure that the folder may be shown. */
 export async function listDirEntries(
