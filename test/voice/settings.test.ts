@@ -28,6 +28,8 @@ it('leads from the button to the voices, tells how a download goes, and offers w
     .poll(() => voice.locator('.voice-error').innerText(), { timeout: 20_000 })
     .toContain('失败：网络连接中断，请检查网络');
   expect(await voice.locator('.voice-get').isEnabled()).toBe(true);
+  // Who has closed the settings meanwhile hears of it as well.
+  expect(await page.textContent('#narration-current')).toContain('没有下载成功');
 
   const choose = page.locator('.lvl2-item').first();
   await choose.click();

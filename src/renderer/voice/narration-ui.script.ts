@@ -4,6 +4,7 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
+import type { InstallEvent } from '../../bridge/families/voices.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { BEFORE_WORDS } from '../../core/speech/clean.ts';
 import type { SpeechUnit, UnitSource } from '../../core/speech/source.ts';
@@ -46,6 +47,8 @@ interface Session {
 
 const SAVE_POSITION_MIN_MS = 4000;
 const NO_VOICE = '还没有语音包，点这里下载';
+const INSTALLED = '语音包已装好，点这里开始朗读';
+const NOT_INSTALLED = '语音包没有下载成功，点这里查看原因';
 const { PLAYING, PAUSED, LOADING, DONE, ERROR } = NARRATE_STATE;
 
 export function createNarrationUi(page: NarrationPage): NarrationUi {
@@ -63,7 +66,12 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   const positionRow = createPositionRow({ ...page, isNarrating, forget });
   const settings = createVoiceSettings(page.elements, choice, applyChoice);
   const list = createVoicesList(page.elements['narration-voices'], voices, refreshNarrationSettings);
-  koviReader.on('voice:install-state', list.follow);
+  koviReader.on('voice:install-state', (state) => {
+    list.follow(state);
+    tellInstalled(state);
+  });
+
+  const openVoices = () => page.commands.run('help.voices');
 
   let session: Session | null = null;
   let isStarting = false;
@@ -96,7 +104,6 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
       await choice.refresh();
       if (file.closed.aborted) return;
       if (!choice.manifest) {
-        const openVoices = () => page.commands.run('help.voices');
         bar.hint(NO_VOICE, openVoices);
         return openVoices();
       }
@@ -119,6 +126,13 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
     } finally {
       isStarting = false;
     }
+  }
+
+  /** A voice takes minutes to come, and the person reads on meanwhile. */
+  function tellInstalled({ event }: InstallEvent): void {
+    if (!canNarrate(state.file) || isNarrating()) return;
+    if (event === 'installed') bar.hint(INSTALLED, toggle);
+    if (event === 'failed') bar.hint(NOT_INSTALLED, openVoices);
   }
 
   function createController(engine: SpeechEngine): NarrationController {
