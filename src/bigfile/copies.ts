@@ -13,6 +13,7 @@ import {
   labelOf,
 } from '../core/text/encodings.ts';
 import { compileQuery, normalizeQuery, type QueryLike, type QuerySpec } from '../core/text/query.ts';
+import { MAX_LOST_SAMPLES } from '../core/text/text-codec.ts';
 import { encode } from './decoder.ts';
 import { type NewFileOptions, refuseSource, writeNewFile } from './new-file.ts';
 import { Pass, type PassOptions } from './scan/pass.ts';
@@ -142,8 +143,6 @@ class SourceChangedError extends Error {
     super('原文件在读取时被改动了，没有写出新文件，请重新打开后再试');
   }
 }
-
-const MAX_LOST_SAMPLES = 8;
 
 interface Sums {
   lines: number;

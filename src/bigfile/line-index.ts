@@ -4,15 +4,14 @@
  * gives the same lines. The index never writes to the file and assumes that indexed bytes don't change.
  */
 
-import { closeSync, fstatSync, read } from 'node:fs';
+import { closeSync, fstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { promisify } from 'node:util';
 import { ANCHOR_DENSITY, ESTIMATE, FIRST_SCREEN_BYTES, SCAN_CHUNK_BYTES } from '../core/text/budgets.ts';
 import { DEFAULT_ENCODING, type EncodingId, isLfSafe } from '../core/text/encodings.ts';
 import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
 import { type LongLine, readLongLine } from './long-line.ts';
-import { endsWithLineFeed, type FileSource, LINE_FEED, openToRead, readAt } from './reads.ts';
+import { endsWithLineFeed, type FileSource, LINE_FEED, openToRead, readAsync, readAt } from './reads.ts';
 import { type ByteBlock, borrowBlock, returnBlock } from './simd/byte-block.ts';
 
 export interface FirstScreen {
@@ -59,8 +58,6 @@ const STRIDE_BYTES = 8 * 1024 * 1024;
 const READS_AHEAD = 4;
 /** Single lines this close to each other are read together. */
 const NEIGHBOUR_LINES = 64;
-const readAsync = promisify(read);
-
 /** Its fields are for everyone to read and for the index alone to change. */
 export class LineIndex {
   readonly path: string;

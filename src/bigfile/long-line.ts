@@ -3,18 +3,14 @@
  * asked for in one go.
  */
 
-import { read } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { promisify } from 'node:util';
 import type { EncodingId } from '../core/text/encodings.ts';
 import { partDecoder } from './decoder.ts';
 import { markLength } from './line-walker.ts';
-import { type FileSource, LINE_FEED } from './reads.ts';
+import { type FileSource, LINE_FEED, readAsync } from './reads.ts';
 
 /** Takes some milliseconds to decode. */
 const SLICE_BYTES = 256 * 1024;
-const readAsync = promisify(read);
-
 export interface LongLine {
   /** One text. To join its slices would take as long as to read them. */
   readonly slices: readonly string[];

@@ -9,6 +9,7 @@ import { constants, rmSync, type Stats } from 'node:fs';
 import { access, type FileHandle, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
+import { foldCase } from '../core/project/paths.ts';
 import { withoutFirst } from './reads.ts';
 
 /** Appends bytes to the new file. */
@@ -143,11 +144,7 @@ export async function isSameFile(one: string, other: string): Promise<boolean> {
   if (!first || !second) return false;
   if (first.ino !== 0n && second.ino !== 0n) return first.dev === second.dev && first.ino === second.ino;
   const [firstPath, secondPath] = await Promise.all([realpath(one), realpath(other)]);
-  return inCaseOfPlatform(firstPath!) === inCaseOfPlatform(secondPath!);
-}
-
-function inCaseOfPlatform(path: string): string {
-  return process.platform === 'win32' || process.platform === 'darwin' ? path.toLowerCase() : path;
+  return foldCase(firstPath!) === foldCase(secondPath!);
 }
 
 export async function refuseSource(source: string, target: string): Promise<void> {

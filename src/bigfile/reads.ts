@@ -1,10 +1,13 @@
 /** Positional reads that don't depend on how much the system hands over at once. */
 
-import { constants, openSync, readSync, readv } from 'node:fs';
+import { constants, openSync, read, readSync, readv } from 'node:fs';
 import { promisify } from 'node:util';
 
 /** In every encoding that a file is opened in, this byte is always and only a line feed. */
 export const LINE_FEED = 0x0a;
+
+/** Fewer bytes than asked for may arrive. */
+export const readAsync = promisify(read);
 
 /** An open file and the size it was taken to have. Whoever opened it closes it. */
 export interface FileSource {

@@ -6,6 +6,7 @@
 import type { EditPlan } from '../core/edit/operations.ts';
 import { bomBytesOf, type EncodingId } from '../core/text/encodings.ts';
 import type { EncodeResult } from '../core/text/text-codec.ts';
+import { MAX_LOST_SAMPLES } from '../core/text/text-codec.ts';
 import { encode } from './decoder.ts';
 import type { Cut, Write } from './new-file.ts';
 import { type FileSource, LINE_FEED, readAt, readInto } from './reads.ts';
@@ -52,7 +53,6 @@ const LINE_BREAK = /[\r\n]/;
 const UTF8_MARK = bomBytesOf('utf8-bom');
 /** So much of the file tells which line ending new lines get. */
 const EOL_SAMPLE_BYTES = 64 * 1024;
-const MAX_LOST_SAMPLES = 8;
 /** Read and written in one go, so that a busy machine seldom keeps a save waiting. */
 const BLOCKS_AT_ONCE = 8;
 

@@ -5,12 +5,12 @@
 
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { pictureTypeOf } from '../core/text/file-types.ts';
 import {
   isNetworkPath,
   localPictureFile,
   MAX_PICTURE_BYTES,
   PICTURE_PIECE_BYTES,
-  pictureTypeOf,
 } from '../parsers/markdown/pictures.ts';
 import { readOrdinary } from './ordinary-file.ts';
 

@@ -1,8 +1,7 @@
 /** Reads whole files that others may have made: only ordinary ones, up to a limit, and never so that it blocks. */
 
-import { closeSync, constants, fstatSync, openSync, read } from 'node:fs';
-import { promisify } from 'node:util';
-import { readAt } from '../bigfile/reads.ts';
+import { closeSync, constants, fstatSync, openSync } from 'node:fs';
+import { readAsync, readAt } from '../bigfile/reads.ts';
 import { NO_FILE } from './files/names.ts';
 
 // Windows knows neither.
@@ -10,7 +9,6 @@ const { O_RDONLY, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
 
 /** Takes less time than to hand the reading over to another thread. */
 const READ_AT_ONCE_BYTES = 64 * 1024;
-const readAsync = promisify(read);
 
 export interface ReadOptions {
   readonly followLink?: boolean;

@@ -12,6 +12,7 @@ import {
   testLine,
 } from '../../core/text/query.ts';
 import type { EncodeResult } from '../../core/text/text-codec.ts';
+import { MAX_LOST_SAMPLES } from '../../core/text/text-codec.ts';
 import { bytePositions } from '../character-bytes.ts';
 import { decode, encode } from '../decoder.ts';
 import { walkPieces } from '../line-pieces.ts';
@@ -20,7 +21,6 @@ import { type FileSource, LINE_FEED, readAt } from '../reads.ts';
 import { type Heartbeat, matcherOf, type SliceWork, sliceStart, visitSlice } from './slices.ts';
 import type { Copied, Task } from './tasks.ts';
 
-const MAX_LOST_SAMPLES = 8;
 const FIRST_OUTPUT_BYTES = 4096;
 const LINE_FEED_BYTE = Buffer.of(LINE_FEED);
 

@@ -4,6 +4,7 @@
  * says so.
  */
 
+import { withoutReturns } from '../text/line-ends.ts';
 import { alignLimitMessage, DEFAULT_DIFF_IGNORE, type DiffIgnore, MAX_ALIGN_LINES } from './budget.ts';
 import { type CommonLinesOptions, commonLines } from './common-lines.ts';
 import { Numbering } from './matching.ts';
@@ -34,7 +35,7 @@ export interface AlignSide {
 
 /** What is compared of a line. */
 export function normalizeLine(line: string, ignore: DiffIgnore = DEFAULT_DIFF_IGNORE): string {
-  const text = line.endsWith('\r') ? line.replace(/\r+$/, '') : line;
+  const text = withoutReturns(line);
   if (ignore === 'whitespace') return text.replace(/\s+/g, '');
   return ignore === 'case' ? text.toLowerCase() : text;
 }

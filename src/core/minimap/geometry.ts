@@ -5,7 +5,7 @@
  */
 
 import { OVERSCAN } from '../text/budgets.ts';
-import { fmtNum } from '../text/numbers.ts';
+import { clamp, fmtNum } from '../text/numbers.ts';
 import { MINIMAP_LINE_PX } from './budget.ts';
 
 export interface MinimapGeometry {
@@ -47,8 +47,6 @@ export interface MinimapDescription {
   readonly exactClaim: boolean;
   readonly label: string;
 }
-
-const clamp = (value: number, low: number, high: number): number => Math.min(high, Math.max(low, value));
 
 /** A whole number from anything that calls itself one. */
 const countOf = (value: number, least = 0): number => Math.max(least, Math.floor(value) || 0);

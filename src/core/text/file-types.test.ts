@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { dialogFilters, extensionOf, isOpenable, OPENABLE_EXTENSIONS } from './file-types.ts';
+import { dialogFilters, extensionOf, isOpenable, OPENABLE_EXTENSIONS, pictureTypeOf } from './file-types.ts';
 
 describe('featured file types', () => {
   it.each([
@@ -13,6 +13,16 @@ describe('featured file types', () => {
     ['', ''],
   ])('the extension of "%s" is "%s"', (name, extension) => {
     expect(extensionOf(name)).toBe(extension);
+  });
+
+  it.each([
+    ['Images/Cover.JPG', 'image/jpeg'],
+    ['fig.svg', 'image/svg+xml'],
+    ['a.tif', undefined],
+    ['png', undefined],
+    ['a.constructor', undefined],
+  ])('%s is a picture of type %s', (name, type) => {
+    expect(pictureTypeOf(name)).toBe(type);
   });
 
   it('accept featured files only', () => {

@@ -53,3 +53,17 @@ export function dialogFilters(): DialogFilterGroup[] {
     ...featured.filter((group) => group.extensions.length > 0),
   ];
 }
+
+const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
+  ['png', 'image/png'],
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['gif', 'image/gif'],
+  ['webp', 'image/webp'],
+  ['svg', 'image/svg+xml'],
+  ['avif', 'image/avif'],
+  ['bmp', 'image/bmp'],
+]);
+
+/** The content type by the file's name; undefined for what is no picture. */
+export const pictureTypeOf = (name: string): string | undefined => PICTURE_TYPES.get(extensionOf(name));

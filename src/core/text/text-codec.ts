@@ -23,7 +23,7 @@ export interface EncodeResult {
   readonly bytes: Uint8Array;
   /** How many characters the target can't represent; each was written as "?". */
   readonly lost: number;
-  /** The first lost characters, at most 8 different ones. */
+  /** The first lost characters, at most `MAX_LOST_SAMPLES` different ones. */
   readonly samples: readonly string[];
 }
 
@@ -39,7 +39,7 @@ export interface TextCodec {
   encode(text: string, id?: string | null): EncodeResult;
 }
 
-const MAX_LOST_SAMPLES = 8;
+export const MAX_LOST_SAMPLES = 8;
 const QUESTION_MARK = 0x3f;
 
 export function createTextCodec(platform: TextPlatform): TextCodec {

@@ -5,6 +5,7 @@
  */
 
 import { MAX_ELEMENT_HEIGHT_PX, OVERSCAN } from './budgets.ts';
+import { clamp } from './numbers.ts';
 
 export interface ScrollMap {
   /** One scroll pixel stands for several real ones. */
@@ -32,10 +33,6 @@ export interface VirtualWindowRange {
   /** One past the last line. */
   readonly end: number;
   readonly count: number;
-}
-
-function clamp(value: number, low: number, high: number): number {
-  return Math.min(high, Math.max(low, value));
 }
 
 /** The number itself when it is above 0; anything else, also what is no number, gives the fallback. */

@@ -5,6 +5,8 @@
 
 import { columnWidthRange, MARGIN } from '../paper/layout.ts';
 import { DEFAULT_FONT_SIZE } from '../paper/typography.ts';
+import { parseJson } from '../project/json.ts';
+import { clamp } from '../text/numbers.ts';
 
 /** In px. */
 export const PANEL_WIDTH = {
@@ -55,7 +57,9 @@ export function resolvePanelWidth(which: string, wanted: unknown, context: Panel
 
 /** From page storage: JSON text or an object. A bad entry costs only its own panel. */
 export function parsePanelWidths(raw: unknown): PanelWidths {
-  return serializePanelWidths(typeof raw === 'string' ? parseJson(raw) : raw);
+  if (typeof raw !== 'string') return serializePanelWidths(raw);
+  const parsed = parseJson(raw);
+  return serializePanelWidths(parsed.ok ? parsed.value : null);
 }
 
 export function serializePanelWidths(widths: unknown): PanelWidths {
@@ -68,18 +72,6 @@ function boundsOf(which: string): (typeof PANEL_WIDTH)[PanelId] {
   return PANEL_WIDTH[which as PanelId];
 }
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
-
 function isPositive(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value) && value > 0;
-}
-
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
 }

@@ -5,22 +5,12 @@
 
 import type { AssetReply } from '../../bridge/families/files.ts';
 import { messageOf } from '../../core/project/json.ts';
+import { pictureTypeOf } from '../../core/text/file-types.ts';
 import { unpackArchive } from './archive.ts';
 
 export const EPUB_ARCHIVE_LIMIT = 2;
 export const EPUB_ARCHIVE_MAX_BYTES = 256 * 1024 * 1024;
 export const ASSET_CACHE_LIMIT = 64;
-
-const IMAGE_MIME: ReadonlyMap<string, string> = new Map([
-  ['png', 'image/png'],
-  ['jpg', 'image/jpeg'],
-  ['jpeg', 'image/jpeg'],
-  ['gif', 'image/gif'],
-  ['webp', 'image/webp'],
-  ['bmp', 'image/bmp'],
-  ['avif', 'image/avif'],
-  ['svg', 'image/svg+xml'],
-]);
 
 export interface BookPictures {
   /** Keeps the bytes of a book as it was just read, the newest of the few that are kept. */
@@ -58,7 +48,7 @@ export function createBookPictures(): BookPictures {
       if (!archive) return { error: '需要重新打开这本书才能显示插图' };
 
       const key = keyOf(path, entry);
-      const type = mimeOfAsset(entry);
+      const type = pictureTypeOf(entry) ?? 'application/octet-stream';
       const cached = assetCache.get(key);
       if (cached) {
         remember(key, cached);
@@ -75,11 +65,6 @@ export function createBookPictures(): BookPictures {
       }
     },
   };
-}
-
-export function mimeOfAsset(entry: string): string {
-  const extension = /\.([a-z0-9]+)$/i.exec(entry)?.[1]?.toLowerCase();
-  return IMAGE_MIME.get(extension ?? '') ?? 'application/octet-stream';
 }
 
 function keyOf(path: string, entry: string): string {

@@ -6,7 +6,6 @@ import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
 import type { BookOpen } from '../../bridge/families/files.ts';
 import { unpackArchive } from './archive.ts';
-import { mimeOfAsset } from './book-pictures.ts';
 import { testFiles } from './test-support.ts';
 
 const book = (picture: string) =>
@@ -63,15 +62,6 @@ describe('a book', () => {
     const limit = 5_000_000;
     await expect(unpackArchive(bomb, (name) => name.endsWith('.xml'), limit)).rejects.toThrow('超过');
     expect([...(await unpackArchive(bomb, (name) => name === 'c.png', limit)).keys()]).toEqual(['c.png']);
-  });
-
-  it.each([
-    ['Images/Cover.JPG', 'image/jpeg'],
-    ['fig.svg', 'image/svg+xml'],
-    ['a.tif', 'application/octet-stream'],
-    ['png', 'application/octet-stream'],
-  ])('shows %s as %s', (entry, type) => {
-    expect(mimeOfAsset(entry)).toBe(type);
   });
 });
 

@@ -8,6 +8,7 @@ import { textsOf, walkLines } from '../../bigfile/line-walker.ts';
 import { openToRead, readAt } from '../../bigfile/reads.ts';
 import { detectEncoding, type EncodingDetection } from '../../core/text/encoding-detection.ts';
 import { DEFAULT_ENCODING, type EncodingId, isSupported } from '../../core/text/encodings.ts';
+import { withoutReturn } from '../../core/text/line-ends.ts';
 import { MAX_TABLE_BYTES } from '../../table/budget.ts';
 import type { TableFile } from '../../table/folder.ts';
 import type { FileSettings } from '../../table/profile.ts';
@@ -129,5 +130,3 @@ function readHead(fd: number, size: number): Buffer {
   const end = length < size ? head.subarray(0, length).lastIndexOf(0x0a) + 1 : 0;
   return head.subarray(0, end || length);
 }
-
-const withoutReturn = (line: string) => (line.endsWith('\r') ? line.slice(0, -1) : line);

@@ -3,6 +3,7 @@
 import { closeSync } from 'node:fs';
 import { walkLines } from '../../bigfile/line-walker.ts';
 import { openToRead } from '../../bigfile/reads.ts';
+import { withoutReturn } from '../../core/text/line-ends.ts';
 import { splitColumn } from '../../table/cells.ts';
 import { buildFacet, type ColumnFacet, positionsKept } from '../../table/facet.ts';
 import { sortRows } from '../../table/sort.ts';
@@ -63,7 +64,7 @@ function readColumns(
   try {
     const visit = (text: string, line: number) => {
       if (line < headerDepth) return;
-      const row = text.endsWith('\r') ? text.slice(0, -1) : text;
+      const row = withoutReturn(text);
       for (const [col, keys] of keysOf) keys.push(splitColumn(row, delim, col));
       count++;
     };

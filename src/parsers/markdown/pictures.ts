@@ -3,27 +3,14 @@
  * for one by an address of the application's own origin; the main process checks the same again before it reads a file.
  */
 
+import { pictureTypeOf } from '../../core/text/file-types.ts';
+
 /** Below the application's origin; the query names document and picture. */
 export const LOCAL_PICTURE_PATH = '/markdown-picture';
 
 /** A picture comes in pieces of this size, the last one shorter: a large one would hold up every window. */
 export const PICTURE_PIECE_BYTES = 512 * 1024;
 export const MAX_PICTURE_BYTES = 64 * 1024 * 1024;
-
-const PICTURE_TYPES: Readonly<Record<string, string>> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-  svg: 'image/svg+xml',
-  avif: 'image/avif',
-  bmp: 'image/bmp',
-};
-
-/** The content type by the file's name; undefined for what is no picture. */
-export const pictureTypeOf = (file: string): string | undefined =>
-  PICTURE_TYPES[/\.([^./\\]+)$/.exec(file)?.[1]?.toLowerCase() ?? ''];
 
 export const isRemoteAddress = (source: string) => /^https?:\/\//i.test(source);
 

@@ -5,7 +5,7 @@
 
 import type { DiffRow, DiffRows } from '../../bridge/families/diff.ts';
 import { type Stretch, stretchesAtChange, stretchOf } from '../../core/diff/long-lines.ts';
-import { withoutReturns } from '../../table/diff/cells.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 
 /** A row with what is drawn of its lines; null where it has no line of that side. */
 export interface ReadRow {

@@ -6,6 +6,7 @@
 import type { KoviReader } from '../../bridge/api.ts';
 import type { ReplaceSample, ReplaceScanSummary, ResumePoint } from '../../bridge/families/lines.ts';
 import { messageOf } from '../../core/project/json.ts';
+import { withoutReturn } from '../../core/text/line-ends.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import { describeQuery, type QuerySpec } from '../../core/text/query.ts';
 import { element } from '../dom/element.ts';
@@ -207,12 +208,11 @@ export function createPreview(
 }
 
 function drawSample({ line, before, after }: ReplaceSample): HTMLElement {
-  const visible = (text: string) => text.replace(/\r$/, '');
   return element(
     'div',
     { className: 'pv-item' },
     element('span', { className: 'pv-line' }, String(line + 1)),
-    element('del', {}, visible(before)),
-    element('ins', {}, visible(after)),
+    element('del', {}, withoutReturn(before)),
+    element('ins', {}, withoutReturn(after)),
   );
 }

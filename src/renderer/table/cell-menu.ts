@@ -1,11 +1,11 @@
 /** The context menu of the selected cells. What isn't possible stays in its place, greyed. */
 
+import { withoutReturn } from '../../core/text/line-ends.ts';
 import { splitRow } from '../../table/cells.ts';
 import { facetKey } from '../../table/facet.ts';
 import { isSelected, isSingleCell, selectCell } from '../../table/selection.ts';
 import { element } from '../dom/element.ts';
 import { joinTabStops } from '../dom/tab-stop.ts';
-import { withoutReturn } from './selecting.ts';
 import type { TableContext } from './tables.ts';
 
 type Act = 'edit' | 'copy' | 'clear' | 'filter-this';

@@ -4,12 +4,13 @@
  */
 
 import { canEncodeTo } from '../../core/text/encodings.ts';
+import { withoutReturn } from '../../core/text/line-ends.ts';
 import { refusalOf, splitPieces, splitRow } from '../../table/cells.ts';
 import type { CellChange, EditStep, TableEdits } from '../../table/edits.ts';
 import { element } from '../dom/element.ts';
 import { ctrl, type KeyRow, key, withoutShift, withShift } from '../shell/keys/press.ts';
 import { growColumn, type OpenTable } from './open-table.ts';
-import { isHeaderLine, selectedRows, withoutReturn } from './selecting.ts';
+import { isHeaderLine, selectedRows } from './selecting.ts';
 import type { TableContext } from './tables.ts';
 
 export interface Editing {

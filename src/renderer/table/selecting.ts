@@ -3,6 +3,7 @@
  * the table scrolls take it up by themselves. What is selected is told in figures.
  */
 
+import { withoutReturn } from '../../core/text/line-ends.ts';
 import { splitRow } from '../../table/cells.ts';
 import {
   advanceSelection,
@@ -62,8 +63,6 @@ export function selectedRows({ textView }: TableContext, table: OpenTable): Sele
     return { row, line: textView.originalLineOf(row), cells };
   });
 }
-
-export const withoutReturn = (line: string) => (line.endsWith('\r') ? line.slice(0, -1) : line);
 
 export const isHeaderLine = ({ description }: OpenTable, line: number | null) =>
   line !== null && line < description.headerDepth;

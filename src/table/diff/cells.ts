@@ -1,5 +1,6 @@
 /** Which cells of two rows differ. */
 
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitRow } from '../cells.ts';
 import { equalUnder } from '../compare.ts';
 import type { DiffCompare } from './budget.ts';
@@ -21,9 +22,4 @@ export function compareRowCells(
 /** The cells of a line as the file has it. */
 export function cellsOfLine(line: string, delim: string): string[] {
   return splitRow(withoutReturns(line), delim);
-}
-
-/** A line's end is no part of its last cell. */
-export function withoutReturns(line: string): string {
-  return line.endsWith('\r') ? line.replace(/\r+$/, '') : line;
 }

@@ -1,6 +1,6 @@
 /** A table as it is compared: what is known of its header, and its lines. */
 
-import { withoutReturns } from './cells.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 
 export interface TableHeader {
   /** Lines above the data. */
