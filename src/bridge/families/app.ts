@@ -1,5 +1,7 @@
 /** Windows, preferences, recent workspaces, data locations, memory, updates. */
 
+import type { DescribedPath } from '../../core/app/data-locations.ts';
+import type { AppPrefs } from '../../core/app/prefs.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { QuerySpec } from '../../core/text/query.ts';
 import { method, nothing, one, payload, reply } from '../contract.ts';
@@ -28,15 +30,6 @@ export type WindowIntent =
       readonly position: ReadingPosition | null;
     };
 
-/** Application-wide preferences; an absent key leaves the choice to the page. */
-export interface AppPrefs {
-  readonly theme?: string;
-  readonly size?: string;
-  /** From 0.5 to 2. */
-  readonly narrationSpeed?: number;
-  readonly narrationSid?: number;
-}
-
 export interface RecentWorkspace {
   readonly root: string;
   readonly filePath: string | null;
@@ -44,15 +37,7 @@ export interface RecentWorkspace {
   readonly lastActive: number;
 }
 
-export interface AppPathRow {
-  readonly id: string;
-  readonly label: string;
-  readonly note: string;
-  readonly deletable: string;
-  readonly path: string | null;
-  readonly exists: boolean;
-  readonly openable: boolean;
-  readonly reason?: string;
+export interface AppPathRow extends DescribedPath {
   readonly sizeBytes: number | null;
   readonly sizeTruncated: boolean;
 }

@@ -1,7 +1,5 @@
 /** The folders in which the application keeps data: what each holds, and what deleting it means. */
 
-import type { AppPathRow } from '../../bridge/families/app.ts';
-
 export interface DataFolders {
   readonly userDataDir: string;
   /** Only an installed application has one. */
@@ -11,9 +9,19 @@ export interface DataFolders {
   readonly exists: (path: string) => boolean;
 }
 
-export type DescribedPath = Omit<AppPathRow, 'sizeBytes' | 'sizeTruncated'>;
+export interface DescribedPath {
+  readonly id: string;
+  readonly label: string;
+  readonly note: string;
+  readonly deletable: string;
+  /** Null: there is no such folder here, and `reason` says why. */
+  readonly path: string | null;
+  readonly exists: boolean;
+  readonly openable: boolean;
+  readonly reason?: string;
+}
 
-interface RowSpec extends Pick<AppPathRow, 'id' | 'label' | 'note' | 'deletable'> {
+interface RowSpec extends Pick<DescribedPath, 'id' | 'label' | 'note' | 'deletable'> {
   readonly path: (folders: DataFolders) => string | null;
   /** Why there is no path. */
   readonly reason?: string;

@@ -1,17 +1,16 @@
 import { describe, expect, it } from 'vitest';
-import type { PageId } from '../../bridge/transport.ts';
 import { FileWatchRegistry } from './file-watch.ts';
 
-const [one, two] = [1, 2] as PageId[] as [PageId, PageId];
+const [one, two] = [1, 2];
 const at = (modified: number, size = 10) => ({ device: 1n, inode: 1n, modified: BigInt(modified), size });
 
 describe('FileWatchRegistry', () => {
   function watched(version: ReturnType<typeof at> | null = at(1)) {
-    const registry = new FileWatchRegistry();
+    const registry = new FileWatchRegistry<number>();
     registry.subscribe('__proto__', one, version);
     return registry;
   }
-  const verdicts = (registry: FileWatchRegistry, ...versions: (ReturnType<typeof at> | null)[]) =>
+  const verdicts = (registry: FileWatchRegistry<number>, ...versions: (ReturnType<typeof at> | null)[]) =>
     versions.map((version) => registry.feed('__proto__', version).verdict);
 
   it('tells each change once, and the return of a file that was gone', () => {

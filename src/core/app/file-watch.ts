@@ -3,23 +3,22 @@
  * it is fed; it reads no file and sends nothing.
  */
 
-import type { PageId } from '../../bridge/transport.ts';
 import type { FileVersion } from './file-version.ts';
 
 export type WatchVerdict = 'baseline' | 'unchanged' | 'changed' | 'gone';
 
-export interface WatchNews {
+export interface WatchNews<Window> {
   readonly verdict: WatchVerdict;
   /** Whom to tell; empty when there is nothing to tell. */
-  readonly subscribers: readonly PageId[];
+  readonly subscribers: readonly Window[];
 }
 
-interface WatchEntry {
+interface WatchEntry<Window> {
   /** What the subscribers know of; null while nothing is known. */
   version: FileVersion | null;
   /** The subscribers were told that the file is gone, and nothing since. */
   gone: boolean;
-  readonly subscribers: Set<PageId>;
+  readonly subscribers: Set<Window>;
 }
 
 /** Null: no baseline yet, or the file can't be found. */
@@ -29,8 +28,8 @@ export function classifyChange(previous: FileVersion | null, next: FileVersion |
   return previous.modified === next.modified && previous.size === next.size ? 'unchanged' : 'changed';
 }
 
-export class FileWatchRegistry {
-  readonly #entries = new Map<string, WatchEntry>();
+export class FileWatchRegistry<Window> {
+  readonly #entries = new Map<string, WatchEntry<Window>>();
 
   get size(): number {
     return this.#entries.size;
@@ -41,18 +40,18 @@ export class FileWatchRegistry {
   }
 
   /** A baseline that exists stays: what changed since then is news to its other subscribers. */
-  subscribe(path: string, page: PageId, version: FileVersion | null = null): void {
+  subscribe(path: string, window: Window, version: FileVersion | null = null): void {
     const entry = this.#entries.get(path) ?? { version, gone: false, subscribers: new Set() };
     entry.version ??= version;
-    entry.subscribers.add(page);
+    entry.subscribers.add(window);
     this.#entries.set(path, entry);
   }
 
   /** Without a path: from every file. */
-  unsubscribe(page: PageId, path?: string): void {
+  unsubscribe(window: Window, path?: string): void {
     for (const watched of path === undefined ? this.paths() : [path]) {
       const entry = this.#entries.get(watched);
-      if (entry?.subscribers.delete(page) && entry.subscribers.size === 0) this.#entries.delete(watched);
+      if (entry?.subscribers.delete(window) && entry.subscribers.size === 0) this.#entries.delete(watched);
     }
   }
 
@@ -65,7 +64,7 @@ export class FileWatchRegistry {
   }
 
   /** Tells each change once: the version becomes the baseline whatever the verdict. */
-  feed(path: string, next: FileVersion | null): WatchNews {
+  feed(path: string, next: FileVersion | null): WatchNews<Window> {
     const entry = this.#entries.get(path);
     if (!entry) return { verdict: 'unchanged', subscribers: [] };
     const isBack = entry.gone && next !== null;

@@ -3,7 +3,6 @@
  * launchers and systems add words of their own before and behind it. No disk is read here.
  */
 
-import type { WindowIntent } from '../../bridge/families/app.ts';
 import { extensionOf, isOpenable } from '../text/file-types.ts';
 
 export interface OpenArgsOptions {
@@ -23,7 +22,9 @@ export interface DiffPair {
 
 /** "restore": the command line names nothing, the last session goes on. */
 export type InitialIntent =
-  Extract<WindowIntent, { readonly kind: 'file' | 'diff' }> | { readonly kind: 'restore' };
+  | { readonly kind: 'file'; readonly path: string }
+  | ({ readonly kind: 'diff' } & DiffPair)
+  | { readonly kind: 'restore' };
 
 /** The words by which the application itself is started: a folder that holds it, or its script. */
 const ENTRY_LIKE = /^\.{1,2}[\\/]?$|\.[cm]?js$/i;

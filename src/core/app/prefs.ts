@@ -1,7 +1,15 @@
 /** The preferences that all windows share, and what is accepted as one. */
 
-import type { AppPrefs } from '../../bridge/families/app.ts';
 import { isRecord } from '../project/json.ts';
+
+/** An absent key leaves the choice to the page. */
+export interface AppPrefs {
+  readonly theme?: string;
+  readonly size?: string;
+  /** From 0.5 to 2. */
+  readonly narrationSpeed?: number;
+  readonly narrationSid?: number;
+}
 
 const SLOWEST = 0.5;
 const FASTEST = 2;

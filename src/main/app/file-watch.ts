@@ -20,7 +20,7 @@ export interface FileWatch {
 }
 
 export function createFileWatch(push: Pusher['push']): FileWatch {
-  const fileWatch = new FileWatchRegistry();
+  const fileWatch = new FileWatchRegistry<PageId>();
   let watchPollTimer: NodeJS.Timeout | undefined;
 
   function tell(path: string, version: FileVersion | null, reader?: PageId): void {

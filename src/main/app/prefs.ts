@@ -3,9 +3,8 @@
  * file is read once a run.
  */
 import path from 'node:path';
-import type { AppPrefs } from '../../bridge/families/app.ts';
 import type { PageId } from '../../bridge/transport.ts';
-import { samePrefs, sanitizePrefs } from '../../core/app/prefs.ts';
+import { type AppPrefs, samePrefs, sanitizePrefs } from '../../core/app/prefs.ts';
 import { getTheme } from '../../core/paper/theme.ts';
 import { STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { messageOf } from '../../core/project/json.ts';

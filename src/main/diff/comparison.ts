@@ -26,7 +26,7 @@ import { DiffFind, type FindNotices } from './find.ts';
 import { HeldPair, type HoldingRegistry } from './held-pair.ts';
 import { mayBeJson, modeOfPair } from './pair.ts';
 import type { ShownResult } from './rows.ts';
-import { summaryOf } from './summary.ts';
+import { type ComparisonSettings, summaryOf } from './summary.ts';
 import { textsOfFile, textsOfResult } from './texts.ts';
 import type { DiffThread, StartDiff } from './thread.ts';
 import type { Both, DiffJob, DiffResult } from './work/job.ts';
@@ -48,11 +48,6 @@ export interface ComparisonNotices {
 export interface FileChanged {
   readonly path: string;
   readonly reason: 'changed' | 'gone';
-}
-
-export interface ComparisonSettings extends Required<DiffOptions> {
-  /** Null: the mode in which the pair was opened. */
-  readonly mode: DiffMode | null;
 }
 
 export const NOT_COMPARED = '对比视图不存在，请先发起对比';

@@ -1,10 +1,14 @@
 /** What a page is told of a comparison as a whole. */
 
-import type { DiffMode, DiffSummary } from '../../bridge/families/diff.ts';
+import type { DiffMode, DiffOptions, DiffSummary } from '../../bridge/families/diff.ts';
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import { totalOf } from '../../core/diff/runs.ts';
-import type { ComparisonSettings } from './comparison.ts';
 import type { Both, DiffResult } from './work/job.ts';
+
+export interface ComparisonSettings extends Required<DiffOptions> {
+  /** Null: the mode in which the pair was opened. */
+  readonly mode: DiffMode | null;
+}
 
 export interface Summarized {
   readonly result: DiffResult;

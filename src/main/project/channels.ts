@@ -4,30 +4,20 @@
  */
 
 import { stat } from 'node:fs/promises';
-import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { entryOf, messageOf } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { ProjectSettings } from '../../core/project/settings.ts';
 import type { FileService } from '../files/service.ts';
-import { registerImportChannels } from './import-channels.ts';
+import { type ImportContext, registerImportChannels } from './import-channels.ts';
 import { listInsideRoot, listProjectFiles } from './listing.ts';
 import { openProject } from './store.ts';
-import type { Workspaces } from './workspaces.ts';
 
-export interface ProjectContext {
-  readonly handlers: Pick<Handlers, 'handle'>;
-  readonly userDataDir: string;
-  /** Milliseconds since the epoch. */
-  readonly now: () => number;
-  readonly logError: (message: string) => void;
-  readonly workspaces: Workspaces;
+export interface ProjectContext extends ImportContext {
   /** The file each window shows. */
   readonly windowActiveFile: Map<PageId, string>;
   /** Windows that show a dialog for opening a file or a folder. */
   readonly openDialogBusy: Set<PageId>;
-  /** The system's folder dialog, attached to the window; null when it was cancelled. */
-  pickFolder(page: PageId, title?: string): Promise<string | null>;
   readonly files: Pick<FileService, 'cancelOpen'>;
   /** Ends the window's view, scans and watch of a file. */
   releaseCurrentFileOf(page: PageId, path: string): void;

@@ -1,14 +1,27 @@
 /** Lets a page import from a folder that a person picked, and secure annotations before it merges them. */
 
 import { realpath, stat } from 'node:fs/promises';
+import type { Handlers } from '../../bridge/handlers.ts';
+import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/project/json.ts';
-import type { ProjectContext } from './channels.ts';
 import { saveConflictBackup } from './conflict-backup.ts';
 import { importProject } from './import.ts';
 import { createImportTokens } from './import-tokens.ts';
 import { openProject } from './store.ts';
+import type { Workspaces } from './workspaces.ts';
 
-export function registerImportChannels(ctx: ProjectContext): void {
+export interface ImportContext {
+  readonly handlers: Pick<Handlers, 'handle'>;
+  readonly userDataDir: string;
+  /** Milliseconds since the epoch. */
+  readonly now: () => number;
+  readonly logError: (message: string) => void;
+  readonly workspaces: Workspaces;
+  /** The system's folder dialog, attached to the window; null when it was cancelled. */
+  pickFolder(page: PageId, title?: string): Promise<string | null>;
+}
+
+export function registerImportChannels(ctx: ImportContext): void {
   const { handle } = ctx.handlers;
   const tokens = createImportTokens(ctx.now);
 

@@ -3,6 +3,7 @@
  * file, so they look, scroll and are copied as in the window they come from. Whatever is opened takes their place.
  */
 
+import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import { extractName } from '../../core/search/extract.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
@@ -13,7 +14,12 @@ import { ctrl } from '../shell/keys/press.ts';
 import type { LineApi } from '../text-view/seams.ts';
 import { TextView } from '../text-view/text-view.ts';
 import { lostNote, tellOutcome } from './messages.ts';
-import type { ExtractedLines } from './search.ts';
+
+type ExtractIntent = Extract<WindowIntent, { kind: 'extract' }>;
+
+export interface ExtractedLines extends Omit<ExtractIntent, 'kind' | 'query'> {
+  readonly query: ExtractIntent['query'] | null;
+}
 
 export interface ExtractView {
   readonly payload: ExtractedLines;

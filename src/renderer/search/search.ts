@@ -3,9 +3,8 @@
  * that lead there. All the rest is loaded when a person first looks for something.
  */
 
-import type { WindowIntent } from '../../bridge/families/app.ts';
 import { element, elementById } from '../dom/element.ts';
-import type { ExtractView } from './extract-view.ts';
+import type { ExtractedLines, ExtractView } from './extract-view.ts';
 import type { SearchPanel } from './tab.ts';
 import type { TextPage } from './text-search.ts';
 
@@ -17,12 +16,6 @@ export interface Search {
   showExtract(lines: ExtractedLines): Promise<void>;
   /** What it showed last. */
   readonly extract: ExtractView | null;
-}
-
-type ExtractIntent = Extract<WindowIntent, { kind: 'extract' }>;
-
-export interface ExtractedLines extends Omit<ExtractIntent, 'kind' | 'query'> {
-  readonly query: ExtractIntent['query'] | null;
 }
 
 export function wireSearch(page: TextPage): Search {

@@ -4,7 +4,8 @@ import { fromJSON, queryIdOf } from '../../core/search/keywords.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import type { Encodings } from './encoding-badge.ts';
-import type { ExtractedLines, Search } from './search.ts';
+import type { ExtractedLines } from './extract-view.ts';
+import type { Search } from './search.ts';
 import type { TextPage } from './text-search.ts';
 
 /** Longer than the pause after typing and the first page of a small file. */

@@ -4,12 +4,11 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
-import type { ImportReply, PickSourceReply } from '../../bridge/families/project.ts';
+import type { ImportReply, PickSourceReply, ViewSaveReply } from '../../bridge/families/project.ts';
 import type { ViewEntry } from '../../core/view/presets.ts';
 import type { showAlert, showConfirm, showPrompt } from '../dialogs/dialogs.ts';
 import type { Commands } from './commands.ts';
 import type { PageElements } from './elements.ts';
-import type { ViewSaveAnswer } from './options/memory.ts';
 import type { PageStorage } from './page-storage.ts';
 import type { StateStore } from './state.ts';
 import type { StatusLine } from './status-line.ts';
@@ -20,6 +19,10 @@ export interface PageDialogs {
   readonly showConfirm: typeof showConfirm;
   readonly showPrompt: typeof showPrompt;
 }
+
+/** `error`: only where something stands in for the bridge. */
+export type ViewSaveAnswer =
+  ViewSaveReply | { readonly ok: false; readonly conflict?: undefined; readonly error?: string };
 
 /** In their place the bridge is used; a test puts functions there. */
 export interface Seams {

@@ -1,6 +1,6 @@
 /** Theme and text size, which all windows share. They are in place before the first file is drawn. */
 
-import type { AppPrefs } from '../../bridge/families/app.ts';
+import type { AppPrefs } from '../../core/app/prefs.ts';
 import { getTheme, THEMES, type Theme } from '../../core/paper/theme.ts';
 import { FONT_SIZES } from '../../core/paper/typography.ts';
 import type { PageBase } from './base.ts';

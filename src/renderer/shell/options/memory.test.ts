@@ -1,8 +1,9 @@
 import { describe, expect, it } from 'vitest';
 import { applyPreset } from '../../../core/view/presets.ts';
+import type { ViewSaveAnswer } from '../base.ts';
 import type { ConflictActions } from '../conflict-banner.ts';
 import { createStateStore } from '../state.ts';
-import { createOptionMemory, OPT_DEFAULT_KEY, OPT_MEMORY_KEY, type ViewSaveAnswer } from './memory.ts';
+import { createOptionMemory, OPT_DEFAULT_KEY, OPT_MEMORY_KEY } from './memory.ts';
 
 const file = { path: '/p/a.txt', name: 'a.txt' };
 const settle = () => new Promise((resolve) => setImmediate(resolve));

@@ -4,7 +4,6 @@
  * the page holds those it needs at hand, so that an open never waits to be drawn, and a copy for when the project refuses.
  */
 
-import type { ViewSaveReply } from '../../../bridge/families/project.ts';
 import { pathIdentityKey } from '../../../core/project/identity.ts';
 import { isRecord, messageOf } from '../../../core/project/json.ts';
 import { type Domain, specOf } from '../../../core/text/domains.ts';
@@ -18,7 +17,7 @@ import {
   type ViewEntry,
 } from '../../../core/view/presets.ts';
 import type { OptionSet } from '../../../core/view/registry.ts';
-import type { PageBase } from '../base.ts';
+import type { PageBase, ViewSaveAnswer } from '../base.ts';
 import type { ConflictBanner } from '../conflict-banner.ts';
 import { readRecord, writeEntry, writeRecord } from '../page-storage.ts';
 
@@ -32,15 +31,6 @@ const MAX_SAVE_TRIES = 5;
 export interface FileMeta {
   readonly path: string;
   readonly name: string;
-}
-
-/** `error`: only where something stands in for the bridge. */
-export type ViewSaveAnswer = ViewSaveReply | Refusal;
-
-interface Refusal {
-  readonly ok: false;
-  readonly conflict?: undefined;
-  readonly error?: string;
 }
 
 export interface ResolvedOptions {
