@@ -42,6 +42,11 @@ describe('initialIntentFromArgv', () => {
     expect(initialIntentFromArgv(['app', ...argv], fromShell)).toEqual(pair);
   });
 
+  it('leaves it to the comparison to tell that one of them is missing', () => {
+    const intent = initialIntentFromArgv(['app', '--diff', 'a.csv', 'gone.txt'], fromShell);
+    expect(intent).toEqual({ kind: 'diff', pathA: 'a.csv', pathB: 'gone.txt' });
+  });
+
   it('sees no switch among the words it skips, and survives words that are no text', () => {
     const argv = ['--diff', null, 'a.csv', 7, 'b.csv'];
     expect(initialIntentFromArgv(argv, fromShell)).toEqual({ kind: 'file', path: 'a.csv' });

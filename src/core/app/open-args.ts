@@ -66,7 +66,11 @@ export function diffPairFromArgv(
       DIFF_SWITCHES.has(word.trim().toLowerCase()),
   );
   if (at < 0) return null;
-  const [pathA, pathB] = filePathsFromArgv(argv, { ...options, skip: at + 1 });
+  const behind = { ...options, skip: at + 1 };
+  const files = filePathsFromArgv(argv, behind);
+  // Whoever mistypes one of two names wants to hear of it, not to read the other file.
+  const { isFile: _, ...byLooks } = behind;
+  const [pathA, pathB] = files.length > 1 ? files : filePathsFromArgv(argv, byLooks);
   return pathA !== undefined && pathB !== undefined ? { pathA, pathB } : null;
 }
 

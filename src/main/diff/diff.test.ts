@@ -114,7 +114,7 @@ describe('comparing two files', () => {
     ['a.pdf', 'b.txt', 'PDF 是固定版式：没有可逐行对齐的行/段，暂不支持对比'],
     ['a.png', 'b.png', '图片没有可逐行对齐的行/段，暂不支持对比'],
     ['a.epub', 'b.txt', 'EPUB / Word 目前只能与另一份 EPUB / Word 对比'],
-    ['a.txt', 'missing.txt', '文件已不在原位置'],
+    ['a.txt', 'missing.txt', 'a.txt-missing：文件已不在原位置'],
   ])('%s with %s: %s', async (nameA, nameB, error) => {
     const files = testDiffs();
     const a = files.write(nameA, '');

@@ -1,6 +1,8 @@
 /** The two files of a comparison, which stay open as long as it lasts. */
 
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
+import { fileNameOf } from '../files/names.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import type { BigFileSession } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
@@ -14,13 +16,12 @@ export class HeldPair {
   readonly #registry: HoldingRegistry;
   readonly holds: Both<Hold>;
 
-  /** Fails as the file system fails, and then holds nothing. */
+  /** Fails with the name of the file that can't be read, and then holds nothing. */
   constructor(registry: HoldingRegistry, [pathA, pathB]: Both<string>) {
     this.#registry = registry;
-    // The registry tells of changes, whoever made them.
-    const a = registry.hold(pathA, () => {});
+    const a = holdFile(registry, pathA);
     try {
-      this.holds = [a, registry.hold(pathB, () => {})];
+      this.holds = [a, holdFile(registry, pathB)];
     } catch (error) {
       a.release();
       throw error;
@@ -74,5 +75,14 @@ export class HeldPair {
 
   release(): void {
     for (const hold of this.holds) hold.release();
+  }
+}
+
+function holdFile(registry: HoldingRegistry, path: string): Hold {
+  try {
+    // The registry tells of changes, whoever made them.
+    return registry.hold(path, () => {});
+  } catch (error) {
+    throw new Error(`${fileNameOf(path)}：${sentenceOf(error)}`, { cause: error });
   }
 }

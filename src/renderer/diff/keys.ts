@@ -9,6 +9,8 @@ export interface DiffActions {
   readonly findBar: FindBar;
   seekChange(dir: 1 | -1): void;
   reload(): void;
+  /** Tells why that isn't possible here. */
+  edit(): void;
   exit(): void;
 }
 
@@ -33,7 +35,7 @@ const scrolling = (...names: readonly string[]) => outside(FORM_CONTROL, key(...
 /** Lines that an arrow key moves. */
 const ARROW_LINES = 3;
 
-export function diffKeys({ view, findBar, seekChange, reload, exit }: DiffActions): readonly KeyRow[] {
+export function diffKeys({ view, findBar, seekChange, reload, edit, exit }: DiffActions): readonly KeyRow[] {
   const isFinding = () => findBar.isOpen;
   return [
     { meant: withoutShift(ctrl('d', 'D')), act: exit },
@@ -44,6 +46,8 @@ export function diffKeys({ view, findBar, seekChange, reload, exit }: DiffAction
     { meant: ctrl('f', 'F'), act: findBar.open },
     { meant: withoutShift(ctrl('r', 'R')), act: reload },
     { meant: key('F5'), act: reload },
+    { meant: withoutShift(ctrl('e', 'E')), act: edit },
+    { meant: key('F2'), act: edit },
     { meant: withShift(scrolling(' ')), act: () => view.pageBy(-1) },
     { meant: scrolling(' ', 'PageDown'), act: () => view.pageBy(1) },
     { meant: scrolling('PageUp'), act: () => view.pageBy(-1) },

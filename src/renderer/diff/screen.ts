@@ -199,7 +199,15 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
 
   return {
     title: `${lastPartOf(pathA)} ↔ ${lastPartOf(pathB)}`,
-    keys: diffKeys({ view, findBar, seekChange, reload: refresh, exit: ctx.exit }),
+    keys: diffKeys({
+      ...{ view, findBar, seekChange, reload: refresh, exit: ctx.exit },
+      edit: () => page.commands.run('file.edit'),
+    }),
+    allows(action) {
+      if (action !== 'file.edit') return true;
+      showStatus('不能编辑：对比视图里不能编辑，请先退出对比');
+      return false;
+    },
     paths: [pathA, pathB],
     fileChanged: (path) => `${lastPartOf(path)} 已不同于这次对比的内容`,
     refresh: () => void reload(),
