@@ -119,12 +119,12 @@ export function wireKeys(page: KeysPage): void {
     const element = target instanceof Element ? target : null;
     // An open list has keys of its own.
     if (element?.matches('option')) return [];
-    const first = [...anywhere, ...(state.over?.keys ?? [])];
+    // What lies behind an open menu or dialog stays where it is.
+    const isBehind = settings.isOpen() || Boolean(element?.closest('[role="menu"]'));
+    const first = [...anywhere, ...((!isBehind && state.over?.keys) || [])];
     // The text itself is a field while it is edited: what counts beside it counts there, or is refused aloud.
     if (element?.closest('#edit-view')) return [...first, ...global, ...besideFile];
     if (element?.matches('input, select, textarea')) return [...first, ...inFields];
-    // What lies behind an open menu or dialog stays where it is.
-    const isBehind = settings.isOpen() || element?.closest('[role="menu"]');
     if (isBehind) return [...first, ...global];
     if (state.over) return [...first, ...global, leaveOver];
     const ofFile = state.file ? [...state.file.keys, ...besideFile] : withoutFile;
