@@ -29,7 +29,9 @@ export function wireEditing(page: EditPage): Editing {
     if (!mode?.session) {
       const reason = editBlockReason();
       if (reason !== null) {
-        page.showStatus(`不能编辑：${reason}`);
+        // What kind of file it is says more than that it is no text.
+        const kind = editCapabilityOf(state.file?.domain);
+        page.showStatus(`不能编辑：${state.over || kind.ok ? reason : kind.reason}`);
         return false;
       }
     }

@@ -101,6 +101,8 @@ export function wireKeys(page: KeysPage): void {
 
   const withoutFile: readonly KeyRow[] = [
     { meant: ctrl('f', 'h', 'e'), act: () => page.showStatus('请先打开一个文件') },
+    // The welcome page's main button.
+    { meant: key('Enter'), act: run('file.open') },
   ];
 
   const closeSidePanel: KeyRow = {

@@ -138,6 +138,23 @@ describe('opening by path', () => {
     void first;
   });
 
+  it('says that opening takes its time, until the last choice is there', async () => {
+    const { opening, state, waiting } = openingPage();
+    const first = opening.openByPath('/a.txt');
+    await settle();
+    const second = opening.openByPath('/b.txt');
+    await expect.poll(() => state.isOpening).toBe(true);
+    waiting.shift()!.send();
+    await first;
+    expect(state.isOpening).toBe(true);
+    for (let n = 0; n < 2; n++) {
+      waiting.shift()!.send();
+      await settle();
+    }
+    await second;
+    expect(state.isOpening).toBe(false);
+  });
+
   it('tells of a file that is gone', async () => {
     const { opening, waiting, alerts } = openingPage(['/gone.txt']);
     const gone = opening.openByPath('/gone.txt');

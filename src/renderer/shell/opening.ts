@@ -52,6 +52,9 @@ export type OpeningContext = Pick<PageBase, 'state' | 'change'> & {
 
 const FAILURE = '无法打开这个文件';
 
+/** An open that takes longer is told, so that nobody chooses again. */
+const SLOW_MS = 400;
+
 export function wireOpening(page: OpeningContext): Opening {
   const { state } = page;
   const kinds: FileKind[] = [];
@@ -124,7 +127,23 @@ export function wireOpening(page: OpeningContext): Opening {
     );
   }
 
+  let telling = 0;
+  let slow: ReturnType<typeof setTimeout> | undefined;
+  /** Answers the function to call at the end. */
+  function tellIfSlow(): () => void {
+    const mine = ++telling;
+    const stop = () => {
+      if (mine !== telling) return;
+      clearTimeout(slow);
+      page.change({ isOpening: false });
+    };
+    stop();
+    slow = setTimeout(() => page.change({ isOpening: true }), SLOW_MS);
+    return stop;
+  }
+
   const open: Opening['open'] = async (ask, { failure = FAILURE, place = null } = {}) => {
+    const arrive = tellIfSlow();
     const isLatest = choose();
     const tell = (message: string) =>
       failure === null || !isLatest() ? null : fail(`${failure}：${message}`);
@@ -136,6 +155,8 @@ export function wireOpening(page: OpeningContext): Opening {
       return isLatest() ? await openBook(answer, place) : null;
     } catch (error) {
       return tell(messageOf(error));
+    } finally {
+      arrive();
     }
   };
 
@@ -150,6 +171,7 @@ export function wireOpening(page: OpeningContext): Opening {
     },
     close() {
       choose();
+      tellIfSlow()();
       leave({ keepOver: false });
       page.change({ file: null });
     },

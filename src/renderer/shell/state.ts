@@ -21,6 +21,8 @@ export interface PageState {
   /** Nothing is open when this and `over` are null. */
   readonly file: OpenFile | null;
   readonly over: Over | null;
+  /** What was chosen last takes its time to come. */
+  readonly isOpening: boolean;
 
   /** The options of the open file. */
   readonly options: OptionSet;
@@ -66,6 +68,7 @@ export function createStateStore(): StateStore {
   const state: PageState = {
     file: null,
     over: null,
+    isOpening: false,
     options: {},
     preset: 'plain',
     projectStyle: null,

@@ -20,10 +20,11 @@ export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving })
   const { state, koviReader, elements } = page;
   const marks = document.body.classList;
 
-  page.onChange(['file', 'over'], () => {
-    const { file, over } = state;
+  page.onChange(['file', 'over', 'isOpening'], () => {
+    const { file, over, isOpening } = state;
     const title = over?.title ?? file?.title ?? file?.name;
-    elements['tb-title'].replaceChildren(...(title === undefined ? [] : [shortenableName(title)]));
+    const shown = isOpening ? '正在打开…' : title;
+    elements['tb-title'].replaceChildren(...(shown === undefined ? [] : [shortenableName(shown)]));
     document.title = title === undefined ? TITLE_WITHOUT_FILE : `${title} — Kovi Reader`;
     marks.toggle('has-book', file !== null);
     for (const kind of DOMAIN_MARKS) marks.toggle(`${kind}-domain`, file?.kind === kind);
