@@ -53,6 +53,20 @@ it('checks JSON as a whole: the button counts, the status line tells the first f
   await eventually(() => button.textContent()).toBe('⚠ 2 个语法错误 · 1 提示');
 });
 
+it('marks the faults of JSON as soon as that is chosen, and again when the file comes back', async () => {
+  const file = path.join(folder, 'broken.json');
+  writeFileSync(file, '{\n  "list": [1, 2,]\n}');
+  const page = await app.open(file);
+  await settled(page);
+  await page.keyboard.press('Control+,');
+  await page.locator('[data-option="jsonLint"]').getByText('标出语法错误').click();
+  await statusOf(page).toMatch(/^第 2 行第 \d+ 列：/);
+  expect(await page.locator('.json-error').textContent()).toContain('list');
+  await page.close();
+  const again = await app.open(file);
+  await again.locator('.json-error').waitFor();
+});
+
 it('shows the panel beside the lines, never beside the rendered document', async () => {
   const file = path.join(folder, 'notes.md');
   writeFileSync(file, '# 标题\n\n正文\n');

@@ -12,6 +12,8 @@ import type { TextPage } from './text-page.ts';
 
 export interface JsonCheck {
   runJsonLint(): Promise<void>;
+  /** A person wants the faults marked. Answers why there is nothing to mark, as a sentence; "" while it looks for them. */
+  markFaults(): string;
 }
 
 type Found = Pick<JsonLintResult, 'errors' | 'notes'>;
@@ -60,13 +62,25 @@ export function wireJsonCheck(page: TextPage & { readonly suggestion: Suggestion
     }
   }
 
+  const isJson = () => ['whole', 'lines', 'invalid'].includes(state.jsonShape?.shape ?? 'none');
+
+  function markFaults(): string {
+    if (!isJson()) return '这个文件不是 JSON，没有可标出的语法错误';
+    void runJsonLint();
+    return '';
+  }
+
+  // Marks that were on when the file was left come back with it, without a word.
+  page.onChange(['jsonShape'], () => {
+    if (state.options.jsonLint === 'on' && isJson()) void modes.runJsonLint().then(draw, () => {});
+  });
   button.addEventListener('click', () => void runJsonLint());
   page.onChange(['file'], () => {
     isRunning = false;
     draw();
   });
   page.onChange(['viewMode'], draw);
-  return { runJsonLint };
+  return { runJsonLint, markFaults };
 }
 
 function summaryOf({ errors, notes }: Found): string {

@@ -159,8 +159,10 @@ export function wireTextMode(shell: FilePage): TextMode {
       },
       setOptions(patch) {
         const result = textView.setOptions(patch);
-        const reason = patch.minimap === 'on' ? minimapFit.minimapState().reason : '';
-        return reason === '' ? result : { ...result, withoutEffect: `概览图未显示：${reason}` };
+        const noMap = patch.minimap === 'on' ? minimapFit.minimapState().reason : '';
+        const isChecked = patch.jsonLint === 'on' && result.changed.includes('jsonLint');
+        const withoutEffect = noMap ? `概览图未显示：${noMap}` : isChecked ? jsonCheck.markFaults() : '';
+        return withoutEffect === '' ? result : { ...result, withoutEffect };
       },
       get keys() {
         return [...firstKeys.flatMap((rows) => rows()), ...keys.now()];
