@@ -93,6 +93,36 @@ describe('the page', () => {
   });
 });
 
+it('reads on where a chapter is so long that it is laid out in parts, in pages and as a scroll', async () => {
+  await page.evaluate(() => book.open(book.novel(250_000, 250_000)));
+  await allLaidOut();
+  const seam = await page.evaluate(() => {
+    const [, part] = document.querySelectorAll('#content > section');
+    const seam = Number(part!.querySelector('p')!.dataset.p);
+    book.view.revealParagraph(0, seam);
+    return seam;
+  });
+  const { paragraphs } = (await page.evaluate(() => book.view.doc!)).chapters[0]!;
+  const after = await seenPage(page);
+  await turn(-1);
+  const before = await seenPage(page);
+  await turn(1);
+  expect(await seenPage(page)).toEqual(after);
+  expect([before.text.slice(-9), after.text.slice(0, 9)]).toEqual([
+    paragraphs[seam - 1]!.slice(-9),
+    paragraphs[seam]!.slice(0, 9),
+  ]);
+
+  const gap = await page.evaluate((seam) => {
+    book.view.setOptions({ paging: 'off' });
+    book.view.revealParagraph(0, seam - 1);
+    const boxOf = (paragraph: number) =>
+      document.querySelector(`[data-p="${paragraph}"]`)!.getBoundingClientRect();
+    return boxOf(seam).top - boxOf(seam - 1).bottom;
+  }, seam);
+  expect(gap).toBe(0);
+});
+
 it('leaves no character alone on a last line, and breaks lines the same under marks and under fog', async () => {
   await openNovel(8000);
   const lines = await seenLines(page);

@@ -12,7 +12,7 @@ const SAMPLE_LENGTH = 2000;
 const WIDE_CHARACTERS = /[\u2e80-\uffef]/g;
 
 /** Lines of a chapter, whose lines hold so many characters. */
-export function estimateLines(chapter: Chapter, charactersPerLine: number): number {
+export function estimateLines(chapter: Pick<Chapter, 'paragraphs'>, charactersPerLine: number): number {
   let lines = HEADING_LINES;
   for (const { length } of chapter.paragraphs) lines += Math.ceil((length + INDENT) / charactersPerLine);
   return lines;

@@ -1,10 +1,12 @@
 /**
- * The chapters of the open book, each in a box of its own that begins on a new page. A box is drawn when it is needed and
- * laid out apart from all others: turning a page costs the same in a tale and in a novel of three million characters.
+ * The chapters of the open book, each in a box of its own that begins on a new page; one that is far too long has several.
+ * A box is drawn when it is needed and laid out apart from all others: turning a page costs the same in a tale and in a
+ * novel of three million characters, whatever its chapters are.
  */
 
 import type { DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
 import { estimateLines, hasHeading, isLatin, isPlate } from '../../core/book/length.ts';
+import { type Part, partsOf, partWith } from '../../core/book/parts.ts';
 import { MARGIN } from '../../core/paper/layout.ts';
 import { totalPages } from '../../core/paper/paging.ts';
 import { element } from '../dom/element.ts';
@@ -12,11 +14,11 @@ import { pullUpLastCharacters } from './last-lines.ts';
 import type { Paper } from './paper.ts';
 import { headingElement, paragraphElement } from './paragraphs.ts';
 
-export interface ChapterBox {
+export interface ChapterBox extends Part {
   readonly element: HTMLElement;
   /** Holds the text: how far it reaches is the chapter's length. */
   readonly flow: HTMLElement;
-  /** By their index; null until the chapter is drawn. */
+  /** In their order; null until the box is drawn. */
   paragraphs: readonly HTMLElement[] | null;
   /** Known once the chapter is measured. */
   pictures: readonly PlacedPicture[];
@@ -30,7 +32,7 @@ export interface ChapterBox {
 
 export interface PlacedPicture {
   readonly image: HTMLImageElement;
-  /** From the chapter's start, in px along the way that is read. */
+  /** From the box's start, in px along the way that is read. */
   readonly at: number;
 }
 
@@ -52,7 +54,7 @@ export class Chapters {
 
   open(doc: DocumentModel): void {
     this.doc = doc;
-    this.boxes = doc.chapters.map(createBox);
+    this.boxes = partsOf(doc).map(createBox);
     this.content.replaceChildren(...this.boxes.map((box) => box.element));
     // Decides on hyphens and on the shape of quotation marks.
     this.content.lang = isLatin(doc) ? 'en' : 'zh-CN';
@@ -67,8 +69,9 @@ export class Chapters {
   layOut(paper: Paper): void {
     this.paper = paper;
     const perLine = (paper.measure / paper.fontSize) * (this.content.lang === 'en' ? 2 : 1);
-    for (const [index, box] of this.boxes.entries()) {
-      const lines = estimateLines(this.doc.chapters[index]!, perLine);
+    for (const box of this.boxes) {
+      const paragraphs = this.doc.chapters[box.chapter]!.paragraphs.slice(box.from, box.to);
+      const lines = estimateLines({ paragraphs }, perLine);
       const pages = Math.ceil(lines / (paper.lines * paper.layout.columns));
       setLength(box, paper, paper.isPaged ? pages : lines * paper.lineHeight);
       box.isMeasured = false;
@@ -80,20 +83,25 @@ export class Chapters {
     return this.boxes.every((box) => box.isMeasured && box.isPainted);
   }
 
-  /** The longest chapter's pages. */
+  /** The longest box's pages. */
   get longest(): number {
     return this.boxes.reduce((most, { length }) => Math.max(most, length), 0);
   }
 
-  /** A picture has changed the room that the chapter takes. */
-  forgetLength(chapter: number): void {
-    this.boxes[chapter]!.isMeasured = false;
+  /** The index of the box with this paragraph; −1 for a chapter that the book doesn't have. */
+  indexOf(place: ParagraphPlace): number {
+    return partWith(this.boxes, place);
   }
 
-  /** The chapter as it is to be seen: drawn, painted and laid out. */
+  /** A picture in this paragraph has changed the room that the text takes. */
+  forgetLength(place: ParagraphPlace): void {
+    this.boxes[this.indexOf(place)]!.isMeasured = false;
+  }
+
+  /** The box as it is to be seen: drawn, painted and laid out. */
   ready(index: number): ChapterBox {
     const box = this.boxes[index]!;
-    if (!box.paragraphs) this.draw(index, box);
+    if (!box.paragraphs) this.draw(box);
     if (!box.isPainted) {
       for (const paragraph of box.paragraphs!) this.paint(paragraph);
       box.isPainted = true;
@@ -103,8 +111,17 @@ export class Chapters {
   }
 
   /** Null for a paragraph that the book doesn't have. */
-  paragraph({ chapter, paragraph }: ParagraphPlace): HTMLElement | null {
-    return this.boxes[chapter] ? (this.ready(chapter).paragraphs![paragraph] ?? null) : null;
+  paragraph(place: ParagraphPlace): HTMLElement | null {
+    const index = this.indexOf(place);
+    return index < 0
+      ? null
+      : (this.ready(index).paragraphs![place.paragraph - this.boxes[index]!.from] ?? null);
+  }
+
+  /** Null also for one that isn't drawn. */
+  drawnParagraph(place: ParagraphPlace): HTMLElement | null {
+    const box = this.boxes[this.indexOf(place)];
+    return box?.paragraphs?.[place.paragraph - box.from] ?? null;
   }
 
   paint(paragraph: HTMLElement): void {
@@ -117,7 +134,7 @@ export class Chapters {
     for (const box of this.boxes) box.isPainted = false;
   }
 
-  /** Lays out chapters from one on until the time is up. False when none is left. */
+  /** Lays out boxes from one on until the time is up. False when none is left. */
   measureSome(from: number, ms: number): boolean {
     const deadline = performance.now() + ms;
     const { length } = this.boxes;
@@ -131,15 +148,17 @@ export class Chapters {
     return false;
   }
 
-  private draw(index: number, box: ChapterBox): void {
-    const chapter = this.doc.chapters[index]!;
-    box.paragraphs = chapter.paragraphs.map((text, paragraph) => {
-      const asset = chapter.assets?.[paragraph];
+  private draw(box: ChapterBox): void {
+    const chapter = this.doc.chapters[box.chapter]!;
+    box.paragraphs = chapter.paragraphs.slice(box.from, box.to).map((text, at) => {
+      const asset = chapter.assets?.[box.from + at];
       const figure = asset ? this.painter.createFigure(asset, text) : null;
-      return paragraphElement(chapter, index, paragraph, figure);
+      return paragraphElement(chapter, box.chapter, box.from + at, figure);
     });
     box.element.classList.toggle('plate', isPlate(chapter));
-    if (hasHeading(chapter, index)) box.flow.append(headingElement(chapter.title, index));
+    if (box.from === 0 && hasHeading(chapter, box.chapter)) {
+      box.flow.append(headingElement(chapter.title, box.chapter));
+    }
     box.flow.append(...box.paragraphs);
   }
 }
@@ -148,9 +167,10 @@ export function placeOf({ dataset }: HTMLElement): ParagraphPlace {
   return { chapter: Number(dataset.ch), paragraph: Number(dataset.p) };
 }
 
-function createBox(): ChapterBox {
+function createBox(part: Part): ChapterBox {
   const flow = element('div', { className: 'flow' });
   return {
+    ...part,
     element: element('section', {}, flow),
     flow,
     paragraphs: null,

@@ -7,6 +7,9 @@ export interface HeldPlace extends BookPlace {
   readonly below: number;
 }
 
+/** Also of a book that has nothing. */
+export const START: HeldPlace = { chapter: 0, paragraph: 0, offset: 0, below: 0 };
+
 export interface Flow {
   /** From 0. While the book is still being laid out, this and the number of pages are estimates. */
   readonly page: number;

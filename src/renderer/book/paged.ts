@@ -1,7 +1,7 @@
 /** A book in pages. One chapter is on the screen at a time, moved by whole pages; the others lie beside it. */
 
 import type { Chapters } from './chapters.ts';
-import type { Flow, HeldPlace } from './flow.ts';
+import { type Flow, type HeldPlace, START } from './flow.ts';
 import type { Paper } from './paper.ts';
 import { boxOf, firstPlace } from './places.ts';
 
@@ -9,7 +9,8 @@ import { boxOf, firstPlace } from './places.ts';
 const EDGE_PX = 1;
 
 export class PagedFlow implements Flow {
-  private at = { chapter: 0, page: 0 };
+  /** The box on the page, and its page. */
+  private at = { box: 0, page: 0 };
 
   constructor(
     private readonly chapters: Chapters,
@@ -17,7 +18,7 @@ export class PagedFlow implements Flow {
   ) {}
 
   get page(): number {
-    return this.pagesBefore(this.at.chapter) + this.at.page;
+    return this.pagesBefore(this.at.box) + this.at.page;
   }
 
   get pages(): number {
@@ -29,15 +30,15 @@ export class PagedFlow implements Flow {
   }
 
   get chapter(): number {
-    return this.at.chapter;
+    return this.chapters.boxes[this.at.box]?.chapter ?? 0;
   }
 
   turn(by: 1 | -1): boolean {
     const { boxes } = this.chapters;
-    const { chapter, page } = this.at;
+    const { box, page } = this.at;
     const next = page + by;
-    if (next >= 0 && next < (boxes[chapter]?.length ?? 0)) this.open(chapter, next);
-    else if (boxes[chapter + by]) this.open(chapter + by, by > 0 ? 0 : Number.POSITIVE_INFINITY);
+    if (next >= 0 && next < (boxes[box]?.length ?? 0)) this.open(box, next);
+    else if (boxes[box + by]) this.open(box + by, by > 0 ? 0 : Number.POSITIVE_INFINITY);
     else return false;
     return true;
   }
@@ -45,11 +46,9 @@ export class PagedFlow implements Flow {
   gotoPage(page: number): void {
     const { boxes } = this.chapters;
     let rest = Math.min(Math.max(0, page), this.pages - 1);
-    let chapter = 0;
-    for (; chapter < boxes.length - 1 && rest >= boxes[chapter]!.length; chapter++) {
-      rest -= boxes[chapter]!.length;
-    }
-    this.open(chapter, rest);
+    let box = 0;
+    for (; box < boxes.length - 1 && rest >= boxes[box]!.length; box++) rest -= boxes[box]!.length;
+    this.open(box, rest);
   }
 
   gotoProgress(progress: number): void {
@@ -57,30 +56,30 @@ export class PagedFlow implements Flow {
   }
 
   gotoChapter(chapter: number): void {
-    this.open(chapter, 0);
+    this.open(this.chapters.indexOf({ chapter, paragraph: 0 }), 0);
   }
 
   findPlace(): HeldPlace {
-    const { chapter } = this.at;
+    const box = this.chapters.boxes[this.at.box];
+    if (!box) return START;
     const { left, top } = this.chapters.content.getBoundingClientRect();
-    const paragraphs = this.chapters.boxes[chapter]?.paragraphs ?? [];
-    const place = firstPlace(chapter, paragraphs, ({ right }) => right > left + EDGE_PX);
-    const element = paragraphs[place.paragraph];
+    const { element, ...place } = firstPlace(box, ({ right }) => right > left + EDGE_PX);
     // A heading above it, and the margin, are above it in a scroll too.
     const below = element ? boxOf(element, place.offset).top - top + this.paper.layout.margin : 0;
     return { ...place, below };
   }
 
-  show({ chapter, paragraph, offset }: HeldPlace): void {
-    this.open(chapter, 0);
-    const element = this.chapters.paragraph({ chapter, paragraph });
-    if (element) this.open(chapter, this.pageAt(boxOf(element, offset).left - this.edge()));
+  show({ offset, ...place }: HeldPlace): void {
+    const box = this.chapters.indexOf(place);
+    this.open(box, 0);
+    const element = this.chapters.paragraph(place);
+    if (element) this.open(box, this.pageAt(boxOf(element, offset).left - this.edge()));
   }
 
   paragraphsOnScreen(): readonly HTMLElement[] {
-    const { chapter, paragraph } = this.findPlace();
+    const { from = 0, paragraphs } = this.chapters.boxes[this.at.box] ?? {};
     const end = this.edge() + this.paper.layout.contentWidth;
-    const following = (this.chapters.boxes[chapter]?.paragraphs ?? []).slice(paragraph);
+    const following = (paragraphs ?? []).slice(this.findPlace().paragraph - from);
     const beyond = following.findIndex((element) => element.getBoundingClientRect().left >= end);
     return beyond < 0 ? following : following.slice(0, beyond);
   }
@@ -88,34 +87,34 @@ export class PagedFlow implements Flow {
   /** Those of this page and of the ones beside it. */
   picturesNear(): readonly HTMLImageElement[] {
     const { boxes } = this.chapters;
-    const { chapter, page } = this.at;
+    const { box, page } = this.at;
     const near = (index: number, shown: number) =>
       (boxes[index]?.pictures ?? []).filter(({ at }) => Math.abs(this.pageAt(at) - shown) <= 1);
     return [
-      ...near(chapter - 1, (boxes[chapter - 1]?.length ?? 0) + page),
-      ...near(chapter, page),
-      ...near(chapter + 1, page - (boxes[chapter]?.length ?? 0)),
+      ...near(box - 1, (boxes[box - 1]?.length ?? 0) + page),
+      ...near(box, page),
+      ...near(box + 1, page - (boxes[box]?.length ?? 0)),
     ].map(({ image }) => image);
   }
 
-  private open(chapter: number, page: number): void {
+  private open(box: number, page: number): void {
     const { boxes, content } = this.chapters;
-    if (!boxes[chapter]) return;
-    const { element, length } = this.chapters.ready(chapter);
-    this.at = { chapter, page: Math.min(page, length - 1) };
+    if (!boxes[box]) return;
+    const { element, length } = this.chapters.ready(box);
+    this.at = { box, page: Math.min(page, length - 1) };
     element.style.setProperty('--page', String(this.at.page));
     if (element.classList.contains('on')) return;
     content.querySelector(':scope > .on')?.classList.remove('on');
     element.classList.add('on');
   }
 
-  /** The page of a chapter, so many px from its start. */
+  /** The page of a box, so many px from its start. */
   private pageAt(distance: number): number {
     return Math.max(0, Math.floor((distance + EDGE_PX) / this.paper.step));
   }
 
-  private pagesBefore(chapter: number): number {
-    return this.chapters.boxes.slice(0, chapter).reduce((sum, { length }) => sum + length, 0);
+  private pagesBefore(box: number): number {
+    return this.chapters.boxes.slice(0, box).reduce((sum, { length }) => sum + length, 0);
   }
 
   /** The left edge of the page. */

@@ -141,7 +141,7 @@ export class BookPages {
 
   private measureOn(): void {
     const place = this.holdPlace();
-    const isLeft = this.chapters.measureSome(place.chapter, SLICE_MS);
+    const isLeft = this.chapters.measureSome(this.chapters.indexOf(place), SLICE_MS);
     // In a scroll, what was laid out above the place may have moved it.
     if (!this.paper.isPaged) this.flow.show(place);
     this.scrolledTo = this.viewport.scrollTop;

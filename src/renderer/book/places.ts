@@ -5,16 +5,22 @@
 
 import type { BookPlace, BookRange } from '../../core/book/document.ts';
 import { textPointAt } from '../fog/hit.ts';
+import type { ChapterBox } from './chapters.ts';
 
 /** Whether text in this box, or its end, has its place on the page or after it. */
 export type IsReached = (box: DOMRect) => boolean;
 
-/** The first paragraph of a chapter that reaches the page, and its first character there. */
+export interface FoundPlace extends BookPlace {
+  /** The paragraph's; none in an empty chapter. */
+  readonly element: HTMLElement | undefined;
+}
+
+/** The first paragraph in a box that reaches the page, and its first character there. */
 export function firstPlace(
-  chapter: number,
-  paragraphs: readonly HTMLElement[],
+  { chapter, from, paragraphs: drawn }: Pick<ChapterBox, 'chapter' | 'from' | 'paragraphs'>,
   isReached: IsReached,
-): BookPlace {
+): FoundPlace {
+  const paragraphs = drawn ?? [];
   const found = firstWhere(paragraphs.length, (index) =>
     isReached(paragraphs[index]!.getBoundingClientRect()),
   );
@@ -23,7 +29,7 @@ export function firstPlace(
   const element = paragraphs[paragraph];
   const length = element?.textContent.length ?? 0;
   const offset = firstWhere(length, (at) => isReached(boxOf(element!, at)));
-  return { chapter, paragraph, offset: offset === length ? 0 : offset };
+  return { chapter, paragraph: from + paragraph, offset: offset === length ? 0 : offset, element };
 }
 
 /** A stretch of a paragraph's text; null in one that has none. */

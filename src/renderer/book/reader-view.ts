@@ -214,7 +214,7 @@ export class ReaderView implements NotesReader {
   }
 
   gotoChapter(chapter: number): boolean {
-    if (!this.chapters.boxes[chapter]) return false;
+    if (!this.doc?.chapters[chapter]) return false;
     this.paging.move(() => this.paging.flow.gotoChapter(chapter));
     return true;
   }
@@ -339,7 +339,7 @@ export class ReaderView implements NotesReader {
     this.repaint(
       [...touched].flatMap((key) => {
         const [chapter, paragraph] = key.split(':').map(Number);
-        return this.chapters.boxes[chapter!]?.paragraphs?.[paragraph!] ?? [];
+        return this.chapters.drawnParagraph({ chapter: chapter!, paragraph: paragraph! }) ?? [];
       }),
     );
   }
@@ -371,7 +371,7 @@ export class ReaderView implements NotesReader {
   private changeFigure(picture: HTMLImageElement, change: () => void): void {
     this.paging.keepPlace(() => {
       change();
-      this.chapters.forgetLength(placeOf(picture.closest('p')!).chapter);
+      this.chapters.forgetLength(placeOf(picture.closest('p')!));
     });
     // Its veil is made from the picture itself.
     picture.decode().then(

@@ -1,7 +1,7 @@
 /** A book as one scroll. Chapters out of sight keep their room and are not laid out. */
 
 import type { ChapterBox, Chapters } from './chapters.ts';
-import type { Flow, HeldPlace } from './flow.ts';
+import { type Flow, type HeldPlace, START } from './flow.ts';
 import { boxOf, firstPlace, firstWhere } from './places.ts';
 
 /** One step of reading, as a share of the height. */
@@ -34,10 +34,10 @@ export class ScrolledFlow implements Flow {
 
   get chapter(): number {
     const reach = this.top + HEADING_REACH * this.viewport.clientHeight;
-    const last = this.firstBox(({ top }) => top > reach) - 1;
-    const heading = this.chapters.boxes[last]?.flow.querySelector('.chapter');
+    const last = this.chapters.boxes[this.firstBox(({ top }) => top > reach) - 1];
+    const heading = last?.flow.querySelector('.chapter');
     const hasBegun = !heading || heading.getBoundingClientRect().top <= reach;
-    return Math.max(0, hasBegun ? last : last - 1);
+    return Math.max(0, (last?.chapter ?? 0) - (hasBegun ? 0 : 1));
   }
 
   turn(by: 1 | -1): boolean {
@@ -56,16 +56,19 @@ export class ScrolledFlow implements Flow {
 
   gotoChapter(chapter: number): void {
     if (chapter === 0) this.scrollTo(0);
-    else this.bring(() => this.chapters.ready(chapter).element.getBoundingClientRect().top - this.top);
+    else {
+      const box = this.chapters.indexOf({ chapter, paragraph: 0 });
+      this.bring(() => this.chapters.ready(box).element.getBoundingClientRect().top - this.top);
+    }
   }
 
   findPlace(): HeldPlace {
     const { top } = this;
     const isReached = ({ bottom }: DOMRect) => bottom > top + EDGE_PX;
-    const chapter = Math.max(0, Math.min(this.firstBox(isReached), this.chapters.boxes.length - 1));
-    const paragraphs = this.chapters.boxes[chapter] ? this.chapters.ready(chapter).paragraphs! : [];
-    const place = firstPlace(chapter, paragraphs, isReached);
-    const element = paragraphs[place.paragraph];
+    const { length } = this.chapters.boxes;
+    if (length === 0) return START;
+    const box = this.chapters.ready(Math.min(this.firstBox(isReached), length - 1));
+    const { element, ...place } = firstPlace(box, isReached);
     return { ...place, below: element ? boxOf(element, place.offset).top - top : 0 };
   }
 
