@@ -130,6 +130,19 @@ it('previews the only line that a replacement changes, and replaces in a copy', 
   await page.locator('#mode-regex').click();
 });
 
+it('finds its way in formatted JSON, of which the file has one line', async () => {
+  const items = Array.from({ length: 3000 }, (_, id) => ({ id, twins: [`n${id}`, `n${id}`] }));
+  await open(write('answer.json', JSON.stringify(items)));
+  await page.locator('#text-view').press('Control+j');
+  await textOf('#text-pos').toMatch(/ 21,002 行$/);
+  await search('n2024');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await textOf('#side-hits').toBe('第 2 / 2 条');
+  await textOf('#text-view .line:has(mark.cur)').toBe('14174      "n2024"');
+  await page.locator('#text-view').press('Control+j');
+});
+
 it('keeps the window alive with an expression that never ends on lines far below', async () => {
   const lines = Array.from({ length: 3000 }, (_, line) =>
     line < 2000 ? `aab ${line}` : `${'a'.repeat(60)}! ${line}`,

@@ -10,7 +10,7 @@ export interface LineText {
 
 export interface HitTexts {
   of(line: number): LineText | undefined;
-  /** Reads those that are neither known nor on their way; done when they are, or can't be had. */
+  /** Done when they are known, or can't be had. */
   read(lines: readonly number[]): Promise<void>;
   /** Another query, another file, another encoding. */
   clear(): void;
@@ -27,34 +27,35 @@ export function createHitTexts(
   matcher: () => Matcher | null,
 ): HitTexts {
   let texts = new Map<number, LineText>();
-  let pending = new Set<number>();
+  let pending = new Map<number, Promise<void>>();
   let chars = 0;
 
   function clear(): void {
     texts = new Map();
-    pending = new Set();
+    pending = new Map();
     chars = 0;
+  }
+
+  async function readOne(line: number): Promise<void> {
+    const [askedFor, reading] = [texts, pending];
+    const text = await readLine(line).catch(() => null);
+    const matches = text === null ? [] : await matcher()?.find(text, MOST_MATCHES);
+    reading.delete(line);
+    if (text === null || askedFor !== texts) return;
+    texts.set(line, { text, matches: matches ?? [] });
+    chars += text.length;
   }
 
   return {
     clear,
     of: (line) => texts.get(line),
     async read(lines) {
-      const wanted = lines.filter((line) => !texts.has(line) && !pending.has(line));
-      if (wanted.length === 0) return;
-      if (texts.size > HIT_TEXT_CACHE_MAX || chars > CACHE_CHARS) clear();
-      const [askedFor, reading] = [texts, pending];
-      for (const line of wanted) reading.add(line);
-      await Promise.all(
-        wanted.map(async (line) => {
-          const text = await readLine(line).catch(() => null);
-          const matches = text === null ? [] : await matcher()?.find(text, MOST_MATCHES);
-          reading.delete(line);
-          if (text === null || askedFor !== texts) return;
-          texts.set(line, { text, matches: matches ?? [] });
-          chars += text.length;
-        }),
-      );
+      const isFull = texts.size > HIT_TEXT_CACHE_MAX || chars > CACHE_CHARS;
+      if (isFull && lines.some((line) => !texts.has(line))) clear();
+      for (const line of lines) {
+        if (!texts.has(line) && !pending.has(line)) pending.set(line, readOne(line));
+      }
+      await Promise.all(lines.map((line) => pending.get(line)));
     },
   };
 }

@@ -195,11 +195,13 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     tab.setHits(hitLabel(index, hits.length, hitsTruncated));
     tab.markCurrent();
     const token = ++navToken;
+    // Formatted, a line may have thousands of rows: its matches tell which of them is meant.
+    if (textView.viewMode === 'json') await texts.read([line]);
     const row = textView.filterActive ? await rowUnderFilter(path, line) : textView.viewLineOf(line);
     // Of several quick steps only the last one lands.
     if (token !== navToken) return;
     textView.gotoLine(row, 'center');
-    textView.setCurrentHit(line, ordinalInLine(hits.lines, index));
+    textView.setCurrentHit(line, ordinalInLine(hits.lines, index), texts.of(line)?.matches);
   }
 
   async function rowUnderFilter(path: string, line: number): Promise<number> {

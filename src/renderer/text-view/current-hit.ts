@@ -1,10 +1,11 @@
 /** The match that a reader is at: which one it is, and how it comes into the viewport. */
 
+import type { LineMatch } from '../../core/text/query.ts';
 import { lineTextOf, originalLineOf, viewLineOf } from './lines.ts';
 import { widthBefore } from './long-lines.ts';
 import { bringIn } from './reading-point.ts';
 import type { TextSurface } from './seams.ts';
-import type { CurrentHit } from './state.ts';
+import type { CurrentHit, FileLine } from './state.ts';
 
 /** What the reader has an eye on: the line last clicked, else the current hit. Null when neither is in sight. */
 export function regardedHit(view: TextSurface): CurrentHit | null {
@@ -19,6 +20,22 @@ export function regardedHit(view: TextSurface): CurrentHit | null {
   const line = lineOf(document.getSelection()?.focusNode) ?? lineOf(currentMark(view));
   if (line === null) return null;
   return line === state.current?.line ? state.current : { line, ordinal: 0 };
+}
+
+/** One of a line's matches. Formatted JSON has them on many rows: there it is counted within the one that shows it. */
+export function hitOf(
+  { parts }: TextSurface,
+  line: FileLine,
+  ordinal: number,
+  matches: readonly LineMatch[],
+): CurrentHit {
+  const rowOf = (index: number) =>
+    matches[index] && parts.structure?.rowOfCharacter?.(line, matches[index].start);
+  const row = rowOf(ordinal);
+  if (row === undefined) return { line, ordinal };
+  let before = 0;
+  while (before < ordinal && rowOf(ordinal - before - 1) === row) before++;
+  return { line, ordinal: before, row };
 }
 
 /** Scrolls to the current hit: the row it stands in may be taller than a screen, or far wider. */

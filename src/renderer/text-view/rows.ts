@@ -60,7 +60,8 @@ export function renderLine(view: TextSurface, lineText: string, row: ScreenRow):
   if (table) {
     drawTableRow(view, table, body, text, fileLine);
   } else if (structure) {
-    const gutter = structure.draw({ element, body, text, row, append: countingMarker(view, fileLine) });
+    if (state.current?.row === row) element.classList.add('found');
+    const gutter = structure.draw({ element, body, text, row, append: countingMarker(view, fileLine, row) });
     element.append(number, gutter, body);
     return element;
   } else {
@@ -101,8 +102,13 @@ function currentOrdinalOf({ state }: TextSurface, fileLine: FileLine | null): nu
 }
 
 /** Marks a row piece by piece, counting its matches over all of them. */
-function countingMarker(view: TextSurface, fileLine: FileLine | null): (parent: Node, piece: string) => void {
-  const current = currentOrdinalOf(view, fileLine);
+function countingMarker(
+  view: TextSurface,
+  fileLine: FileLine | null,
+  row: ScreenRow,
+): (parent: Node, piece: string) => void {
+  const isElsewhere = (view.state.current?.row ?? row) !== row;
+  const current = isElsewhere ? -1 : currentOrdinalOf(view, fileLine);
   let seen = 0;
   return (parent, piece) => {
     seen += appendHighlighted(parent, piece, view.state.matcher, seen, current);

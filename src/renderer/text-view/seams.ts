@@ -51,6 +51,8 @@ export interface StructuredLines {
   fileLineOf(row: ScreenRow): FileLine | null;
   /** The first row of a file line. */
   rowOf(line: FileLine): ScreenRow;
+  /** The row that shows a character of a file line, where that is known. */
+  rowOfCharacter?(line: FileLine, offset: number): ScreenRow;
   /** What the line-number cell counts. */
   numberOf(row: ScreenRow): ExpandedLine;
   /** Fills the body and dresses the row; returns the cell that stands between line number and body. */

@@ -27,6 +27,8 @@ export type ScreenRow = Numbered<'screen row'>;
 export interface CurrentHit {
   readonly line: FileLine;
   readonly ordinal: number;
+  /** Where a line has several rows, the one that the match is counted in. */
+  readonly row?: ScreenRow;
 }
 
 /** A line that somebody went to, or the end of the text. It holds while the list's `moves` is the same number. */

@@ -22,11 +22,17 @@
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { FilterReply, SearchPage } from '../../bridge/families/lines.ts';
 import type { PageStatus } from '../../core/text/pagination.ts';
-import { type CompiledQuery, compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
+import {
+  type CompiledQuery,
+  compileQuery,
+  type LineMatch,
+  normalizeQuery,
+  type QueryLike,
+} from '../../core/text/query.ts';
 import { defaults, diffImpact, metricsOf, type OptionImpact } from '../../core/view/options.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import { type Align, VirtualList } from '../virtual-list/virtual-list.ts';
-import { revealCurrentHit } from './current-hit.ts';
+import { hitOf, revealCurrentHit } from './current-hit.ts';
 import { applyFilter, reloadAfterReorder } from './line-space.ts';
 import {
   clearLines,
@@ -382,9 +388,12 @@ export class TextView implements MinimapText {
     return this.state.matcher;
   }
 
-  setCurrentHit(line: FileLine, ordinal = 0): void {
-    this.state.current = Number.isInteger(line) ? { line, ordinal } : null;
-    void this.list.render(true).then(() => revealCurrentHit(this.surface));
+  /** `matches`: all of the line, for formatted JSON, which has them on many rows. */
+  setCurrentHit(line: FileLine, ordinal = 0, matches: readonly LineMatch[] = []): void {
+    const { state, list, surface } = this;
+    state.current = Number.isInteger(line) ? hitOf(surface, line, ordinal, matches) : null;
+    if (state.current?.row !== undefined) list.gotoLine(state.current.row, 'center');
+    void list.render(true).then(() => revealCurrentHit(this.surface));
   }
 
   applyFilter(query: QueryLike): Promise<FilterReply> {

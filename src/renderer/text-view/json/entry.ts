@@ -100,9 +100,19 @@ async function prepareWhole(
   foldInfoAt(state, 0);
   return {
     state,
-    createLines: (json) => createWholeLines(view, json, offsets),
+    createLines: (json) => createWholeLines(view, json, { expanded: offsets, file: offsetsOf(rows) }),
     facts: { expanded: projection.lines.length, truncated: projection.truncated },
   };
+}
+
+/** Where each row begins in the text that they make together. */
+function offsetsOf(rows: readonly SourceRow[]): number[] {
+  let offset = 0;
+  return rows.map(({ text }) => {
+    const start = offset;
+    offset += text.length + 1;
+    return start;
+  });
 }
 
 async function prepareWindow(

@@ -20,16 +20,17 @@ import type { JsonLines } from './lines.ts';
 import { lastUpTo } from './places.ts';
 import { drawJsonRow } from './row.ts';
 
-/** `offsets`: where in the source each expanded line begins. */
-export function createWholeLines(
-  view: TextSurface,
-  json: JsonViewState,
-  offsets: readonly number[],
-): JsonLines {
+/** Where in the source each expanded line begins, and each line of the file. */
+export interface SourceOffsets {
+  readonly expanded: readonly number[];
+  readonly file: readonly number[];
+}
+
+export function createWholeLines(view: TextSurface, json: JsonViewState, offsets: SourceOffsets): JsonLines {
   const { lines, originalLineNumbers, depths } = json.expanded!;
   /** The expanded lines that show, in order; null while all do. */
   let shown: readonly ExpandedLine[] | null = null;
-  let marks = notedLines(json, offsets);
+  let marks = notedLines(json, offsets.expanded);
 
   const expandedAt = (row: ScreenRow): ExpandedLine =>
     shown ? (shown[row] ?? lines.length) : (row as number);
@@ -54,7 +55,7 @@ export function createWholeLines(
 
   /** Of all rows with the file line of a note, only the one it is about: a text in one line would be marked from top to end. */
   function isNoted(line: ExpandedLine): boolean {
-    if (marks.source !== json.lint) marks = notedLines(json, offsets);
+    if (marks.source !== json.lint) marks = notedLines(json, offsets.expanded);
     return marks.lines.has(line);
   }
 
@@ -66,6 +67,7 @@ export function createWholeLines(
         : lines.slice(start, start + count),
     fileLineOf: (row) => originalLineNumbers[expandedAt(row)] ?? null,
     rowOf: (line) => rowOfExpanded(toViewLine(json, line)),
+    rowOfCharacter: (line, offset) => rowOfExpanded(lastUpTo(offsets.expanded, offsets.file[line]! + offset)),
     numberOf: expandedAt,
     placeAt(row) {
       const line = expandedAt(row);
