@@ -19,7 +19,13 @@ describe('work that is not saved', () => {
     await page.keyboard.press('Escape');
     expect(await page.locator('#unsaved-reasons').textContent()).toBe('编辑模式有未保存的改动');
     await answer(page, 'cancel');
+    await page.keyboard.press('Escape');
+    await page.locator('#unsaved-cancel:focus').waitFor();
+    await page.keyboard.press('Escape');
+    await page.locator('#unsaved-dialog').waitFor({ state: 'hidden' });
+    expect(await saying(page, 'dirty-state')).toBe('未保存');
     expect(await page.locator('#edit-input').inputValue()).toBe('xa\nb');
+    expect(readFileSync(file, 'utf8')).toBe('a\nb\n');
     await page.keyboard.press('Escape');
     await answer(page, 'discard');
     await page.locator('#edit-view').waitFor({ state: 'hidden' });

@@ -66,10 +66,13 @@ export function wireLeaving({ elements }: Pick<PageBase, 'elements'>): Leaving {
   return createLeaving((title, reasons) => {
     elements['unsaved-title'].textContent = title;
     elements['unsaved-reasons'].replaceChildren(...reasons.map((reason) => element('li', {}, reason)));
-    dialog.returnValue = 'cancel';
+    dialog.returnValue = '';
     dialog.showModal();
     return new Promise((resolve) => {
-      dialog.addEventListener('close', () => resolve(dialog.returnValue as LeaveAnswer), { once: true });
+      const answerOf = (value: string): LeaveAnswer =>
+        value === 'save' || value === 'discard' ? value : 'cancel';
+      // Escape closes it without an answer: then nothing is saved and nothing is lost.
+      dialog.addEventListener('close', () => resolve(answerOf(dialog.returnValue)), { once: true });
     });
   });
 }
