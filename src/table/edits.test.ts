@@ -43,7 +43,7 @@ it('keeps every change until it is saved, undone or made good', () => {
     [2, '2,c'],
   ]);
   edits.apply(change(2, 1, 'c', 'b'), textOf);
-  expect([edits.dirtyCount, edits.pending.has(2)]).toEqual([2, false]);
+  expect([edits.dirtyCount, edits.pending.get(2)]).toEqual([2, undefined]);
   edits.undo();
   expect(edits.pending.get(2)).toBe('2,c');
   expect(edits.redo()).toEqual(change(2, 1, 'c', 'b'));
@@ -61,7 +61,7 @@ it('keeps every change until it is saved, undone or made good', () => {
 it('keeps what was changed while a save ran, and can undo across it', () => {
   const edits = createEdits(',');
   edits.apply(change(1, 1, 'a', 'x'), textOf);
-  const sent = edits.pending;
+  const sent = new Map(edits.pending);
   edits.apply(change(1, 0, '1', '9'), textOf);
   edits.saved(sent);
   expect([...edits.pending]).toEqual([[1, '9,"x"']]);

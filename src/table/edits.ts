@@ -16,6 +16,12 @@ export interface CellChange {
 /** Changes that were made, and are undone, at once. */
 export type EditStep = readonly CellChange[];
 
+/** Lines by their number in the file, each put together when it is asked for. It follows the edits: who sends them takes a copy. */
+export interface ChangedLines extends Iterable<[row: number, text: string]> {
+  readonly size: number;
+  get(row: number): string | undefined;
+}
+
 export interface TableEdits {
   /** `textOf`: the text of a line in the file; asked once for each line. */
   apply(step: EditStep, textOf: (row: number) => string): void;
@@ -24,7 +30,7 @@ export interface TableEdits {
   redo(): EditStep | null;
   readonly canUndo: boolean;
   /** Whole lines that differ from the file. */
-  readonly pending: ReadonlyMap<number, string>;
+  readonly pending: ChangedLines;
   /** Cells that differ from the file: by line, whether a column is one. */
   readonly dirty: ReadonlyMap<number, { has(col: number): boolean }>;
   readonly dirtyCount: number;
@@ -37,34 +43,53 @@ export const UNDO_LIMIT = 200;
 
 interface EditedLine {
   readonly text: string;
-  /** The cells of the text. */
-  readonly cells: readonly string[];
+  /** The cells of the text, once they were needed. */
+  cells?: readonly string[];
   /** By column, the values that differ from the text's. */
   readonly values: Map<number, string>;
 }
 
 export function createEdits(delim: string): TableEdits {
   const lines = new Map<number, EditedLine>();
+  /** The values of those lines that differ from the file. */
+  const dirty = new Map<number, EditedLine['values']>();
+  let dirtyCount = 0;
   let done: readonly EditStep[] = [];
   let undone: readonly EditStep[] = [];
 
-  function startFrom(row: number, text: string): void {
-    lines.set(row, { text, cells: splitRow(text, delim), values: new Map() });
-  }
+  const pending: ChangedLines = {
+    get size() {
+      return dirty.size;
+    },
+    get: (row) => (dirty.has(row) ? lineOf(lines.get(row)!, delim) : undefined),
+    *[Symbol.iterator]() {
+      for (const row of dirty.keys()) yield [row, lineOf(lines.get(row)!, delim)];
+    },
+  };
 
-  function put(row: number, col: number, value: string): void {
-    const { cells, values } = lines.get(row)!;
-    if (cells[col] === value) values.delete(col);
+  const cellsOf = (line: EditedLine) => {
+    line.cells ??= splitRow(line.text, delim);
+    return line.cells;
+  };
+
+  /** The cell says `now` so far. */
+  function put(row: number, col: number, now: string, value: string): void {
+    const line = lines.get(row)!;
+    const { values } = line;
+    const { size } = values;
+    const inFile = values.has(col) ? cellsOf(line)[col] : now;
+    if (value === inFile) values.delete(col);
     else values.set(col, value);
+    dirtyCount += values.size - size;
+    if (values.size > 0) dirty.set(row, values);
+    else dirty.delete(row);
   }
-
-  const isChanged = ([, { values }]: [number, EditedLine]) => values.size > 0;
 
   return {
     apply(step, textOf) {
-      for (const { row, col, after } of step) {
-        if (!lines.has(row)) startFrom(row, textOf(row));
-        put(row, col, after);
+      for (const { row, col, before, after } of step) {
+        if (!lines.has(row)) lines.set(row, { text: textOf(row), values: new Map() });
+        put(row, col, before, after);
       }
       done = [...done, step].slice(-UNDO_LIMIT);
       undone = [];
@@ -74,7 +99,7 @@ export function createEdits(delim: string): TableEdits {
       if (!step) return null;
       done = done.slice(0, -1);
       undone = [...undone, step];
-      for (const { row, col, before } of step) put(row, col, before);
+      for (const { row, col, before, after } of step) put(row, col, after, before);
       return step;
     },
     redo() {
@@ -82,32 +107,32 @@ export function createEdits(delim: string): TableEdits {
       if (!step) return null;
       undone = undone.slice(0, -1);
       done = [...done, step];
-      for (const { row, col, after } of step) put(row, col, after);
+      for (const { row, col, before, after } of step) put(row, col, before, after);
       return step;
     },
     get canUndo() {
       return done.length > 0;
     },
-    get pending() {
-      return new Map([...lines].filter(isChanged).map(([row, line]) => [row, lineOf(line, delim)]));
-    },
-    get dirty() {
-      return new Map([...lines].filter(isChanged).map(([row, { values }]) => [row, values]));
-    },
+    pending,
+    dirty,
     get dirtyCount() {
-      let count = 0;
-      for (const { values } of lines.values()) count += values.size;
-      return count;
+      return dirtyCount;
     },
     saved(written) {
       for (const [row, text] of written) {
-        const now = splitRow(lineOf(lines.get(row)!, delim), delim);
-        startFrom(row, text);
-        for (const [col, value] of now.entries()) put(row, col, value);
+        const line = lines.get(row)!;
+        const now = splitRow(lineOf(line, delim), delim);
+        const cells = splitRow(text, delim);
+        dirtyCount -= line.values.size;
+        dirty.delete(row);
+        lines.set(row, { text, cells, values: new Map() });
+        for (const [col, value] of now.entries()) put(row, col, cells[col]!, value);
       }
     },
     discard() {
       lines.clear();
+      dirty.clear();
+      dirtyCount = 0;
       done = undone = [];
     },
   };

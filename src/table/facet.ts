@@ -1,6 +1,6 @@
 /** The different values of a column with their numbers, and the rows that are left when only some values are kept. */
 
-import { compareTexts } from './sort.ts';
+import { sortRows } from './sort.ts';
 
 /** Stands for an empty cell. No cell is equal to it: a cell never holds a line feed. */
 export const EMPTY_KEY = '\n<empty>\n';
@@ -13,7 +13,7 @@ export interface FacetValue {
 }
 
 export interface ColumnFacet {
-  /** The most frequent first, the empty one last. */
+  /** The most frequent first, equally frequent ones as a sorted column has them, the empty one last. */
   readonly values: readonly FacetValue[];
   readonly total: number;
   readonly empty: number;
@@ -33,9 +33,11 @@ export function buildFacet(keys: Iterable<string>): ColumnFacet {
   }
   const empty = counts.get(EMPTY_KEY) ?? 0;
   counts.delete(EMPTY_KEY);
-  const values = [...counts]
-    .map(([value, count]) => ({ value, count }))
-    .sort((a, b) => b.count - a.count || compareTexts(a.value, b.value));
+  const texts = [...counts.keys()];
+  const order = sortRows(Uint32Array.from(texts.keys()), texts, 'asc');
+  const values = Array.from(order, (at) => ({ value: texts[at]!, count: counts.get(texts[at]!)! })).sort(
+    (a, b) => b.count - a.count,
+  );
   return {
     values: empty > 0 ? [...values, { value: EMPTY_KEY, count: empty }] : values,
     total,

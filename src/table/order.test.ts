@@ -43,6 +43,8 @@ it('counts values, finds them, and keeps rows by them', () => {
     tooMany: false,
   });
   expect(buildFacet(Array.from({ length: 201 }, (_, n) => String(n))).tooMany).toBe(true);
+  const decimals = buildFacet(['0.2', '0.02', '0.1', '10']).values.map(({ value }) => value);
+  expect(decimals).toEqual(['0.02', '0.1', '0.2', '10']);
   expect(searchFacetValues(facet.values, 'EMPTY').shown).toEqual([{ value: EMPTY_KEY, count: 1 }]);
   expect(searchFacetValues(facet.values, ' ', 2)).toMatchObject({ shown: [{}, {}], matched: 4 });
 

@@ -208,7 +208,7 @@ export function createEditing(ctx: TableContext): Editing {
 
   async function save(table: OpenTable): Promise<boolean> {
     const { path, name } = table.file;
-    const sent = table.edits.pending;
+    const sent = new Map(table.edits.pending);
     const lines = [...sent].map(([row, line]) => ({ row, line }));
     const reply = await ctx.koviReader.table
       .saveCells(path, lines, table.stamp)

@@ -26,6 +26,11 @@ interface Knobs {
 }
 
 const SHOWN_VALUES = 200;
+/** Without a word, a longer one looks as if nothing had been clicked. */
+const SHORT_WAIT_MS = 200;
+
+const headingOf = (table: OpenTable, col: number) =>
+  element('h2', { className: 'fp-head', textContent: `筛选「${columnLabel(table, col)}」` });
 
 export function createFilterPanel(ctx: TableContext): FilterPanel {
   const panel = element('div', { id: 'filter-panel', className: 'ui table-sheet', popover: 'manual' });
@@ -102,7 +107,7 @@ export function createFilterPanel(ctx: TableContext): FilterPanel {
     draw();
     const warning = `该列有 ${values.length} 个不同的值，搜索后勾选要保留的。`;
     return [
-      element('h2', { className: 'fp-head', textContent: `筛选「${columnLabel(table, col)}」` }),
+      headingOf(table, col),
       ...(searches ? [element('p', { className: 'fp-warn', textContent: warning }), search] : []),
       list,
       ...(searches ? [hint] : []),
@@ -126,10 +131,19 @@ export function createFilterPanel(ctx: TableContext): FilterPanel {
       if (!table || isOpenHere) return;
       openedCol = col;
       const { delim, headerDepth } = table.description;
+      let isTold = false;
+      const waiting = setTimeout(() => {
+        if (openedCol !== col) return;
+        isTold = true;
+        const words = element('p', { className: 'fp-hint', textContent: '正在统计各个值…' });
+        popover.open(anchor, headingOf(table, col), words);
+      }, SHORT_WAIT_MS);
       const facet = await ctx.koviReader.table.facet(table.file.path, col, delim, headerDepth);
-      if (ctx.shown() !== table || openedCol !== col) return;
+      clearTimeout(waiting);
+      const isLeft = isTold && popover.anchor === null;
+      if (isLeft || ctx.shown() !== table || openedCol !== col) return;
       if (facet.error !== undefined) {
-        openedCol = null;
+        close();
         ctx.showStatus(facet.error || '取不到该列的值');
         return;
       }

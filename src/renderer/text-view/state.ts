@@ -66,7 +66,7 @@ export interface TextState {
   current: CurrentHit | null;
 
   /** Unsaved edits, as whole lines; laid over the text wherever it is shown or copied. */
-  pending: ReadonlyMap<FileLine, string> | null;
+  pending: Pick<ReadonlyMap<FileLine, string>, 'get'> | null;
   /** Edited, unsaved cells of a table: by line, whether a column is one. */
   dirty: ReadonlyMap<FileLine, { has(column: number): boolean }>;
 

@@ -451,9 +451,9 @@ export class TextView implements MinimapText {
     return placeAtPoint(this.surface, x, y);
   }
 
-  /** Lays unsaved edits over the text: whole lines by their number in the file. */
-  setPendingLines(edits: ReadonlyMap<FileLine, string> | null): void {
-    this.state.pending = edits && edits.size > 0 ? new Map(edits) : null;
+  /** Lays unsaved edits over the text: whole lines by their number in the file. To be told of every change of them. */
+  setPendingLines(edits: Pick<ReadonlyMap<FileLine, string>, 'get' | 'size'> | null): void {
+    this.state.pending = edits && edits.size > 0 ? edits : null;
     this.state.textVersion++;
     void this.list.render(true);
   }
