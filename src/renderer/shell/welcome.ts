@@ -55,6 +55,10 @@ export function wireWelcome(page: FilePage & { readonly fileTree: FileTree }): W
   page.onChange(['file', 'over'], () => {
     if (state.file || state.over) elements.welcome.hidden = true;
   });
+  // The folder just opened is a recent one, too.
+  page.onChange(['project'], () => {
+    if (!elements.welcome.hidden) void showWelcome();
+  });
 
   elements['welcome-open-file'].addEventListener('click', () => elements['btn-open'].click());
   elements['welcome-open-folder'].addEventListener('click', () => elements['btn-open-folder'].click());
