@@ -10,6 +10,7 @@ import { domainOf } from '../../../core/text/domains.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
 import { describePages } from '../../../core/text/pagination.ts';
 import { metricsOf, valueLabel } from '../../../core/view/options.ts';
+import type { OptionSet } from '../../../core/view/registry.ts';
 import { showLinePreview } from '../../minimap/line-preview.ts';
 import { MinimapView } from '../../minimap/minimap-view.ts';
 import { createTextFog } from '../../text-view/fog/text-fog.ts';
@@ -76,6 +77,18 @@ export function wireTextMode(shell: FilePage): TextMode {
     textView.setFontSize(TEXT_SIZES[state.textSize]!);
     minimapFit.syncMinimap();
   });
+
+  /** After a choice, as a sentence; "" where it shows. */
+  function whyNothingShows(patch: OptionSet, lineHeightBefore: number): string {
+    if (patch.minimap === 'on') {
+      const { reason } = minimapFit.minimapState();
+      return reason && `概览图未显示：${reason}`;
+    }
+    if (patch.jsonLint === 'on') return jsonCheck.markFaults();
+    // Lines are whole pixels high, so small letters have fewer steps.
+    const isSame = patch.density !== undefined && textView.lineHeight === lineHeightBefore;
+    return isSame ? '这个字号下行距不变，换衬线字体或大一号就能看出差别' : '';
+  }
 
   let rereading = Promise.resolve();
 
@@ -158,10 +171,9 @@ export function wireTextMode(shell: FilePage): TextMode {
         return textView.options;
       },
       setOptions(patch) {
+        const { lineHeight } = textView;
         const result = textView.setOptions(patch);
-        const noMap = patch.minimap === 'on' ? minimapFit.minimapState().reason : '';
-        const isChecked = patch.jsonLint === 'on' && result.changed.includes('jsonLint');
-        const withoutEffect = noMap ? `概览图未显示：${noMap}` : isChecked ? jsonCheck.markFaults() : '';
+        const withoutEffect = result.changed.length > 0 ? whyNothingShows(patch, lineHeight) : '';
         return withoutEffect === '' ? result : { ...result, withoutEffect };
       },
       get keys() {
