@@ -12,6 +12,9 @@ export function isBookText(entry: string): boolean {
   return /\.(xhtml|html|htm|opf|ncx|xml|rels)$/i.test(entry);
 }
 
+/** What the texts of one book may take, unpacked. */
+export const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
+
 const UNSUPPORTED: Readonly<Partial<Record<ParserKind, string>>> = Object.freeze({
   'doc-legacy': '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试',
 });

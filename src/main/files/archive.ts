@@ -6,10 +6,7 @@
 import { buffer } from 'node:stream/consumers';
 import type { Entry } from 'yauzl';
 import { isValidUtf8 } from '../../core/text/encoding-detection.ts';
-import { isBookText } from '../../parsers/kind.ts';
-
-/** What one reply may unpack. */
-const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
+import { isBookText, MAX_UNPACKED_BYTES } from '../../parsers/kind.ts';
 
 /** The entries that `wants` accepts, in archive order. Bytes of a file in memory, or the path of one on disk. */
 export async function unpackArchive(

@@ -12,8 +12,8 @@ export const MARKDOWN_PREVIEW_LIMITS = Object.freeze({
 
 /** Chinese sentences with the limit and the next step. */
 export const MARKDOWN_REFUSALS = {
-  bytes: 'Markdown 渲染上限为 4 MiB，请使用原文视图阅读完整文件',
-  lines: 'Markdown 渲染上限为 20000 行，请使用原文视图阅读完整文件',
+  bytes: `Markdown 渲染上限为 ${MARKDOWN_PREVIEW_LIMITS.maxBytes / 2 ** 20} MiB，请使用原文视图阅读完整文件`,
+  lines: `Markdown 渲染上限为 ${MARKDOWN_PREVIEW_LIMITS.maxLines} 行，请使用原文视图阅读完整文件`,
   tooMuch: 'Markdown 超出渲染上限，请使用原文视图阅读完整文件',
   tokens: 'Markdown 结构过于复杂，请使用原文视图阅读',
   unread: '读取 Markdown 失败：未收到文本行',

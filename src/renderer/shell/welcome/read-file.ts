@@ -2,11 +2,8 @@
 
 import { strFromU8, unzipSync } from 'fflate';
 import { detectKind } from '../../../core/text/domains.ts';
-import { isBookText, isZipKind, unsupportedReason } from '../../../parsers/kind.ts';
+import { isBookText, isZipKind, MAX_UNPACKED_BYTES, unsupportedReason } from '../../../parsers/kind.ts';
 import type { Opened } from '../open-file.ts';
-
-/** What an archive may unpack. */
-const MAX_UNPACKED_BYTES = 256 * 1024 * 1024;
 
 /** Fails with a sentence for the person. */
 export async function readFile(file: File): Promise<Opened> {
@@ -27,7 +24,7 @@ async function textsOf(file: File): Promise<Record<string, string>> {
     filter({ name, originalSize }) {
       const isWanted = isBookText(name);
       if (isWanted) bytes += originalSize;
-      if (bytes > MAX_UNPACKED_BYTES) throw new Error('解压后的内容超过 256 MB');
+      if (bytes > MAX_UNPACKED_BYTES) throw new Error(`解压后的内容超过 ${MAX_UNPACKED_BYTES / 2 ** 20} MB`);
       return isWanted;
     },
   });
