@@ -208,6 +208,28 @@ describe('the place', () => {
     expect(await seenPage(page)).toEqual(first);
   });
 
+  it('that was read is found again after the contents and a search have led away', async () => {
+    await openNovel(60_000);
+    await turn(5);
+    const [start, reading] = [await place(), await seenPage(page)];
+    const goBack = () => page.evaluate(() => book.view.goBack());
+    await page.evaluate(() => {
+      book.view.gotoChapter(4);
+      book.view.showFound({ chapter: 5, paragraph: 9, start: 3, end: 6 });
+      book.view.showFound({ chapter: 6, paragraph: 9, start: 3, end: 6 });
+    });
+    const found = await seenPage(page);
+    await goBack();
+    expect([await place(), await seenPage(page)]).toEqual([start, reading]);
+    await goBack();
+    expect(await seenPage(page)).toEqual(found);
+    await turn(1);
+    const next = await seenPage(page);
+    await page.evaluate(() => book.view.gotoPage(1));
+    await goBack();
+    expect(await seenPage(page)).toEqual(next);
+  });
+
   it('is the start of the book, heading and all, where a scroll opens it again', async () => {
     await openNovel(8000);
     const start = await place();

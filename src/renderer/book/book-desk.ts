@@ -12,6 +12,7 @@ import { elementById } from '../dom/element.ts';
 import { wireNotes } from '../notes/notes.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { createInfo } from '../shell/info.ts';
+import { alt } from '../shell/keys/press.ts';
 import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
 import { wireCloserLook } from './closer-look.ts';
@@ -45,7 +46,10 @@ export function createBookDesk(page: FilePage): BookDesk {
   let change: ReaderViewChange | null = null;
 
   if (koviReader.testMode) Object.assign(window, { __reader: reader });
-  const keys = pageKeys(wirePageTurns(host, reader));
+  const keys = [
+    { meant: alt('ArrowLeft'), act: () => reader.goBack() },
+    ...pageKeys(wirePageTurns(host, reader)),
+  ];
   const notes = wireNotes(page, reader);
   wireFootnotes(reader.content);
   wireCloserLook(reader);
@@ -64,6 +68,12 @@ export function createBookDesk(page: FilePage): BookDesk {
   reader.fog.onRadius((value) => {
     page.options.follow();
     info.flash(`揭示范围：${valueLabel('fogRadius', value)}`);
+  });
+
+  reader.onLeave(() => {
+    // In the field of the search, arrows move in the text.
+    const first = document.activeElement?.matches('input') ? 'Esc 后按 ' : '';
+    info.flash(`${first}Alt+← 回到刚才读的地方`);
   });
 
   page.onChange(['file'], () => {

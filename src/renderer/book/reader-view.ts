@@ -23,6 +23,7 @@ import { BookPages } from './pages.ts';
 import { colourFound, markedText, replaceText } from './paragraphs.ts';
 import { rangeIn } from './places.ts';
 import { keepSelectionOnPage, selectionIn } from './selection.ts';
+import { WayBack } from './way-back.ts';
 
 export interface ReaderViewChange {
   readonly mode: 'paged' | 'scroll';
@@ -64,6 +65,11 @@ export class ReaderView implements NotesReader {
   private found: BookRange | null = null;
   private clearing: ReturnType<typeof setTimeout> | undefined;
   private changeListener: (change: ReaderViewChange) => void = () => {};
+  private leaveListener = () => {};
+  private readonly way = new WayBack(
+    () => this.place(),
+    () => this.leaveListener(),
+  );
 
   constructor(
     readonly viewport: HTMLElement,
@@ -108,6 +114,7 @@ export class ReaderView implements NotesReader {
     this.chapters.open(doc);
     this.content.dataset.fogDensity = this.options.fogDensity;
     this.paging.open();
+    this.way.forget();
   }
 
   /** Leaves an empty page. */
@@ -210,13 +217,21 @@ export class ReaderView implements NotesReader {
 
   /** From 1. */
   gotoPage(number: number): void {
-    this.paging.move(() => this.paging.flow.gotoPage(number - 1));
+    this.way.lead(() => this.paging.move(() => this.paging.flow.gotoPage(number - 1)));
   }
 
   gotoChapter(chapter: number): boolean {
-    if (!this.doc?.chapters[chapter]) return false;
-    this.paging.move(() => this.paging.flow.gotoChapter(chapter));
-    return true;
+    return this.way.lead(() => this.openChapter(chapter));
+  }
+
+  /** To where a person was reading before they went to a page, a chapter, a note or a hit; from there, here again. */
+  goBack(): void {
+    const place = this.way.take();
+    if (place) this.reveal(place);
+  }
+
+  onLeave(listener: () => void): void {
+    this.leaveListener = listener;
   }
 
   /** What stands first on the page. */
@@ -227,13 +242,13 @@ export class ReaderView implements NotesReader {
   /** False for a place that the book doesn't have. The first words of a chapter come with its heading. */
   reveal(place: BookPlace, below = 0): boolean {
     if (!this.chapters.paragraph(place)) return false;
-    if (place.paragraph === 0 && place.offset === 0) return this.gotoChapter(place.chapter);
+    if (place.paragraph === 0 && place.offset === 0) return this.openChapter(place.chapter);
     this.paging.goTo({ ...place, below });
     return true;
   }
 
   revealParagraph(chapter: number, paragraph: number): boolean {
-    return this.reveal({ chapter, paragraph, offset: 0 });
+    return this.way.lead(() => this.reveal({ chapter, paragraph, offset: 0 }));
   }
 
   /** Also where the mark itself isn't drawn: merged into another one, or under fog. */
@@ -241,7 +256,8 @@ export class ReaderView implements NotesReader {
     const annotation = this.annotations.find((each) => each.id === id);
     if (!annotation) return false;
     const { chapter, paragraph, start: offset } = annotation;
-    if (!this.reveal({ chapter, paragraph, offset }, this.viewport.clientHeight / 2)) return false;
+    const middle = this.viewport.clientHeight / 2;
+    if (!this.way.lead(() => this.reveal({ chapter, paragraph, offset }, middle))) return false;
     const element = this.chapters.paragraph(annotation)!;
     flash(element.querySelector<HTMLElement>(`mark[data-id="${CSS.escape(id)}"]`) ?? element);
     return true;
@@ -254,7 +270,7 @@ export class ReaderView implements NotesReader {
     colourFound(paragraph, found);
     if (!found || !paragraph) return;
     const { chapter, start, end } = found;
-    this.reveal({ ...found, offset: start }, this.viewport.clientHeight / 2);
+    this.way.lead(() => this.reveal({ ...found, offset: start }, this.viewport.clientHeight / 2));
     this.revealAt(chapter, found.paragraph, start, end);
   }
 
@@ -350,6 +366,12 @@ export class ReaderView implements NotesReader {
   }
 
   // Within
+
+  private openChapter(chapter: number): boolean {
+    if (!this.doc?.chapters[chapter]) return false;
+    this.paging.move(() => this.paging.flow.gotoChapter(chapter));
+    return true;
+  }
 
   private turn(by: 1 | -1): boolean {
     let hasMoved = false;
