@@ -37,4 +37,19 @@ it('never mixes old and new lines after another window has read a changed file a
   await two.getByText('第 500 行 / 2,000 行').waitFor();
   await two.getByText('文件已在外部修改').waitFor();
   expect(await inShell(one, (shell) => shell.__fileChange.barShown())).toBe(false);
+
+  // The only line of the file is thousands of rows: the reader stays at his own, in both windows.
+  const json = path.join(folder, 'b.json');
+  const write = (name: string) => writeFileSync(json, JSON.stringify(Array(4000).fill({ name })));
+  write('old');
+  for (const page of [one, two]) {
+    await page.evaluate((json) => (window as unknown as ShellWindow).__openByPath(json), json);
+    // The mode is remembered for the file, whichever window chose it.
+    if (page === one) await page.locator('#text-view').press('Control+j');
+    await page.getByText(/ 12,002 行$/).waitFor();
+    await inShell(page, (shell) => shell.__textView.gotoLine(8000));
+  }
+  write('new');
+  await inShell(one, (shell) => shell.__fileChange.refresh());
+  for (const page of [one, two]) await comesTo(page, '8001    "name": "new"');
 });

@@ -20,6 +20,14 @@ describe('normalizePosition', () => {
       { kind: 'text', line: 16 },
     ],
     [
+      { kind: 'text', line: 0, offset: 70_000 },
+      { kind: 'text', line: 0, offset: 70_000 },
+    ],
+    [
+      { kind: 'text', line: 4, offset: -1 },
+      { kind: 'text', line: 4 },
+    ],
+    [
       { kind: 'pdf', page: 0 },
       { kind: 'pdf', page: 1 },
     ],

@@ -12,8 +12,8 @@ export const POSITIONS_VERSION = 1;
 const MAX_ERRORS = 20;
 
 export type ReadingPosition =
-  /** `line` counts from 0. */
-  | { readonly kind: 'text'; readonly line: number }
+  /** `line` counts from 0. `offset`: rows into the line, which formatted JSON makes of it; absent at its first. */
+  | { readonly kind: 'text'; readonly line: number; readonly offset?: number }
   /** `page` counts from 1. */
   | { readonly kind: 'pdf'; readonly page: number }
   /** `progress` runs from 0 to 1. The place is exact in any layout; positions of earlier versions lack it. */
@@ -30,7 +30,11 @@ export function normalizePosition(value: unknown): ReadingPosition | null {
   const { kind } = value;
   const number = finiteNumber(kind === 'text' ? value.line : kind === 'pdf' ? value.page : value.progress);
   if (number === null) return null;
-  if (kind === 'text') return { kind, line: Math.max(0, Math.floor(number)) };
+  if (kind === 'text') {
+    const line = Math.max(0, Math.floor(number));
+    const offset = Math.floor(finiteNumber(value.offset) ?? 0);
+    return offset > 0 ? { kind, line, offset } : { kind, line };
+  }
   if (kind === 'pdf') return { kind, page: Math.max(1, Math.floor(number)) };
   if (kind === 'reader') {
     const progress = Math.min(1, Math.max(0, number));

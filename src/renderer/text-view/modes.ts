@@ -56,6 +56,10 @@ export interface TextModes {
   readonly json: JsonViewState;
   readonly markdown: MarkdownView;
   setViewMode(mode: string): Promise<ViewModeResult | Cancelled>;
+  /** Where the reader is in the file, whatever the mode makes of its lines. */
+  place(): Place;
+  /** The next switch of the mode leads to a place that the lines of this one can't tell, unless the reader moves on. */
+  returnTo(place: Place): void;
   /** Judges the file by its first lines; `sampleLines` are those when given. */
   detectJson(options?: {
     readonly sampleLines?: readonly string[];
@@ -252,6 +256,10 @@ export function createTextModes(view: TextView): TextModes {
     json,
     markdown,
     setViewMode,
+    place: placeNow,
+    returnTo(place) {
+      last = { from: place, to: placeNow() };
+    },
     detectJson,
     runJsonLint,
     jsonErrorAt: (line) => errorAt(json, line),

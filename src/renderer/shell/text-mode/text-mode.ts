@@ -95,11 +95,15 @@ export function wireTextMode(shell: FilePage): TextMode {
   /** Nothing read before holds, nor a filter. The reader stays at the line. */
   async function reread(file: TextFile): Promise<void> {
     indexStatus.follow(file);
+    const place = views.modes.place();
     const steps = [
       () => views.modes.setViewMode('plain'),
       () => textView.applyFilter(''),
       () => textView.reloadContent(),
-      () => viewModes.restoreViewMode(file.meta),
+      () => {
+        views.modes.returnTo(place);
+        return viewModes.restoreViewMode(file.meta);
+      },
     ];
     for (const step of steps) if (!file.closed.aborted) await step();
   }
@@ -158,10 +162,15 @@ export function wireTextMode(shell: FilePage): TextMode {
       closed,
       place() {
         const { fileLine } = textView;
-        return fileLine === null ? null : { kind: 'text', line: fileLine };
+        if (fileLine === null) return null;
+        const { row, offset } = views.modes.place();
+        return { kind: 'text', line: fileLine, ...(row === fileLine && offset > 0 && { offset }) };
       },
       async resume(stored) {
-        if (stored?.kind === 'text') textView.gotoFileLine(stored.line);
+        if (stored?.kind === 'text') {
+          textView.gotoFileLine(stored.line);
+          views.modes.returnTo({ row: stored.line, offset: stored.offset ?? 0 });
+        }
         void textFog.restoreFog();
         // A mode takes over the place that is on the screen.
         await viewModes.restoreViewMode(meta);
