@@ -100,8 +100,8 @@ export function createHitList({ hits, field }: TabElements, surface: () => Searc
   }
 
   function wordsOfEmpty(): readonly [string, string] {
-    const { query, isSearching, keyHint, missHint } = surface();
-    if (isSearching) return [`正在查找「${query}」`, ''];
+    const { query, notice, keyHint, missHint } = surface();
+    if (notice) return notice;
     if (query) return [`没有找到「${query}」`, missHint];
     // The field keeps its words when another file is opened.
     return [field.value.trim() ? '按 Enter 开始搜索' : '输入关键词开始搜索', keyHint];

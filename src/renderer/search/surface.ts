@@ -23,8 +23,8 @@ export interface SearchSurface {
   readonly cursor: number;
   /** What the empty list says that it has not found. */
   readonly query: string;
-  /** Its first hits take long to find: the empty list says so. */
-  readonly isSearching?: boolean;
+  /** Why the list is empty, where it is not that nothing was found. */
+  readonly notice?: readonly [what: string, why: string] | null;
   /** The cells of a row: where the hit is, and its text. */
   drawHit(index: number): readonly HTMLElement[];
   /** Rows came into view, or have been made anew. */

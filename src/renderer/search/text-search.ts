@@ -50,7 +50,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
   let hitCursor = -1;
   let hitsTruncated = false;
   let lastQueryId = '';
-  let isSearching = false;
+  let notice: SearchSurface['notice'] = null;
   /** Raised by every search, and by every step: what was asked for before is void. */
   let searchToken = 0;
   let navToken = 0;
@@ -98,7 +98,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     const isNew = id !== lastQueryId;
     lastQueryId = id;
     const token = ++searchToken;
-    isSearching = false;
+    notice = null;
     stopFullScan();
     if (tab.refreshQueryValidity() !== 'ok' || pathOf() === null) {
       showNothing();
@@ -108,7 +108,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     const started = performance.now();
     const slow = setTimeout(() => {
       if (token !== searchToken) return;
-      isSearching = true;
+      notice = [`正在查找「${query.text.trim()}」`, ''];
       if (isNew) take(NOTHING, true);
       tab.setHits('搜索中…');
     }, SLOW_SEARCH_MS);
@@ -117,7 +117,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
       .catch((error): SearchPage => ({ hits: [], truncated: false, error: messageOf(error) }));
     clearTimeout(slow);
     if (token !== searchToken) return false;
-    isSearching = false;
+    notice = reply.error ? ['查找失败', reply.error] : null;
     const ms = `${Math.round(performance.now() - started)}ms`;
     take(reply, isNew);
     tab.setHits(
@@ -129,7 +129,7 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
   }
 
   function showNothing(): void {
-    isSearching = false;
+    notice = null;
     take(NOTHING, true);
     tab.setHits('');
   }
@@ -276,8 +276,8 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     get query() {
       return lastQueryId === '' ? '' : tab.query().text.trim();
     },
-    get isSearching() {
-      return isSearching;
+    get notice() {
+      return notice;
     },
     drawHit: rows.draw,
     rowsShown: (shown) => void rows.fill(shown),
