@@ -113,6 +113,7 @@ it('rows carry their marks, levels and numbers', async () => {
       'ERROR and WARN',
       '[WARN] 警告ERROR了',
       'ERRORS, error',
+      '12:30 \u001b[31mERROR\u001b[0m',
       '',
       '\u3000\u3000',
       '\t缩进',
@@ -129,10 +130,11 @@ it('rows carry their marks, levels and numbers', async () => {
     ['line', '1', 'line-body lv-error', 'ERROR and WARN'],
     ['line', '2', 'line-body lv-error', '[WARN] 警告ERROR了'],
     ['line', '3', 'line-body', 'ERRORS, error'],
-    ['line blank', '4', 'line-body', ''],
-    ['line blank pre-indented', '5', 'line-body', '\u3000\u3000'],
-    ['line pre-indented', '6', 'line-body', '\t缩进'],
-    ['line', '7', 'line-body', '<mark class="hit">abc</mark><mark class="hit">abc</mark>'],
+    ['line', '4', 'line-body lv-error', '12:30 \u001b[31mERROR\u001b[0m'],
+    ['line blank', '5', 'line-body', ''],
+    ['line blank pre-indented', '6', 'line-body', '\u3000\u3000'],
+    ['line pre-indented', '7', 'line-body', '\t缩进'],
+    ['line', '8', 'line-body', '<mark class="hit">abc</mark><mark class="hit">abc</mark>'],
   ]);
 });
 

@@ -12,12 +12,15 @@ import { appendHighlighted, appendMarked } from './marks.ts';
 import type { CellHighlighter, LineRun, TablePart, TextSurface } from './seams.ts';
 import type { FileLine, ScreenRow } from './state.ts';
 
-/** Log levels as whole words; the first that occurs colours the line. */
+/** Whole words, also right behind the code of a terminal's colour: "[31mERROR". */
+const levelOf = (words: string) => new RegExp(`(?:\\b|\\[[\\d;]*m)(?:${words})\\b`);
+
+/** The first log level that occurs colours the line. */
 const LEVEL_STYLE = [
-  [/\b(?:ERROR|FATAL|CRITICAL)\b/, 'lv-error'],
-  [/\b(?:WARN|WARNING)\b/, 'lv-warn'],
-  [/\b(?:DEBUG|TRACE)\b/, 'lv-debug'],
-  [/\bINFO\b/, 'lv-info'],
+  [levelOf('ERROR|FATAL|CRITICAL'), 'lv-error'],
+  [levelOf('WARN|WARNING'), 'lv-warn'],
+  [levelOf('DEBUG|TRACE'), 'lv-debug'],
+  [levelOf('INFO'), 'lv-info'],
 ] as const;
 
 /** A level stands at a line's beginning: a line of a million characters isn't searched for one. */
