@@ -14,7 +14,15 @@ export interface Markup {
 
 /** What the entry exports is there in the page under the global name. */
 export async function startMarkup(entry: string, globalName: string): Promise<Markup> {
-  const built = await build({ entryPoints: [entry], bundle: true, format: 'iife', globalName, write: false });
+  const built = await build({
+    entryPoints: [entry],
+    bundle: true,
+    format: 'iife',
+    globalName,
+    // Workers stand beside a script, and this one has no place of its own.
+    define: { 'import.meta.url': 'location.href' },
+    write: false,
+  });
   const html = readFileSync(path.join(ROOT, 'src/renderer/index.html'), 'utf8');
   const browser = await startBrowser();
   let page: Page | undefined;

@@ -100,7 +100,7 @@ describe('a window that reads the file', () => {
       .poll(() => page.locator('#text-status').textContent(), { timeout: 5000 })
       .toMatch(/ 702 行$/);
     await new Promise((resolve) => setTimeout(resolve, 2000));
-    expect(await page.locator('#file-changed-bar').isVisible()).toBe(false);
+    expect(await page.locator('#file-changed-bar.on').count()).toBe(0);
     writeFileSync(file, 'new\n');
     await expect
       .poll(() => page.locator('#text-status').textContent(), { timeout: 5000 })
