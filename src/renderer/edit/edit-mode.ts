@@ -183,9 +183,10 @@ export function createEditMode(page: EditPage): EditMode {
           { meant: withoutAlt(ctrl('s', 'S')), act: () => void saveEditMode() },
           { meant: withoutAlt(ctrl('e', 'E')), act: () => void exitEditMode() },
           { meant: withoutAlt(ctrl('g', 'G')), act: () => void gotoLineInEdit() },
+          { meant: ctrl('a', 'A'), possible: isInField, act: selectAll },
           { meant: ctrl('h', 'H'), act: () => page.commands.run('read.find') },
           { meant: key('Escape'), act: () => void exitEditMode() },
-          { meant: key('Tab'), possible: () => document.activeElement === input, act: typeTab },
+          { meant: key('Tab'), possible: isInField, act: typeTab },
         ],
         allows(action) {
           if (ALLOWED_MEANWHILE.test(action)) return true;
@@ -202,6 +203,16 @@ export function createEditMode(page: EditPage): EditMode {
         close: () => end(),
       },
     };
+  }
+
+  const isInField = () => document.activeElement === input;
+
+  /** Whoever copies or deletes all of a long file learns that it is only a part of it. */
+  function selectAll(): void {
+    input.select();
+    const { draft } = field;
+    if (!draft || draft.lines.length === draft.baseLineCount) return;
+    notify(`只选中了已载入的 ${input.value.split('\n').length} 行`);
   }
 
   /** As typing does: it can be undone. */
