@@ -139,6 +139,20 @@ it('clears all cells but those of the header, in one step', async () => {
   expect(readFileSync(file, 'utf8')).toBe('id,name\n,\n,\n,\n,\n');
 });
 
+it('leads back to the corrected cell when a save ends the filter', async () => {
+  await open('place.csv', ['id,city', ...rows(400, (n) => `${n},${n % 9 === 0 ? '' : 'Wien'}`)].join('\n'));
+  await cell(2, 1).click({ button: 'right' });
+  await page.locator('[data-act="filter-this"]').click();
+  await status().toBe('city=(空) · 显示 45 / 400 行');
+  await cell(245, 1).dblclick();
+  await page.keyboard.type('上海');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Shift+Tab');
+  await page.keyboard.press('Control+s');
+  await status().toBe('已保存 1 行到 place.csv · 已回到原始行序');
+  await eventually(() => cell(245, 1).textContent()).toBe('上海');
+});
+
 it('is cleaned with the keyboard alone', async () => {
   await open('keys.csv', 'id,name\n1,a\n2,b\n3,c\n');
   await cell(2, 0).click();

@@ -7,9 +7,10 @@ import { canEncodeTo } from '../../core/text/encodings.ts';
 import { withoutReturn } from '../../core/text/line-ends.ts';
 import { refusalOf, splitPieces, splitRow } from '../../table/cells.ts';
 import type { CellChange, EditStep, TableEdits } from '../../table/edits.ts';
+import { selectCell } from '../../table/selection.ts';
 import { element } from '../dom/element.ts';
 import { ctrl, type KeyRow, key, withoutShift, withShift } from '../shell/keys/press.ts';
-import { growColumn, type OpenTable } from './open-table.ts';
+import { growColumn, isReordered, type OpenTable } from './open-table.ts';
 import { isHeaderLine, selectedRows } from './selecting.ts';
 import type { TableContext } from './tables.ts';
 
@@ -40,6 +41,7 @@ interface Edited {
   readonly piece: string | undefined;
 }
 
+const NO_CELL = '这一列不存在于该行，无法编辑';
 const GARBLED = '这一行有无法解码的字节，修改会丢失它们：请先换用正确的编码';
 
 export function createEditing(ctx: TableContext): Editing {
@@ -82,7 +84,10 @@ export function createEditing(ctx: TableContext): Editing {
     const [inFile, now] = [textView.originalTextOf(row), textView.lineTextOf(row)];
     if (!table || line === null || inFile === null || now === null || isHeaderLine(table, line)) return;
     const cell = ctx.selecting.cellAt(row, col);
-    if (!cell) return;
+    if (!cell) {
+      if (col >= splitRow(now, table.description.delim).length) showStatus(NO_CELL);
+      return;
+    }
     const reason = whyNot(now);
     if (reason !== null) {
       showStatus(reason);
@@ -123,7 +128,7 @@ export function createEditing(ctx: TableContext): Editing {
       closeEditor();
       return true;
     }
-    if (piece === undefined) return refuse('这一列不存在于该行，无法编辑');
+    if (piece === undefined) return refuse(NO_CELL);
     const reason = refusalOf(after, piece, table.description.delim);
     if (reason !== null) return refuse(reason);
     closeEditor();
@@ -210,6 +215,8 @@ export function createEditing(ctx: TableContext): Editing {
     const { path, name } = table.file;
     const sent = new Map(table.edits.pending);
     const lines = [...sent].map(([row, line]) => ({ row, line }));
+    const focus = table.selection?.focus;
+    const focusedLine = focus ? textView.originalLineOf(focus.row) : null;
     const reply = await ctx.koviReader.table
       .saveCells(path, lines, table.stamp)
       .catch((error: Error) => ({ ok: false as const, error: error.message }));
@@ -222,9 +229,13 @@ export function createEditing(ctx: TableContext): Editing {
     table.edits.saved(sent);
     textView.setPendingLines(table.edits.pending);
     textView.setDirtyCells(table.edits.dirty);
+    const wasReordered = isReordered(table);
     // The main process has let go of sort and filters, since a value may have another place now.
     await ctx.order.forget(table);
-    showStatus(`已保存 ${reply.touched} 行到 ${name}`);
+    if (wasReordered && focusedLine !== null && shown() === table) {
+      ctx.selecting.select(selectCell(textView.viewLineOf(focusedLine), focus!.col), { reveal: true });
+    }
+    showStatus(`已保存 ${reply.touched} 行到 ${name}${wasReordered ? ' · 已回到原始行序' : ''}`);
     return table.edits.pending.size === 0;
   }
 

@@ -6,6 +6,7 @@
 import type { TableDescriptionReply } from '../../bridge/families/table.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { MAX_TABLE_BYTES } from '../../table/budget.ts';
+import { ctrl, type KeyRow } from '../shell/keys/press.ts';
 import type { TextFile } from '../shell/open-file.ts';
 import type { TextView } from '../text-view/text-view.ts';
 import { wireCellMenu } from './cell-menu.ts';
@@ -85,10 +86,14 @@ export function createTables(page: TablePage): Tables {
     else if (control.matches('.col-head')) columnSheet.openAt(control);
   });
 
+  const findKey: KeyRow = {
+    meant: ctrl('f', 'F'),
+    act: () => page.showStatus('表格按列查找：指向列名，点它右边的 ▢'),
+  };
   page.text.addKeys(() => {
     // An open sheet has keys of its own.
     if (columnSheet.isOpen() || cellSheet.isOpen()) return [];
-    if (ctx.shown()) return [...editing.keys, ...selecting.keys];
+    if (ctx.shown()) return [...editing.keys, ...selecting.keys, findKey];
     // Its lines show as they stand, and what was changed can still be saved.
     return table && table.edits.pending.size > 0 ? [editing.saveKey] : [];
   });
