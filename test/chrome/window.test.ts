@@ -104,7 +104,9 @@ it('chooses files by keyboard alone, and gives the keys to the one that opens', 
 
   await page.locator('#ft-filter').fill('长');
   await page.locator('#file-tree-list').getByText('长').click();
-  await page.getByText('/ 400 行').waitFor();
+  await page.getByText(' / 400 行').waitFor();
+  await page.keyboard.press('Home');
+  await expect.poll(() => scrollTop(page)).toBe(0);
   await page.keyboard.press('Space');
   await expect.poll(() => scrollTop(page)).toBeGreaterThan(0);
 });

@@ -43,6 +43,15 @@ export interface ScreenContext {
   enter(pathA: string, pathB: string): void;
 }
 
+/** They would change the file below, which nobody sees. */
+const OF_THE_FILE_BELOW: readonly string[] = [
+  'file.edit',
+  'read.narrate',
+  'read.toc',
+  'read.toggle-fog',
+  'view.file-style',
+];
+
 export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
   const { page, showStatus } = ctx;
   const { koviReader } = page;
@@ -204,8 +213,9 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
       edit: () => page.commands.run('file.edit'),
     }),
     allows(action) {
-      if (action !== 'file.edit') return true;
-      showStatus('不能编辑：对比视图里不能编辑，请先退出对比');
+      if (action === 'read.find') findBar.open();
+      else if (OF_THE_FILE_BELOW.includes(action)) showStatus('请先退出对比（Esc）再执行该操作');
+      else return true;
       return false;
     },
     paths: [pathA, pathB],

@@ -31,7 +31,8 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
       hasOutline: state.contents.length > 0,
       hasConflict: state.hasConflict,
       editActive: state.over?.kind === 'edit',
-      viewSegments: page.viewModes.viewSegments(),
+      // Under a comparison nobody sees how the text is shown.
+      viewSegments: state.over && state.over.kind !== 'edit' ? [] : page.viewModes.viewSegments(),
     });
   }
 
