@@ -62,14 +62,16 @@ export function wireFileTree(page: FilePage): FileTree {
   async function refresh(): Promise<void> {
     const of = tree;
     if (!state.treeOpen || !of.loaded.has('')) return;
+    const old = [...of.loaded.keys()];
     const folders = ['', ...of.expanded].filter((rel) => of.loaded.has(rel));
-    const listings = await Promise.all(folders.map((rel) => listDir(of, rel)));
     const before = JSON.stringify(folders.map((rel) => of.loaded.get(rel)));
-    if (of !== tree) return;
-    of.loaded.clear();
+    const listings = await Promise.all(folders.map((rel) => listDir(of, rel)));
+    const isChanged = JSON.stringify(listings) !== before;
+    // What a filter has found stands in folders that nobody has opened.
+    if (of !== tree || (!isChanged && queryOf(of) !== '')) return;
+    for (const rel of old) of.loaded.delete(rel);
     folders.forEach((rel, i) => void of.loaded.set(rel, listings[i]!));
-    if (queryOf(of) !== '') applyFilter();
-    else if (JSON.stringify(listings) !== before) render();
+    if (isChanged) applyFilter();
   }
 
   async function loadDir(rel: string): Promise<void> {

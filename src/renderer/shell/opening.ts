@@ -127,23 +127,18 @@ export function wireOpening(page: OpeningContext): Opening {
     );
   }
 
-  let telling = 0;
+  let asked = 0;
   let slow: ReturnType<typeof setTimeout> | undefined;
-  /** Answers the function to call at the end. */
-  function tellIfSlow(): () => void {
-    const mine = ++telling;
-    const stop = () => {
-      if (mine !== telling) return;
-      clearTimeout(slow);
-      page.change({ isOpening: false });
-    };
-    stop();
-    slow = setTimeout(() => page.change({ isOpening: true }), SLOW_MS);
-    return stop;
+
+  function awaitFile(isWaiting: boolean): void {
+    clearTimeout(slow);
+    page.change({ isOpening: false });
+    if (isWaiting) slow = setTimeout(() => page.change({ isOpening: true }), SLOW_MS);
   }
 
   const open: Opening['open'] = async (ask, { failure = FAILURE, place = null } = {}) => {
-    const arrive = tellIfSlow();
+    const turn = ++asked;
+    awaitFile(true);
     const isLatest = choose();
     const tell = (message: string) =>
       failure === null || !isLatest() ? null : fail(`${failure}：${message}`);
@@ -156,7 +151,7 @@ export function wireOpening(page: OpeningContext): Opening {
     } catch (error) {
       return tell(messageOf(error));
     } finally {
-      arrive();
+      if (turn === asked) awaitFile(false);
     }
   };
 
@@ -171,7 +166,8 @@ export function wireOpening(page: OpeningContext): Opening {
     },
     close() {
       choose();
-      tellIfSlow()();
+      asked++;
+      awaitFile(false);
       leave({ keepOver: false });
       page.change({ file: null });
     },
