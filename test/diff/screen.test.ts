@@ -142,7 +142,7 @@ it('finds a JSON file the same that was only written otherwise, and folds one th
   };
   await compare(page, a, write_('c.json', other, 4));
   await eventually(() => page.locator('[data-diff-active]').textContent()).toContain('"version": "1.5.01"');
-  await page.locator('[data-json-path="/packages/package-5"] .diff-json-fold').click();
+  await page.locator('.diff-json-fold[data-json-key="/packages/package-5"]').click();
   await eventually(() => page.locator('.diff-json-sum').textContent()).toBe('⟨5 行 · 1 处改动⟩');
   // A jump shows what was folded.
   await page.keyboard.press('n');

@@ -1,6 +1,6 @@
 /**
- * The type of the paper: body sizes and the band of line heights. The default size lives here and nowhere
- * else; panels and windows measure themselves against it.
+ * The type of the paper: body sizes and the band of line heights. The default size lives here and nowhere else; panels
+ * measure themselves against it.
  */
 
 /** Body sizes in px, in the order of the selector; the default stands in for an unknown id. */
