@@ -86,6 +86,19 @@ it('marks selected text, and shows it again when the book is opened anew', async
   expect(rows).toEqual(['一 · 严寒', '一 · 深冬']);
 });
 
+it('shows what another window has marked in the same book, once a person comes back', async () => {
+  const first = page;
+  page = await app.open();
+  await open();
+  await select('严寒');
+  await press('高亮');
+  await stored().toEqual(['highlight 严寒']);
+  const marksOfFirst = () => first.locator('#content mark').allTextContents();
+  expect(await marksOfFirst()).toEqual([]);
+  await first.evaluate(() => dispatchEvent(new Event('focus')));
+  await expect.poll(marksOfFirst).toEqual(['严寒']);
+});
+
 it('makes no note of blanks', async () => {
   await select('严寒');
   await press('旁批');

@@ -12,14 +12,14 @@ export interface Part {
 /** Characters that are laid out in a tenth of a second. No ordinary chapter has so many. */
 const PART_LENGTH = 200_000;
 /** However short, a paragraph takes a line. */
-const LINE_LENGTH = 35;
+const LEAST_LENGTH = 35;
 
 export function partsOf({ chapters }: DocumentModel): readonly Part[] {
   return chapters.flatMap(({ paragraphs }, chapter) => {
     const parts: Part[] = [];
     let [from, length] = [0, 0];
     for (const [at, text] of paragraphs.entries()) {
-      length += Math.max(text.length, LINE_LENGTH);
+      length += Math.max(text.length, LEAST_LENGTH);
       if (length < PART_LENGTH) continue;
       parts.push({ chapter, from, to: at + 1 });
       [from, length] = [at + 1, 0];

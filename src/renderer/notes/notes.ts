@@ -119,6 +119,9 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
     popover.open(annotation, drawn);
   });
 
+  // Another window may show the same book.
+  addEventListener('focus', () => book?.saved.follow());
+
   page.leaving.guard({
     reasons: () => SAVE_REASONS[book?.saved.state ?? 'idle'],
     async save() {

@@ -40,6 +40,8 @@ export class SavedAnnotations {
   #stored: Stored = { list: [], rev: 0 };
   #queue: readonly Waiting[] = [];
   #state: SaveState = 'idle';
+  /** The person was told, once. */
+  #isUnreadable = false;
   /** Reads and writes go one after another. */
   #last: Promise<unknown> = Promise.resolve();
 
@@ -64,11 +66,17 @@ export class SavedAnnotations {
       const { state, list, rev = 0 } = reply;
       // In a collision they belong to another file.
       this.#take({ list: state === 'collision' ? [] : list, rev });
-      if (UNREADABLE.includes(state)) this.#context.unreadable(state);
+      this.#isUnreadable = UNREADABLE.includes(state);
+      if (this.#isUnreadable) this.#context.unreadable(state);
       const legacy = state === 'none' ? this.#context.legacy() : [];
       if (legacy.length > 0) this.edit({ type: 'bring', annotations: legacy });
       else this.#startSending();
     });
+  }
+
+  /** Takes over what other windows have written since. */
+  follow(): void {
+    if (!this.#isUnreadable) void this.load();
   }
 
   edit(edit: NoteEdit): void {
