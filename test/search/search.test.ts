@@ -140,6 +140,12 @@ it('finds its way in formatted JSON, of which the file has one line', async () =
   await page.keyboard.press('Enter');
   await textOf('#side-hits').toBe('第 2 / 2 条');
   await textOf('#text-view .line:has(mark.cur)').toBe('14174      "n2024"');
+  // There and back, the hit is where the reader is.
+  for (const rows of [1, 21_002]) {
+    await page.locator('#text-view').press('Control+j');
+    await textOf('#text-pos').toMatch(new RegExp(` ${rows.toLocaleString('en')} 行$`));
+  }
+  await textOf('#text-view .line:has(mark.cur)').toBe('14174      "n2024"');
   await page.locator('#text-view').press('Control+j');
 });
 

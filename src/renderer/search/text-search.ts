@@ -250,6 +250,11 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
     stopFullScan();
     showNothing();
   });
+  // The line of the hit has become many rows, of which the first one shows.
+  page.onChange(['viewMode'], () => {
+    const isAtHit = hitCursor >= 0 && textView.fileLine === hits.lines[hitCursor];
+    if (state.viewMode === 'json' && isAtHit) void gotoHitAt(hitCursor);
+  });
   koviReader.on('encoding:changed', ({ path }) => {
     if (isSameFilePath(path, pathOf())) renew();
   });
