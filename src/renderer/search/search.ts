@@ -59,7 +59,15 @@ export function wireSearch(page: TextPage): Search {
   const press = (button: (panel: SearchPanel) => HTMLButtonElement) => () =>
     void load().then((loaded) => button(loaded).click());
 
+  /** Without anything to look for yet, the field asks. */
+  const step = (by: 1 | -1) => () => {
+    if (field.value === '') commands.run('read.find');
+    else void load().then(({ text }) => text.enter(by));
+  };
+
   commands.add({
+    'search.next': step(1),
+    'search.previous': step(-1),
     'search.replace': () => void openReplace(),
     'search.toggle-replace': () => {
       if (isShown()) press(({ elements }) => elements.tools.replace)();

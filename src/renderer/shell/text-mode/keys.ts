@@ -91,6 +91,8 @@ export function createTextKeys(
     { meant: ctrl('f'), act: run('read.find') },
     { meant: ctrl('h'), act: run('search.replace') },
     { meant: withoutAlt(ctrl('g', 'G')), act: run('read.go-to-line') },
+    { meant: withShift(key('F3')), act: run('search.previous') },
+    { meant: key('F3'), act: run('search.next') },
     { meant: withShift(ctrl('E')), act: run('search.extract') },
     {
       meant: ctrlAt('BracketLeft', 'shiftKey'),
