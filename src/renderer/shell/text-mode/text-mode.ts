@@ -137,7 +137,11 @@ export function wireTextMode(shell: FilePage): TextMode {
     minimapFit.followText(status);
     // This comes with every frame of scrolling: writing what stands there already would cost a layout.
     const label = placeLabel(status);
-    if (elements['text-pos'].textContent !== label) elements['text-pos'].textContent = label;
+    if (elements['text-pos'].textContent === label) return;
+    elements['text-pos'].textContent = label;
+    // An empty page says why it is empty.
+    if (status.totalLines === 0) textView.host.dataset.empty = label;
+    else delete textView.host.dataset.empty;
   });
   textView.onNotice(shell.showStatus);
   textFog.onFogRadiusChange((value) => {
