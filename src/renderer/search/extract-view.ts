@@ -81,6 +81,7 @@ export function showExtract(page: FilePage, payload: ExtractedLines): ExtractVie
       keys: [
         { meant: ctrl('s'), act: () => save.click() },
         { meant: ctrl('a', 'A'), act: () => textView.selectAll() },
+        { meant: ctrl('f', 'F'), act: () => showStatus('要在这些行里查找，请先保存为文件再打开它') },
       ],
       close() {
         document.body.classList.remove('extract-mode');
