@@ -11,7 +11,7 @@ import type { EditPlan } from '../../core/edit/operations.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { FilePage } from '../shell/file-page.ts';
-import { ctrl, key, withoutAlt } from '../shell/keys/press.ts';
+import { ctrl, key, withoutAlt, withoutShift, withShift } from '../shell/keys/press.ts';
 import type { Over, TextFile } from '../shell/open-file.ts';
 import type { TextViews } from '../shell/text-mode/text-page.ts';
 import { type Edges, watchEdges } from './edges.ts';
@@ -183,6 +183,9 @@ export function createEditMode(page: EditPage): EditMode {
           { meant: withoutAlt(ctrl('s', 'S')), act: () => void saveEditMode() },
           { meant: withoutAlt(ctrl('e', 'E')), act: () => void exitEditMode() },
           { meant: withoutAlt(ctrl('g', 'G')), act: () => void gotoLineInEdit() },
+          { meant: withoutShift(ctrl('z', 'Z')), possible: isInField, act: field.undo },
+          { meant: withShift(ctrl('z', 'Z')), possible: isInField, act: field.redo },
+          { meant: ctrl('y', 'Y'), possible: isInField, act: field.redo },
           { meant: ctrl('a', 'A'), possible: isInField, act: selectAll },
           { meant: ctrl('h', 'H'), act: () => page.commands.run('read.find') },
           { meant: key('Escape'), act: () => void exitEditMode() },

@@ -1,6 +1,6 @@
 /**
  * The text field and the part of the file in it. When another part takes its place, caret and visible text stay where they
- * are and nothing that was typed is lost, but undoing starts anew.
+ * are and nothing that was typed is lost. What was typed in lines that are still there can be undone.
  */
 
 import {
@@ -16,6 +16,7 @@ import {
   textOf,
 } from '../../core/edit/draft.ts';
 import type { EditPlan } from '../../core/edit/operations.ts';
+import { createHistory } from './history.ts';
 import type { ReadLines } from './lines.ts';
 
 export interface Caret {
@@ -39,6 +40,9 @@ export interface EditField {
   setCaret(caret: Caret): void;
   /** How far below the upper edge the caret's line stands, in px; undefined when it isn't in sight. */
   topOfCaret(): number | undefined;
+  /** Also what was typed before more of the file came in. */
+  undo(): void;
+  redo(): void;
   hasEdits(): boolean;
   edits(): Edits;
   /** All edits are in the file now, which has so many lines. */
@@ -64,6 +68,7 @@ export function createField(
   ruler: HTMLTextAreaElement,
   { onChange, onRefusal }: FieldEvents,
 ): EditField {
+  const history = createHistory(() => performance.now());
   let draft: Draft | null = null;
   let isComposing = false;
   let scrolledTo = 0;
@@ -134,7 +139,10 @@ export function createField(
       const { line, column } = placeOf(offset);
       return line + added < 0 ? { line: 0, column: 0 } : { line: line + added, column };
     });
+    const charactersOf = (lines: readonly string[]) => lines.reduce((sum, line) => sum + line.length + 1, 0);
+    const lost = charactersOf(linesIn(before, input.value).slice(0, Math.max(0, -added)));
     fill(after);
+    history.move(input.value, lost, charactersOf(after.shown.slice(0, Math.max(0, added))));
     select(from!, to, selectionDirection);
     scrollTo(scrollTop + above - gone);
     onChange();
@@ -167,6 +175,20 @@ export function createField(
     return bottom > 0 && top < input.clientHeight ? top : undefined;
   }
 
+  /** What was typed has come to an end for now. */
+  function typed(): void {
+    history.record(input.value);
+    onChange();
+  }
+
+  function step(take: typeof history.undo): void {
+    const change = input.readOnly || isComposing ? null : take();
+    if (!change) return;
+    const { at, removed, inserted } = change;
+    input.setRangeText(removed, at, at + inserted.length);
+    setCaret(placeOf(at + removed.length));
+  }
+
   input.addEventListener('blur', () => {
     selectedAtBlur = [input.selectionStart, input.selectionEnd, input.selectionDirection];
   });
@@ -178,10 +200,10 @@ export function createField(
   });
   input.addEventListener('compositionend', () => {
     isComposing = false;
-    onChange();
+    typed();
   });
   input.addEventListener('input', () => {
-    if (!isComposing) onChange();
+    if (!isComposing) typed();
   });
 
   return {
@@ -193,6 +215,7 @@ export function createField(
     },
     show(read, from, { end = from, top = JUMP_ROOM * input.clientHeight } = {}) {
       fill(draftOf(read.totalLines, read.start, read.lines));
+      history.begin(input.value);
       const local = ({ line, column }: Caret) => ({ line: Math.max(0, line - read.start), column });
       select(local(from), local(end));
       scrollTo(heightOf(draft!.shown.slice(0, local(from).line)) - top);
@@ -207,6 +230,8 @@ export function createField(
     caret,
     setCaret,
     topOfCaret,
+    undo: () => step(history.undo),
+    redo: () => step(history.redo),
     hasEdits: () => draft !== null && hasEdits(draft, input.value),
     edits: currentEdits,
     saved(plan, lineCount) {
@@ -216,6 +241,7 @@ export function createField(
     clear() {
       draft = null;
       input.value = '';
+      history.begin('');
     },
     onScrolled(listener) {
       const hear = () => {
