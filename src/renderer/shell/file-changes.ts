@@ -43,7 +43,8 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   async function refreshCurrent(): Promise<void> {
     if (state.over?.refresh) {
       hideFileChangedBar();
-      missed = null;
+      // The page beneath gets what another program has written, but stays with its text when a window saves.
+      if (missed === 'changed') missed = null;
       state.over.refresh();
       return;
     }
@@ -98,7 +99,8 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     if (state.over?.kind === 'edit' || state.file?.domain === 'table') return;
     // What is stored has moved with its lines. The place on the screen goes by their old numbers.
     page.positions.forget();
-    react('replaced', '文件已在另一个窗口保存（阅读位置已按行平移）');
+    if (state.over) missed = 'replaced';
+    else react('replaced', '文件已在另一个窗口保存（阅读位置已按行平移）');
   });
 
   return { refreshCurrent, dismiss };
