@@ -94,6 +94,7 @@ it('covers with the right button held, and sizes the circle with the left one an
   await page.setViewportSize({ width: 1200, height: 800 });
   await page.locator('#pager', { hasText: '1 / 2' }).waitFor();
   await setFog(page, 'on');
+  await page.locator('[data-page="0"] canvas.pdf-fog').waitFor();
   await sweep(page);
   const counts = () =>
     page.evaluate(() => {
@@ -131,4 +132,10 @@ it('covers with the right button held, and sizes the circle with the left one an
 
   await page.evaluate(() => (window as unknown as FogWindow).__pdfView.resetFog());
   expect((await counts()).slice(0, 2)).toEqual([0, 0]);
+  // What is looked for is to be seen.
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('一');
+  await page.keyboard.press('Enter');
+  await page.locator('#pdf-search-count', { hasText: '（本页 1/1）' }).waitFor();
+  expect((await counts())[0]).toBeGreaterThan(0);
 });

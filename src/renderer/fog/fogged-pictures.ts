@@ -126,6 +126,14 @@ export abstract class FoggedPictures {
     this.#stroke.lift();
   }
 
+  /** As the pointer would that went along the words in this box of the window. */
+  protected clearAlong({ left, right, top, height }: DOMRect): void {
+    if (!this.#isOn) return;
+    this.#stroke.lift();
+    for (const x of [left, right]) this.#stamp({ x, y: top + height / 2 }, false);
+    this.#stroke.lift();
+  }
+
   destroy(): void {
     this.#progress.flush();
     this.#listening.abort();

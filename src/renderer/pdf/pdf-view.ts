@@ -347,7 +347,7 @@ export class PdfView extends FoggedPictures {
     const next = active + step;
     if (wanted === this.#found.query && page === this.#page && this.#places[next]) {
       this.#found = { ...this.#found, active: next };
-      const totalOnPage = this.#mark(true);
+      const totalOnPage = this.#reach();
       return { page: page + 1, within: true, matchOnPage: next + 1, totalOnPage };
     }
     const hit = await this.#findPage(wanted, step);
@@ -355,8 +355,21 @@ export class PdfView extends FoggedPictures {
     await this.gotoPage(hit + 1);
     this.#found = { page: hit, query: wanted, active: 0 };
     if (step < 0) this.#found.active = Math.max(0, this.#places.length - 1);
-    const totalOnPage = this.#mark(true);
+    const totalOnPage = this.#reach();
     return { page: hit + 1, within: false, matchOnPage: this.#found.active + 1, totalOnPage };
+  }
+
+  /** Marks the place that was gone to, and clears the fog over it. */
+  #reach(): number {
+    const places = this.#mark(true);
+    const reached = this.#places[this.#found.active];
+    if (reached) {
+      // A piece may reach further than its words.
+      const words = document.createRange();
+      words.selectNodeContents(reached);
+      this.clearAlong(words.getBoundingClientRect());
+    }
+    return places;
   }
 
   /** The pieces of text that hold what was looked for. */
