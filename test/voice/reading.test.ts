@@ -113,6 +113,18 @@ it('leaves a person where they look, and comes back when they ask for a sentence
   await expect.poll(top, SOON).toBeLessThan(1000);
 });
 
+it('clears the fog over what it has read', async () => {
+  const page = await app.open(
+    textFile('fog.txt', ['第一句话。第二句话。', ...Array(20).fill('还有很多话要说。')]),
+  );
+  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('fog', 'on'));
+  const cleared = () =>
+    page.evaluate(() => (window as unknown as ShellWindow).__textView.exportFog().length > 0);
+  expect(await cleared()).toBe(false);
+  await press(page, '#btn-narrate');
+  await expect.poll(cleared, SOON).toBe(true);
+});
+
 it('keeps the place of the sentence that was heard', async () => {
   const file = textFile('kept.txt', Array(20).fill('这一行要读一秒多才完。'));
   const page = await app.open(file);

@@ -125,6 +125,8 @@ export interface NarratedReader {
   reveal(place: BookPlace): boolean;
   /** Marks the paragraph of the sentence, or none, and answers the sentence itself. */
   setNarrationHighlight(sentence: BookRange | null): Range | null;
+  /** Clears the fog over a part of a paragraph. */
+  revealAt(chapter: number, paragraph: number, from: number, to: number): boolean;
   /** Null where a click does something else. */
   placeAtPoint(x: number, y: number): BookPlace | null;
 }

@@ -42,6 +42,7 @@ export function narrateBook(reader: NarratedReader): Narrated<DocSpeechUnit> {
       if (!isShown) reader.reveal({ chapter: unit.chapter, paragraph: unit.paragraph, offset: unit.start });
       return true;
     },
+    clearFog: ({ chapter, paragraph, start, end }) => void reader.revealAt(chapter, paragraph, start, end),
     mark(unit) {
       const sentence = reader.setNarrationHighlight(unit);
       return sentence ? [sentence] : [];

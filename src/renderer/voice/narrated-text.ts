@@ -3,13 +3,13 @@
 import type { KoviReader } from '../../bridge/api.ts';
 import type { TextSpeechUnit } from '../../core/speech/blocks.ts';
 import { type LineFetcher, type TextPlace, TextUnitSource } from '../../core/speech/text-source.ts';
-import type { TextView } from '../text-view/text-view.ts';
+import type { TextViews } from '../shell/text-mode/text-page.ts';
 import type { Narrated } from './narrated.ts';
 
 const FILTERED = '过滤或排序后的内容不能朗读，请先恢复显示全部内容';
 
 export function narrateText(
-  view: TextView,
+  { textView: view, textFog }: Pick<TextViews, 'textView' | 'textFog'>,
   path: string,
   { readLines }: Pick<KoviReader['bigfile'], 'readLines'>,
 ): Narrated<TextSpeechUnit> {
@@ -44,6 +44,13 @@ export function narrateText(
     },
     placeOf: ({ startLine }) => ({ domain: 'text', line: startLine }),
     reveal: (unit) => view.revealSpoken(unit),
+    clearFog({ startLine, startCol, endLine, endCol }) {
+      if (view.options.fog !== 'on') return;
+      for (let line = startLine; line <= endLine; line++) {
+        const to = line === endLine ? endCol + 1 : Number.POSITIVE_INFINITY;
+        textFog.revealAt(line, line === startLine ? startCol : 0, to);
+      }
+    },
     mark: (unit) => view.markSpoken(unit),
   };
 }

@@ -21,6 +21,8 @@ export interface Narrated<Unit extends SpeechUnit = SpeechUnit> {
   placeOf(unit: Unit): NarrationPlace;
   /** Brings the sentence into view. False while its text is still on the way. */
   reveal(unit: Unit): boolean;
+  /** What is heard needs no veil any more. Nothing without fog. */
+  clearFog(unit: Unit): void;
   /** Marks what holds the sentence, and answers the sentence itself as far as it is in the page. */
   mark(unit: Unit | null): readonly Range[];
 }

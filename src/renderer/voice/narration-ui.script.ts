@@ -145,6 +145,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
       onUnit(unit) {
         mark.show(unit);
         if (!unit) return;
+        session!.narrated.clearFog(unit);
         bar.say(unit.text.replace(BEFORE_WORDS, ''));
         savePosition();
       },
@@ -231,9 +232,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
 }
 
 function narratedOf(file: TextFile | Book, { text, koviReader }: NarrationPage): Narrated {
-  return file.kind === 'text'
-    ? narrateText(text.textView, file.path, koviReader.bigfile)
-    : narrateBook(file.reader);
+  return file.kind === 'text' ? narrateText(text, file.path, koviReader.bigfile) : narrateBook(file.reader);
 }
 
 const engineLine = (voices: KoviReader['voices']) => ({
