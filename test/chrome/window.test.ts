@@ -76,6 +76,8 @@ it('lets a press do one thing: the part with the focus comes first', async () =>
   await page.locator('#btn-settings').click();
   await page.locator('#set-theme').click();
   await page.keyboard.press('Escape');
+  await page.keyboard.press('Alt');
+  expect(await page.locator('.menu.open').count()).toBe(0);
   expect(await page.locator('#settings-modal').isVisible()).toBe(true);
   await page.keyboard.press('PageDown');
   expect(await scrollTop(page)).toBe(place);

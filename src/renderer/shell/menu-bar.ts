@@ -128,6 +128,8 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
   });
   document.addEventListener('keyup', (event) => {
     if (event.key !== 'Alt' || !isAltAlone) return;
+    // Behind the settings.
+    if (bar.closest('[inert]')) return;
     isAltAlone = false;
     event.preventDefault();
     if (openMenu()) leave();
