@@ -1,5 +1,5 @@
 /** The window's own parts, in the real application: keys, menus, settings, and what is dropped on it. */
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -18,9 +18,9 @@ beforeAll(() => {
 });
 afterAll(() => removeFolder(folder));
 
-async function open(file?: string): Promise<Page> {
+async function open(file?: string, sign = file === undefined ? '最近工作区' : ' / 400 行'): Promise<Page> {
   const page = await app.open(file);
-  await page.getByText(file === undefined ? '最近工作区' : ' / 400 行').waitFor();
+  await page.getByText(sign).waitFor();
   return page;
 }
 
@@ -111,6 +111,23 @@ it('chooses files by keyboard alone, and gives the keys to the one that opens', 
   await expect.poll(() => scrollTop(page)).toBe(0);
   await page.keyboard.press('Space');
   await expect.poll(() => scrollTop(page)).toBeGreaterThan(0);
+});
+
+it('keeps what is edited, and saves nothing, when Escape answers the question about it', async () => {
+  const letter = path.join(folder, '信.txt');
+  writeFileSync(letter, '见字如面');
+  const page = await open(letter, ' / 1 行');
+  await page.keyboard.press('Control+e');
+  await page.locator('#edit-input:focus').waitFor();
+  await page.keyboard.type('未寄出：');
+  await page.keyboard.press('Control+b');
+  await page.locator('#file-tree-list').getByText('长夜').click();
+  await page.locator('#unsaved-dialog').waitFor();
+  await page.keyboard.press('Escape');
+  await page.locator('#unsaved-dialog').waitFor({ state: 'hidden' });
+  await page.waitForTimeout(300);
+  expect(await page.locator('#edit-input').inputValue()).toBe('未寄出：见字如面');
+  expect(readFileSync(letter, 'utf8')).toBe('见字如面');
 });
 
 it('has menus for keyboard and pointer, which say why something is not possible', async () => {

@@ -59,20 +59,24 @@ export function wireLeaving({ elements }: Pick<PageBase, 'elements'>): Leaving {
     [elements['unsaved-discard'], 'discard'],
     [elements['unsaved-cancel'], 'cancel'],
   ];
-  for (const [button, answer] of buttons) button.addEventListener('click', () => dialog.close(answer));
+  /** Escape closes the dialog without a button: nothing is saved or dropped then. */
+  let pressed: LeaveAnswer = 'cancel';
+  for (const [button, answer] of buttons) {
+    button.addEventListener('click', () => {
+      pressed = answer;
+      dialog.close();
+    });
+  }
   // The keys of the page mean nothing while it asks.
   dialog.addEventListener('keydown', (event) => event.stopPropagation());
 
   return createLeaving((title, reasons) => {
     elements['unsaved-title'].textContent = title;
     elements['unsaved-reasons'].replaceChildren(...reasons.map((reason) => element('li', {}, reason)));
-    dialog.returnValue = '';
+    pressed = 'cancel';
     dialog.showModal();
     return new Promise((resolve) => {
-      const answerOf = (value: string): LeaveAnswer =>
-        value === 'save' || value === 'discard' ? value : 'cancel';
-      // Escape closes it without an answer: then nothing is saved and nothing is lost.
-      dialog.addEventListener('close', () => resolve(answerOf(dialog.returnValue)), { once: true });
+      dialog.addEventListener('close', () => resolve(pressed), { once: true });
     });
   });
 }
