@@ -31,6 +31,9 @@ export interface Suggestion {
   dismissSuggestion(): void;
 }
 
+/** A note of some lines is no long text, however much it reads like one. */
+const SHORTEST_BYTES = 500;
+
 export function wireSuggestion(page: TextPage): Suggestion {
   const { state, storage, elements } = page;
   const bar = elements['suggest-bar'];
@@ -69,7 +72,7 @@ export function wireSuggestion(page: TextPage): Suggestion {
     dismissSuggestion,
     refreshSuggestion(meta) {
       hideSuggestion();
-      if (!specOf(domainOf(meta.name)).suggests) return;
+      if (meta.bytes < SHORTEST_BYTES || !specOf(domainOf(meta.name)).suggests) return;
       const suggestion = suggestPreset({
         sampleLines: meta.firstLines,
         currentPreset: state.preset,
