@@ -1,4 +1,7 @@
-/** Cuts one line of a delimited table into its cells. A quoted line break is not supported: records never span lines. */
+/**
+ * Cuts one line of a delimited table into its cells, and writes a changed cell with the quotes it needs. Records never span
+ * lines.
+ */
 
 const QUOTE = '"';
 

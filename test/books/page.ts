@@ -6,7 +6,7 @@ import type { OptionSet } from '../../src/core/view/registry.ts';
 import { wireCloserLook } from '../../src/renderer/book/closer-look.ts';
 import { wireFootnotes } from '../../src/renderer/book/footnotes.ts';
 import { ReaderView } from '../../src/renderer/book/reader-view.ts';
-import { wirePageTurns } from '../../src/renderer/book/turning.ts';
+import { wirePageTurns } from '../../src/renderer/book/tap-zones.ts';
 import { manual, novel } from './novel.ts';
 
 const viewport = document.querySelector<HTMLElement>('#viewport')!;

@@ -3,7 +3,7 @@
  * side, B the new one. A row of the comparison holds a line of A, a line of B, or one of each that belong together.
  */
 
-import type { DiffIgnore } from '../../core/diff/budget.ts';
+import type { DiffIgnore } from '../../core/diff/ignore.ts';
 import type { AlignStatus, DiffStats } from '../../core/diff/rows.ts';
 import type { DiffCompare } from '../../table/diff/budget.ts';
 import type { ColumnPair } from '../../table/diff/columns.ts';

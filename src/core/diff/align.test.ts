@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
-import { type AlignOptions, alignLines, normalizeLine } from './align.ts';
+import { type AlignOptions, alignLines } from './align.ts';
 import { MAX_ALIGN_LINES } from './budget.ts';
+import { normalizeLine } from './ignore.ts';
 import { type DiffRuns, readRuns, statsOf, totalOf } from './runs.ts';
 
 const allOf = (runs: DiffRuns) => readRuns(runs, 0, totalOf(runs));

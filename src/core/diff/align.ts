@@ -4,9 +4,9 @@
  * says so.
  */
 
-import { withoutReturns } from '../text/line-ends.ts';
-import { alignLimitMessage, DEFAULT_DIFF_IGNORE, type DiffIgnore, MAX_ALIGN_LINES } from './budget.ts';
+import { alignLimitMessage, MAX_ALIGN_LINES } from './budget.ts';
 import { type CommonLinesOptions, commonLines } from './common-lines.ts';
+import { type DiffIgnore, normalizeLine } from './ignore.ts';
 import { Numbering } from './matching.ts';
 import { type PairingOptions, pairChanges } from './pairing.ts';
 import type { AlignStatus } from './rows.ts';
@@ -31,13 +31,6 @@ export interface AlignSide {
   isBlank(line: number): boolean;
   /** Asked for lines that have changed. */
   keyOf(line: number): string;
-}
-
-/** What is compared of a line. */
-export function normalizeLine(line: string, ignore: DiffIgnore = DEFAULT_DIFF_IGNORE): string {
-  const text = withoutReturns(line);
-  if (ignore === 'whitespace') return text.replace(/\s+/g, '');
-  return ignore === 'case' ? text.toLowerCase() : text;
 }
 
 export const isBlankLine = (line: string) => line.trim() === '';

@@ -59,10 +59,6 @@ export const SEARCH_BATCH_MATCHES = 200;
 /** Windows without a hit after which the progress is told all the same. */
 export const SEARCH_PROGRESS_WINDOWS = 16;
 
-/** What makes no difference between two lines. Carriage returns at their end never do. */
-export type DiffIgnore = 'none' | 'whitespace' | 'case';
-export const DEFAULT_DIFF_IGNORE: DiffIgnore = 'none';
-
 export function alignLimitMessage(count: number): string {
   return `对比差异区间单侧上限 ${MAX_ALIGN_LINES} 行，当前 ${count} 行`;
 }

@@ -1,7 +1,8 @@
 /** What comparing lines answers, and how it is done for texts that are in memory. */
 
-import { alignLines, normalizeLine } from './align.ts';
-import { type DiffIgnore, MAX_ALIGN_CHARS, MAX_ALIGN_LINES } from './budget.ts';
+import { alignLines } from './align.ts';
+import { MAX_ALIGN_CHARS, MAX_ALIGN_LINES } from './budget.ts';
+import { type DiffIgnore, normalizeLine } from './ignore.ts';
 import { type DiffRuns, RunWriter } from './runs.ts';
 
 export interface LineComparison {

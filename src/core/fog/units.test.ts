@@ -1,9 +1,10 @@
 import { describe, expect, it } from 'vitest';
+import { sentencesIn } from '../text/sentences.ts';
 import type { RangeList } from './ranges.ts';
 import { fogSegments } from './segments.ts';
-import { expandToUnits, GRAIN, splitUnits } from './units.ts';
+import { expandToUnits, GRAIN } from './units.ts';
 
-const sentences = (text: string) => splitUnits(text).map(([from, to]) => text.slice(from, to));
+const sentences = (text: string) => sentencesIn(text).map(([from, to]) => text.slice(from, to));
 
 describe('sentences', () => {
   it.each([
@@ -17,7 +18,7 @@ describe('sentences', () => {
 
   it('gives a touch the sentences it meets, as the whole split has them', () => {
     const text = '第一句。Second one... 第三句！？最后';
-    const all = splitUnits(text);
+    const all = sentencesIn(text);
     for (let from = 0; from < text.length; from++) {
       for (let to = from + 1; to <= text.length; to++) {
         const met = all.filter(([start, end]) => end > from && start < to);

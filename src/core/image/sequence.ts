@@ -1,4 +1,4 @@
-/** The pictures of a folder in the order of its listing, through which a person steps from one to the next. */
+/** Which entries of a folder are pictures, in the order of its listing, and which of them is the open one. */
 
 import { DOMAIN, domainOf } from '../text/domains.ts';
 

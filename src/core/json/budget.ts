@@ -3,7 +3,7 @@
  * each number here bounds a consequence of that.
  */
 
-import { V8_MAX_STRING_CHARS } from '../text/limits.ts';
+import { V8_MAX_STRING_CHARS } from '../text/budgets.ts';
 
 // Hard limits: the format and other features rest on them.
 

@@ -1,9 +1,6 @@
-/**
- * The type of the paper: body sizes and the band of line heights. The default size lives here and nowhere else; panels
- * measure themselves against it.
- */
+/** The type of the paper: the sizes of books and of texts, and the band of line heights. */
 
-/** Body sizes in px, in the order of the selector; the default stands in for an unknown id. */
+/** Of books, in px, in the order of the selector; the default stands in for an unknown id. */
 export const FONT_SIZES = [
   { id: 'small', label: '小', px: 17 },
   { id: 'medium', label: '中', px: 19, default: true },
@@ -13,6 +10,9 @@ export const FONT_SIZES = [
 const [, MEDIUM] = FONT_SIZES;
 
 export const DEFAULT_FONT_SIZE = MEDIUM.px;
+
+/** Of the lines of a text, in px, by the same ids. */
+export const TEXT_SIZES: Readonly<Record<string, number>> = { small: 12, medium: 13, large: 15 };
 
 /** Line heights as multiples of the font size. */
 export const LINE_HEIGHT = { MIN: 1.65, MAX: 1.8, DEFAULT: 1.7 } as const;

@@ -1,6 +1,6 @@
 /**
- * Names of everything kept about a folder of files. Configuration (what a person set on purpose) lives in the
- * folder itself and travels with it; reading state (what reading produces by itself) stays on this machine.
+ * Names and largest sizes of everything kept about a folder of files. Configuration (what a person set on purpose) lives in
+ * the folder itself and travels with it; reading state (what reading produces by itself) stays on this machine.
  */
 
 /** The configuration folder, directly inside a workspace root. */

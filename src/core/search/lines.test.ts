@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { excerptOf } from './excerpt.ts';
-import { extractName } from './extract.ts';
+import { extractName } from './extract-name.ts';
 
 const at = (start: number, end: number) => ({ start, end, groups: [] });
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { splitUnits } from '../fog/units.ts';
+import { sentencesIn } from '../text/sentences.ts';
 import { cleanLineForSpeech, speakable } from './clean.ts';
 import { type LineFetcher, TextUnitSource } from './text-source.ts';
 
@@ -68,7 +68,7 @@ test('a text without blank lines speaks after its first page', async () => {
 
 test('sentences are those of the fog', async () => {
   const line = '3.14 是圆周率。他问：“是吗？！”Yes; it is... 完';
-  const expected = splitUnits(line).map(([from, to]) => line.slice(from, to).trim());
+  const expected = sentencesIn(line).map(([from, to]) => line.slice(from, to).trim());
   expect((await unitsOf([line])).map(({ text }) => text)).toEqual(expected);
 });
 

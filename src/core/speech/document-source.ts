@@ -4,8 +4,8 @@
  */
 
 import type { DocumentModel } from '../book/document.ts';
-import { GRAIN, splitUnits } from '../fog/units.ts';
 import type { DocAnchor } from '../project/narration.ts';
+import { sentencesIn } from '../text/sentences.ts';
 import { cleanLineForSpeech } from './clean.ts';
 import { piecesOf } from './pieces.ts';
 import type { SpeechUnit, UnitSource } from './source.ts';
@@ -23,7 +23,7 @@ export function buildDocUnits(chapters: DocumentModel['chapters']): DocSpeechUni
     paragraphs.forEach((whole, paragraph) => {
       const spoken = cleanLineForSpeech(whole);
       let sentence = 0;
-      for (const [from, to] of splitUnits(whole, GRAIN.SENTENCE)) {
+      for (const [from, to] of sentencesIn(whole)) {
         if (spoken.slice(from, to).trim() === '') continue;
         for (const [start, end] of piecesOf(spoken, from, to)) {
           const text = spoken.slice(start, end).trim();

@@ -1,11 +1,13 @@
 /**
- * Every number on which the handling of large files rests. A budget states a size or a commitment; where one is
- * exceeded the result degrades and says so (an estimated count, scaled scrolling, virtual rows), it never fails.
+ * The numbers that several modules for large files share; what only one needs stands there. Where a budget is exceeded the
+ * result degrades and says so (an estimated count, scaled scrolling, virtual rows), it never fails.
  */
 
-import { V8_MAX_STRING_CHARS } from './limits.ts';
-
-export { V8_MAX_STRING_CHARS };
+/**
+ * The longest string the script engine can build, in UTF-16 code units. It is a limit of the engine, not of
+ * memory: more memory raises nothing. Whatever would read a whole file into one string is gated by it.
+ */
+export const V8_MAX_STRING_CHARS = 0x1fffffe8;
 
 /** Lines per anchor of the line index. A power of two: a read skips at most 255 lines from its anchor. */
 export const ANCHOR_DENSITY = 256;

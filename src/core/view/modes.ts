@@ -1,6 +1,6 @@
 /**
- * View modes: how content is parsed, and so how many rows a source line becomes. A preset changes only the look. A file
- * always opens in "plain"; detection suggests a mode, and only a person enters one.
+ * The ways to view a file: its own lines, formatted JSON, a rendered document. A text opens in the mode that a person last
+ * chose for it, else in "plain". A preset changes only the look.
  */
 
 import type { Domain } from '../text/domains.ts';

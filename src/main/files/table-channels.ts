@@ -1,4 +1,7 @@
-/** How a window has the rows of its table sorted and filtered. The text it scrolls through stays the file's own. */
+/**
+ * How a window has the rows of its table sorted and filtered, and its changed cells saved. The order of the lines in the
+ * file never changes.
+ */
 
 import { versionAt } from '../../bigfile/file-version.ts';
 import { RewriteError } from '../../bigfile/rewrite.ts';

@@ -1,5 +1,5 @@
 /**
- * What a page can ask about tables, and the decisions of its person, which the folder's profile keeps. The page gets
+ * What a page can ask about tables, and what a person decides about them, which the folder's profile keeps. The page gets
  * conclusions and never a file; what takes long is done in a thread.
  */
 

@@ -1,4 +1,4 @@
-/** The far ends of a load's message ports: each a port of this process, tied over the page's stream to one in the page. */
+/** Message ports that lead into a page. What is posted to one travels over the page's stream; a reload closes them all. */
 import type { MessagePort } from 'node:worker_threads';
 import type { PortId } from '../../bridge/wire/messages.ts';
 import type { PageStream } from './stream.ts';

@@ -20,7 +20,7 @@ import { chapterRows, currentRow } from './contents.ts';
 import { wireFootnotes } from './footnotes.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
 import { createBookSearch } from './search.ts';
-import { wirePageTurns } from './turning.ts';
+import { wirePageTurns } from './tap-zones.ts';
 
 export interface BookDesk {
   /** Fails with a sentence for the person. */

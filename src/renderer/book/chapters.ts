@@ -8,7 +8,7 @@ import type { DocumentModel, ParagraphPlace } from '../../core/book/document.ts'
 import { estimateLines, hasHeading, isLatin, isPlate } from '../../core/book/length.ts';
 import { type Part, partsOf, partWith } from '../../core/book/parts.ts';
 import { MARGIN } from '../../core/paper/layout.ts';
-import { totalPages } from '../../core/paper/paging.ts';
+import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
 import { pullUpLastCharacters } from './last-lines.ts';
 import type { Paper } from './paper.ts';

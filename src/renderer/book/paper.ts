@@ -4,7 +4,7 @@
  */
 
 import { fitColumns, LINE_LENGTH, MARGIN, type PaperLayout } from '../../core/paper/layout.ts';
-import { pageStep } from '../../core/paper/paging.ts';
+import { pageStep } from '../../core/paper/page-measures.ts';
 import { LINE_HEIGHT } from '../../core/paper/typography.ts';
 
 /**

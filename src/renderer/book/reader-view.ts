@@ -9,7 +9,7 @@ import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../
 import { hasHeading } from '../../core/book/length.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
 import { fitColumns } from '../../core/paper/layout.ts';
-import { type PagingLevel, pagingLevelOf } from '../../core/paper/paging.ts';
+import { type PagingLevel, pagingLevelOf } from '../../core/paper/page-measures.ts';
 import { getFontSize } from '../../core/paper/typography.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import { charOffsetAtPoint } from '../fog/hit.ts';

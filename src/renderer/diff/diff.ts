@@ -4,13 +4,13 @@
  */
 
 import { diffColorsOf, getTheme, rgbaOf, type Tint } from '../../core/paper/theme.ts';
+import { TEXT_SIZES } from '../../core/paper/typography.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
 import { elementById } from '../dom/element.ts';
 import type { Encodings } from '../search/encoding-badge.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { focusReading } from '../shell/keys/focus.ts';
-import { TEXT_SIZES } from '../shell/text-mode/text-mode.ts';
 import type { Welcome } from '../shell/welcome.ts';
 import type { Screen } from './screen.ts';
 

@@ -10,7 +10,7 @@ import { createPopover } from '../dom/popover.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { focusReading } from '../shell/keys/focus.ts';
 import type { Preferences } from '../shell/preferences.ts';
-import { createZoomSteps } from './zoom.ts';
+import { createZoomButtons } from './zoom-buttons.ts';
 
 export interface ChipSheet {
   /** At the chip's button; closes when it is open there. The keyboard goes into it when it came by keyboard. */
@@ -45,7 +45,7 @@ export function createChipSheet(page: FilePage & { readonly preferences: Prefere
       case READING_CHIP.PAGE:
         return pageField();
       case READING_CHIP.ZOOM:
-        return createZoomSteps(() => state.file?.zoom, popover.close).element;
+        return createZoomButtons(() => state.file?.zoom, popover.close).element;
       case READING_CHIP.SIZE:
         return sizes();
       default:

@@ -7,7 +7,7 @@ import { element } from '../dom/element.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Shown } from '../shell/open-file.ts';
 import { drawOptionRow, joinReasons } from './option-row.ts';
-import { createZoomSteps } from './zoom.ts';
+import { createZoomButtons } from './zoom-buttons.ts';
 
 export interface StyleGroup {
   readonly element: HTMLElement;
@@ -51,7 +51,7 @@ function drawGroup(id: string, label: string, ...content: readonly HTMLElement[]
 
 function drawZoom({ state }: FilePage): StyleGroup {
   const show = (file: Shown | null) => steps.show(file?.zoom?.factor ?? 1);
-  const steps = createZoomSteps(
+  const steps = createZoomButtons(
     () => state.file?.zoom,
     () => show(state.file),
   );

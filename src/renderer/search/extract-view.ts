@@ -5,7 +5,7 @@
 
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
-import { extractName } from '../../core/search/extract.ts';
+import { extractName } from '../../core/search/extract-name.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import { describeQuery } from '../../core/text/query.ts';
 import { element, elementById } from '../dom/element.ts';

@@ -1,9 +1,8 @@
 /** What the search tab does to the whole text with its query: show only the matching lines, or take them out of the file. */
 
 import { messageOf } from '../../core/project/json.ts';
-import { fmtNum } from '../../core/text/numbers.ts';
+import { fileSize, fmtNum } from '../../core/text/numbers.ts';
 import { describeQuery, type QuerySpec } from '../../core/text/query.ts';
-import { fmtBytes } from '../shell/format.ts';
 import type { FindBox } from './find-box.ts';
 import type { TabElements } from './markup.ts';
 import { lostNote, tellOutcome } from './messages.ts';
@@ -46,7 +45,7 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
       showStatus(
         reply.active
           ? `过滤「${describeQuery(query)}」：${fmtNum(matched)} / ${fmtNum(total)} 行 · ${Math.round(ms)}ms`
-          : `${fmtBytes(textView.bytes)} · 已取消过滤`,
+          : `${fileSize(textView.bytes)} · 已取消过滤`,
       );
     } catch (error) {
       if (file === state.file) showStatus(`过滤失败：${messageOf(error)}`);

@@ -1,4 +1,6 @@
-/** The window's first screen: what the main process wants it to show, which a reload of the page finds unchanged. */
+/**
+ * Opens what the window was made for: a file, an extract, a comparison or the last session; else the welcome page shows.
+ */
 
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { Diff } from '../diff/diff.ts';

@@ -4,10 +4,9 @@
  */
 
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { fmtNum } from '../../core/text/numbers.ts';
+import { fileSize, fmtNum } from '../../core/text/numbers.ts';
 import type { TextView } from '../text-view/text-view.ts';
 import type { FilePage } from './file-page.ts';
-import { fmtBytes } from './format.ts';
 import type { ViewModes } from './text-mode/view-modes.ts';
 
 export type ChangeMode = 'prompt' | 'auto' | 'tail';
@@ -76,7 +75,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
       setChangeMode('prompt');
     } else if (growth.grew && growth.lineCount !== undefined) {
       textView.setExactLineCount(growth.lineCount);
-      page.describeFile(`${fmtBytes(growth.bytes ?? textView.bytes)} · ${fmtNum(growth.lineCount)} 行`);
+      page.describeFile(`${fileSize(growth.bytes ?? textView.bytes)} · ${fmtNum(growth.lineCount)} 行`);
       showEnd();
     }
   }

@@ -1,4 +1,7 @@
-/** The words at the lower left edge of the window: what was done last, and otherwise the open file's size and lines. */
+/**
+ * The words at the lower left edge of the window: what was done last, and otherwise what the open file says of itself with
+ * `describeFile`.
+ */
 
 export interface StatusLine {
   /** A sentence that goes after some seconds. */

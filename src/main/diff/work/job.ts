@@ -2,8 +2,8 @@
 
 import type { PackedTexts } from '../../../bigfile/scan/packed-texts.ts';
 import type { DiffKey, DiffMode, DiffProgress } from '../../../bridge/families/diff.ts';
-import type { DiffIgnore } from '../../../core/diff/budget.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
+import type { DiffIgnore } from '../../../core/diff/ignore.ts';
 import type { DiffStats } from '../../../core/diff/rows.ts';
 import { statsOf } from '../../../core/diff/runs.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';

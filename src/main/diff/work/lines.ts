@@ -7,16 +7,12 @@ import { commonEnds } from '../../../bigfile/common-ends.ts';
 import { decode } from '../../../bigfile/decoder.ts';
 import { HashedLines, hashBytes, hashTexts, type Stretch } from '../../../bigfile/line-hashes.ts';
 import { readAt } from '../../../bigfile/reads.ts';
-import { type AlignSide, alignSides, normalizeLine } from '../../../core/diff/align.ts';
+import { type AlignSide, alignSides } from '../../../core/diff/align.ts';
 import { alignBlocks } from '../../../core/diff/blocks.ts';
-import {
-  type DiffIgnore,
-  MAX_ALIGN_CHARS,
-  MAX_BLOCK_ALIGN_LINES,
-  MAX_HASHED_ALIGN_LINES,
-} from '../../../core/diff/budget.ts';
+import { MAX_ALIGN_CHARS, MAX_BLOCK_ALIGN_LINES, MAX_HASHED_ALIGN_LINES } from '../../../core/diff/budget.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
 import { numberHashes } from '../../../core/diff/hash-numbers.ts';
+import { type DiffIgnore, normalizeLine } from '../../../core/diff/ignore.ts';
 import { RunWriter } from '../../../core/diff/runs.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';
 import { withFiles } from './files.ts';

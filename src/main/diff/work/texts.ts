@@ -2,8 +2,8 @@
 
 import { packTexts } from '../../../bigfile/scan/packed-texts.ts';
 import { bookLines } from '../../../core/diff/book-lines.ts';
-import type { DiffIgnore } from '../../../core/diff/budget.ts';
 import { compareTexts } from '../../../core/diff/comparison.ts';
+import type { DiffIgnore } from '../../../core/diff/ignore.ts';
 import { type CanonicalJson, canonicalJsonLines } from '../../../core/diff/json.ts';
 import { detectKind } from '../../../core/text/domains.ts';
 import { parseByKind } from '../../../parsers/book.ts';

@@ -2,9 +2,9 @@
 
 import type { AppPathRow, OpenPathReply } from '../../../bridge/families/app.ts';
 import { messageOf } from '../../../core/project/json.ts';
+import { folderSize } from '../../../core/text/numbers.ts';
 import { element } from '../../dom/element.ts';
 import type { PageBase } from '../base.ts';
-import { formatBytes } from '../format.ts';
 
 export type RefreshDataPaths = () => Promise<void>;
 
@@ -50,7 +50,7 @@ function refusalOf({ error, reason }: Extract<OpenPathReply, { ok: false }>): st
 function dataPathRow(row: AppPathRow, onOpen: () => void): HTMLElement {
   const line = (className: string, ...content: readonly (Node | string)[]) =>
     element('p', { className }, ...content);
-  const size = formatBytes(row.sizeBytes);
+  const size = folderSize(row.sizeBytes);
   const sizeText = element('span', {}, `  ${row.sizeTruncated ? '≥ ' : ''}${size}`);
   const label = row.exists ? '打开' : '尚未创建';
   const button = element('button', { type: 'button', disabled: !row.openable, onclick: onOpen }, label);

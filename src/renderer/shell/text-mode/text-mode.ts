@@ -5,6 +5,7 @@
  */
 
 import type { FileOpenMeta, IndexedOpen } from '../../../bridge/families/files.ts';
+import { TEXT_SIZES } from '../../../core/paper/typography.ts';
 import { isSameFilePath } from '../../../core/project/identity.ts';
 import { domainOf } from '../../../core/text/domains.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
@@ -21,10 +22,10 @@ import type { FilePage } from '../file-page.ts';
 import type { KeyRow } from '../keys/press.ts';
 import type { Entry, TextFile } from '../open-file.ts';
 import { wireGoToLine } from './go-to-line.ts';
-import { createIndexStatus } from './index-status.ts';
 import { type JsonCheck, wireJsonCheck } from './json-check.ts';
 import { createTextKeys } from './keys.ts';
 import { type MinimapFit, wireMinimapFit } from './minimap-fit.ts';
+import { createIndexStatus } from './size-and-lines.ts';
 import { type Suggestion, wireSuggestion } from './suggestion.ts';
 import type { TextPage, TextViews } from './text-page.ts';
 import { type ViewModes, wireViewModes } from './view-modes.ts';
@@ -37,9 +38,6 @@ export interface TextMode extends TextViews {
   /** For what works on the lines: these keys come before those of every text, while there are any. */
   addKeys(rows: () => readonly KeyRow[]): void;
 }
-
-/** Base size of the text view in px, by the size that all windows share. */
-export const TEXT_SIZES: Readonly<Record<string, number>> = { small: 12, medium: 13, large: 15 };
 
 export function wireTextMode(shell: FilePage): TextMode {
   const { state, elements, koviReader } = shell;

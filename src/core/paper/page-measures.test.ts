@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { pageStep, pagingLevelOf, totalPages } from './paging.ts';
+import { pageStep, pagingLevelOf, totalPages } from './page-measures.ts';
 
 it.each([
   [315940, 722, 72, 398],

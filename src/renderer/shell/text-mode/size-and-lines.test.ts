@@ -3,7 +3,7 @@ import type { Pushes } from '../../../bridge/catalogue.ts';
 import type { LineCountReply } from '../../../bridge/families/lines.ts';
 import type { TextFile } from '../open-file.ts';
 import { createStateStore } from '../state.ts';
-import { createIndexStatus } from './index-status.ts';
+import { createIndexStatus } from './size-and-lines.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

@@ -1,13 +1,11 @@
 /**
- * How far the main process has read the open file: a thin bar and a line of status, and neither for a file that is counted
- * before anyone would notice. The exact line count comes by two ways, as the answer to a question and as a push; the first
- * one counts.
+ * The size and the number of lines of the open text, for the status line; of a large one also how far it has been counted.
+ * The exact count comes by two ways, as an answer and as a push; the first one counts.
  */
 
 import { isSameFilePath } from '../../../core/project/identity.ts';
-import { fmtNum } from '../../../core/text/numbers.ts';
+import { fileSize, fmtNum } from '../../../core/text/numbers.ts';
 import type { PageBase } from '../base.ts';
-import { fmtBytes } from '../format.ts';
 import type { TextFile } from '../open-file.ts';
 import type { StatusLine } from '../status-line.ts';
 
@@ -58,7 +56,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     const effort = timings
       ? ` · 索引 ${Math.round(timings.ms)}ms / ${Math.round(timings.memoryBytes / 1024)}KB`
       : '';
-    describeFile(`${fmtBytes(bytes)} · ${fmtNum(lines)} 行${effort}`);
+    describeFile(`${fileSize(bytes)} · ${fmtNum(lines)} 行${effort}`);
     const jsonRows = page.jsonRows();
     if (jsonRows !== null) page.showStatus(`JSON 模式 · ${fmtNum(jsonRows)} 行`);
   }
@@ -80,7 +78,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     if (!isBarShown) return;
     const percent = totalBytes > 0 ? (indexedBytes / totalBytes) * 100 : 0;
     bar.width = `${percent.toFixed(1)}%`;
-    describeFile(`${fmtBytes(totalBytes)} · 索引 ${Math.round(percent)}%`);
+    describeFile(`${fileSize(totalBytes)} · 索引 ${Math.round(percent)}%`);
   });
   koviReader.on('bigfile:index-done', ({ path, lines, ms, memoryBytes }) => {
     const file = openAt(path);
@@ -101,11 +99,11 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
       clearTimeout(currentIndexBarTimer);
       showBar(false);
       bar.width = '0';
-      describeFile(fmtBytes(bytes));
+      describeFile(fileSize(bytes));
       currentIndexBarTimer = setTimeout(() => {
         if (closed.aborted) return;
         showBar(true);
-        describeFile(`${fmtBytes(bytes)} · 索引中…`);
+        describeFile(`${fileSize(bytes)} · 索引中…`);
       }, INDEX_BAR_DELAY_MS);
       koviReader.bigfile
         .lineCount(path)

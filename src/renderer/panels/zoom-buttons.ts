@@ -1,17 +1,17 @@
-/** Smaller, back to the width of the page, larger: the three steps that the style tab and the reading bar offer. */
+/** Three buttons: smaller, back to the width of the page, larger. How much a step is, each view decides. */
 
 import { element } from '../dom/element.ts';
 import { joinTabStops, setTabStop } from '../dom/tab-stop.ts';
 import type { Zoom } from '../shell/open-file.ts';
 
-export interface ZoomSteps {
+export interface ZoomButtons {
   readonly element: HTMLElement;
   /** Puts the size into words, where there is no other place for it. */
   show(factor: number): void;
 }
 
 /** `done` comes when a step has ended, also when it failed. */
-export function createZoomSteps(zoom: () => Zoom | undefined, done: () => void): ZoomSteps {
+export function createZoomButtons(zoom: () => Zoom | undefined, done: () => void): ZoomButtons {
   const button = (textContent: string, title: string, step: 'zoomOut' | 'fitWidth' | 'zoomIn') => {
     const made = element('button', { type: 'button', textContent, title });
     made.addEventListener('click', async () => {
