@@ -22,7 +22,7 @@ import { Pass, type PassOptions, type PassSlice, ScanAborted, yieldToLoop } from
 import type { Changes, FoundBy, Hits, Task } from './scan/tasks.ts';
 
 /** Most hits, or changed lines, of one batch. */
-export const SCAN_BATCH_HITS = 2000;
+const SCAN_BATCH_HITS = 2000;
 
 /** Text in one batch of several samples. What else the window asks for waits behind the batch. */
 const BATCH_TEXT_BYTES = 1024 * 1024;

@@ -3,9 +3,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
 /** Milliseconds before each retry of a refused rename. */
-export const RENAME_RETRY_DELAYS_MS: readonly number[] = [20, 40, 80, 160];
+const RENAME_RETRY_DELAYS_MS: readonly number[] = [20, 40, 80, 160];
 
-export const RETRYABLE_RENAME_CODES: ReadonlySet<string> = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const RETRYABLE_RENAME_CODES: ReadonlySet<string> = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
 export interface RenameRetryOptions {
   readonly delays?: readonly number[];
@@ -14,7 +14,7 @@ export interface RenameRetryOptions {
   readonly onRetrySuccess?: (retries: number) => void;
 }
 
-export function isRetryableRenameError(error: unknown): boolean {
+function isRetryableRenameError(error: unknown): boolean {
   const code = (error as { code?: unknown } | null | undefined)?.code;
   return typeof code === 'string' && RETRYABLE_RENAME_CODES.has(code);
 }

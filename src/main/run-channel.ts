@@ -9,10 +9,10 @@ import path from 'node:path';
 const SUFFIXES = { dev: '-dev', stable: '' } as const;
 
 export type ChannelId = keyof typeof SUFFIXES;
-export const CHANNEL_IDS = Object.keys(SUFFIXES) as readonly ChannelId[];
+const CHANNEL_IDS = Object.keys(SUFFIXES) as readonly ChannelId[];
 
 /** Lies beside the built main script in a packaged build. */
-export const PACKAGED_MARKER = 'packaged';
+const PACKAGED_MARKER = 'packaged';
 const USER_DATA_FLAG = '--user-data-dir=';
 
 type Env = Readonly<Record<string, string | undefined>>;

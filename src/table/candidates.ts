@@ -83,7 +83,7 @@ export function observeSeparators(values: readonly string[]): SeparatorObservati
 }
 
 /** The types that every token has, the most particular first. */
-export function observeLeafTypes(tokens: readonly string[]): AtomType[] {
+function observeLeafTypes(tokens: readonly string[]): AtomType[] {
   const filled = tokens.map((token) => token.trim()).filter((token) => token !== '');
   const types = (['int', 'float', 'uuid', 'bool'] as const).filter(
     (type) => filled.length > 0 && filled.every((token) => isAtom(type, token)),

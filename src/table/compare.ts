@@ -50,7 +50,7 @@ function areEqual(mode: string, a: string, b: string, spec: ColumnSpec | null, n
 }
 
 /** Whether two texts differ only in how their booleans are written, and have some. */
-export function equalAsBooleans(a: string, b: string): boolean {
+function equalAsBooleans(a: string, b: string): boolean {
   let hasBoolean = false;
   const areEqualWords = pairwise(a, b, /([^A-Za-z0-9]+)/, (x, y) => {
     const areBooleans = looksBoolean(x) && looksBoolean(y);

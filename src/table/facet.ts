@@ -5,7 +5,7 @@ import { sortRows } from './sort.ts';
 /** Stands for an empty cell. No cell is equal to it: a cell never holds a line feed. */
 export const EMPTY_KEY = '\n<empty>\n';
 /** Beyond so many values a person searches for one instead of looking it up in a list. */
-export const FACET_MAX_VALUES = 200;
+const FACET_MAX_VALUES = 200;
 
 export interface FacetValue {
   readonly value: string;

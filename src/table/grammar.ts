@@ -5,7 +5,7 @@
 
 import { CODECS, type CodecName } from './codecs.ts';
 
-export const ATOM_TYPES = ['int', 'float', 'bool', 'uuid', 'string'] as const;
+const ATOM_TYPES = ['int', 'float', 'bool', 'uuid', 'string'] as const;
 export type AtomType = (typeof ATOM_TYPES)[number];
 
 export type ColumnSpec =

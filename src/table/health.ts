@@ -11,7 +11,7 @@ import type { ReferenceGraph } from './references.ts';
 
 export type Severity = 'error' | 'warn' | 'pending' | 'info';
 /** In the order of a report. */
-export const SEVERITIES: readonly Severity[] = ['error', 'warn', 'pending', 'info'];
+const SEVERITIES: readonly Severity[] = ['error', 'warn', 'pending', 'info'];
 
 /** What a person can do about each kind of issue. */
 const ACTIONS = {
@@ -152,7 +152,7 @@ function placeOf({ lines, count }: Fold, stopped: boolean): string {
 
 // Everything else
 
-export function checkReferences({ edges, suspects }: ReferenceGraph): LintIssue[] {
+function checkReferences({ edges, suspects }: ReferenceGraph): LintIssue[] {
   const factsOf = (edge: ReferenceGraph['edges'][number]) => ({
     table: edge.fromTable,
     column: edge.fromColumn,
@@ -181,7 +181,7 @@ export function checkReferences({ edges, suspects }: ReferenceGraph): LintIssue[
   ];
 }
 
-export function checkDeclaration({
+function checkDeclaration({
   table,
   column,
   declaredType,
@@ -206,9 +206,7 @@ export function checkDeclaration({
   return issue('decl-mismatch', 'info', message, { table, column, declared, inferred });
 }
 
-export function checkEncodings(
-  files: readonly { readonly file: string; readonly encoding: string }[],
-): LintIssue[] {
+function checkEncodings(files: readonly { readonly file: string; readonly encoding: string }[]): LintIssue[] {
   const counts = new Map<string, number>();
   for (const { encoding } of files) counts.set(encoding, (counts.get(encoding) ?? 0) + 1);
   const [mainstream, most] = [...counts].reduce((best, each) => (each[1] > best[1] ? each : best), ['', 0]);
@@ -219,9 +217,7 @@ export function checkEncodings(
   return [issue('encoding-outlier', 'warn', message, { mainstream, files: named })];
 }
 
-export function collectPending(
-  columns: readonly Pick<ScanColumn, 'table' | 'column' | 'analysis'>[],
-): LintIssue[] {
+function collectPending(columns: readonly Pick<ScanColumn, 'table' | 'column' | 'analysis'>[]): LintIssue[] {
   return columns.flatMap(({ table, column, analysis }) => {
     if (analysis?.verdict !== 'ambiguous' || !analysis.ambiguity) return [];
     const options = [analysis.ambiguity.a, analysis.ambiguity.b].map(({ name, spec, disc }) => ({
@@ -234,7 +230,7 @@ export function collectPending(
   });
 }
 
-export function checkLocales(locales: readonly LocaleTable[]): LintIssue[] {
+function checkLocales(locales: readonly LocaleTable[]): LintIssue[] {
   const filled = locales.filter(({ keys }) => keys.size > 0);
   if (filled.length < 2) return [];
   const union = new Set(filled.flatMap(({ keys }) => [...keys.keys()]));
@@ -308,7 +304,7 @@ export function lintScan(scan: FolderTables): LintReport & { readonly scope: Lin
   return { ...report, scope };
 }
 
-export function buildReport(lists: readonly (readonly LintIssue[])[]): LintReport {
+function buildReport(lists: readonly (readonly LintIssue[])[]): LintReport {
   const byName = new Intl.Collator('zh-CN').compare;
   const issues = lists
     .flat()

@@ -11,7 +11,7 @@ export interface Mutator {
   readonly mutate: (text: string) => string;
 }
 
-export const MUTATORS: readonly Mutator[] = [
+const MUTATORS: readonly Mutator[] = [
   { name: '全角分隔符', mutate: (text) => text.replace('|', '｜').replace(';', '；') },
   { name: '小数点写成逗号', mutate: (text) => text.replace(/(\d)\.(\d)/, '$1,$2') },
   {

@@ -10,7 +10,7 @@ import { type ColumnSpec, validateSpec } from './grammar.ts';
 export const SOURCE = { INFERRED: 'inferred', CONFIRMED: 'confirmed', MANUAL: 'manual' } as const;
 export type Source = (typeof SOURCE)[keyof typeof SOURCE];
 
-export const PROFILE_VERSION = 1;
+const PROFILE_VERSION = 1;
 
 /** Every field is a deviation from what is found in the file itself. */
 export interface FileSettings {

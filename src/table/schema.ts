@@ -79,7 +79,7 @@ const SHAPES: readonly (readonly [RegExp, Shape])[] = [
   [/^[A-Za-z0-9+/]{40,}={0,2}$/, 'B'],
 ];
 
-export function shapeOf(value: string | undefined): Shape {
+function shapeOf(value: string | undefined): Shape {
   const text = (value ?? '').trim();
   return SHAPES.find(([form]) => form.test(text))?.[1] ?? 's';
 }
@@ -89,7 +89,7 @@ const isNumber = (shape: Shape) => shape === 'i' || shape === 'f';
 const TYPE_WORD =
   /^(int|string|float|bool|boolean|long|uint|byte|ushort|short|double|curve|uuid\d*|vector[23]|arr?ey|array<.*>|dic<.*>|\(.*\)\[\]|.*\[\d*\])$/i;
 
-export function rowRole(cells: readonly string[] = []): RowRole {
+function rowRole(cells: readonly string[] = []): RowRole {
   const filled = cells.map((cell) => cell.trim()).filter((cell) => cell !== '');
   if (filled.length === 0) return 'blank';
   const share = (form: RegExp) => filled.filter((cell) => form.test(cell)).length / filled.length;

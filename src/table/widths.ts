@@ -11,10 +11,10 @@ export const COL_MIN_WIDTH = 3;
 /** Of what is inferred: a person may set more. */
 export const COL_MAX_WIDTH = 40;
 /** The most that a name adds to its column. */
-export const COL_NAME_WIDTH_CAP = 16;
+const COL_NAME_WIDTH_CAP = 16;
 export const WIDTH_SAMPLE_ROWS = 400;
 /** One value of eighteen thousand characters must not widen its column … */
-export const WIDTH_PERCENTILE = 0.95;
+const WIDTH_PERCENTILE = 0.95;
 /** … but numbers that have come to one more digit are read whole. */
 const SPARE_WIDTH = 2;
 

@@ -14,7 +14,7 @@ import { HEARTBEAT_LENGTH } from './slices.ts';
 import { type FoundBy, ownBuffers, type Slice, type SliceResult, type Task, type TaskKind } from './tasks.ts';
 
 /** Bytes of a pass's first slices: worked on in this thread, one keeps its event loop for some milliseconds. */
-export const SCAN_SLICE_BYTES = 4 * 1024 * 1024;
+const SCAN_SLICE_BYTES = 4 * 1024 * 1024;
 
 /** A slice that finds more is followed by smaller ones: results wait in memory for their turn. */
 const MAX_HELD_BYTES = 4 * 1024 * 1024;
@@ -65,7 +65,7 @@ export function yieldToLoop(): Promise<void> {
   return nextTurn();
 }
 
-export const inThisThread: ScanRunner = {
+const inThisThread: ScanRunner = {
   ahead: 1,
   largestSlice: SCAN_SLICE_BYTES,
   begin(task) {

@@ -25,7 +25,7 @@ export interface ScanThreads extends ScanRunner {
   close(): Promise<void>;
 }
 
-export class RunawayExpressionError extends Error {
+class RunawayExpressionError extends Error {
   constructor() {
     super('这个正则表达式运算量过大，请改写后再试');
   }

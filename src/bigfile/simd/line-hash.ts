@@ -23,7 +23,7 @@ export interface LineHasher {
 
 export const HASH_BLOCK_BYTES = SCAN_CHUNK_BYTES;
 const PAGE_BYTES = 64 * 1024;
-export const HASHES_AT_ONCE = PAGE_BYTES;
+const HASHES_AT_ONCE = PAGE_BYTES;
 const HASHES_AT = HASH_BLOCK_BYTES + PAGE_BYTES;
 const ENDS_AT = HASHES_AT + 8 * HASHES_AT_ONCE;
 

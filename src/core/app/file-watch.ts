@@ -22,7 +22,7 @@ interface WatchEntry<Window> {
 }
 
 /** Null: no baseline yet, or the file can't be found. */
-export function classifyChange(previous: FileVersion | null, next: FileVersion | null): WatchVerdict {
+function classifyChange(previous: FileVersion | null, next: FileVersion | null): WatchVerdict {
   if (!previous) return 'baseline';
   if (!next) return 'gone';
   return previous.modified === next.modified && previous.size === next.size ? 'unchanged' : 'changed';

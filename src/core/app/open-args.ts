@@ -50,15 +50,12 @@ function namesFile(word: string, { allowAny, isFile }: OpenArgsOptions): boolean
   return isFile ? isFile(word) : extension !== '';
 }
 
-export function firstFileFromArgv(argv?: readonly unknown[], options?: OpenArgsOptions): string | null {
+function firstFileFromArgv(argv?: readonly unknown[], options?: OpenArgsOptions): string | null {
   return filePathsFromArgv(argv, options)[0] ?? null;
 }
 
 /** The two files behind the switch; switches between them don't take a file's place. */
-export function diffPairFromArgv(
-  argv: readonly unknown[] = [],
-  options: OpenArgsOptions = {},
-): DiffPair | null {
+function diffPairFromArgv(argv: readonly unknown[] = [], options: OpenArgsOptions = {}): DiffPair | null {
   const at = argv.findIndex(
     (word, index) =>
       index >= (options.skip ?? 1) &&

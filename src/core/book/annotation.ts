@@ -38,7 +38,7 @@ export function isAnnotation(record: unknown): record is Annotation {
 }
 
 /** The rest of a record is for good: moving a mark means to delete it and make another. */
-export const ANNOTATION_EDITABLE_FIELDS = ['note'] as const;
+const ANNOTATION_EDITABLE_FIELDS = ['note'] as const;
 
 export type AnnotationPatch = { readonly note?: string | null };
 

@@ -33,7 +33,7 @@ export interface AlignSide {
   keyOf(line: number): string;
 }
 
-export const isBlankLine = (line: string) => line.trim() === '';
+const isBlankLine = (line: string) => line.trim() === '';
 
 export function alignLines(
   linesA: readonly string[],

@@ -28,7 +28,7 @@ export interface InlineOptions {
 }
 
 /** White space, words of ASCII letters and digits, and every other character by itself. */
-export function tokenize(text: string): readonly string[] {
+function tokenize(text: string): readonly string[] {
   return text.match(/\s+|\w+|./gsu) ?? [];
 }
 

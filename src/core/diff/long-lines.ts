@@ -16,7 +16,7 @@ export interface Stretch {
   readonly more: boolean;
 }
 
-export function wholeLine(text: string): Stretch {
+function wholeLine(text: string): Stretch {
   return { text, from: 0, more: false };
 }
 

@@ -123,12 +123,12 @@ function pairRunBySimilarity(
 /** Words of Latin letters and digits, and single characters of Chinese, Japanese and Korean: never punctuation. */
 const TOKENS = /[a-z0-9_]+|[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff\u3040-\u30ff\uac00-\ud7af]/g;
 
-export function similarityTokens(text: string): ReadonlySet<string> {
+function similarityTokens(text: string): ReadonlySet<string> {
   return new Set(text.toLowerCase().match(TOKENS));
 }
 
 /** From 0 for nothing in common to 1 for the same tokens, none included. */
-export function diceCoefficient(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
+function diceCoefficient(a: ReadonlySet<string>, b: ReadonlySet<string>): number {
   if (a.size + b.size === 0) return 1;
   const [smaller, larger] = a.size < b.size ? [a, b] : [b, a];
   let shared = 0;

@@ -4,7 +4,7 @@
 
 export type FogKey = number;
 
-export const PARAGRAPHS_PER_CHAPTER = 100_000;
+const PARAGRAPHS_PER_CHAPTER = 100_000;
 
 /** Every line and paragraph key lies below it, every region key at or above it. */
 export const REGION_KEY_BASE = 1_000_000_000_000;

@@ -3,8 +3,8 @@
 // values come from disk, and none of them may fail or silently turn into another radius.
 import { FOG_RADIUS_EM, REGION_RADIUS_RATIO_PER_EM } from './budget.ts';
 
-export const WHEEL_PX_PER_NOTCH = 100;
-export const WHEEL_EM_PER_NOTCH = 0.1;
+const WHEEL_PX_PER_NOTCH = 100;
+const WHEEL_EM_PER_NOTCH = 0.1;
 const WHEEL_LINE_PX = 16;
 const WHEEL_PAGE_PX = 800;
 const LEVEL_TOLERANCE_EM = 0.005;
@@ -14,12 +14,12 @@ const LEVELS = Object.keys(FOG_RADIUS_EM) as Level[];
 const isLevel = (value: unknown): value is Level => LEVELS.includes(value as Level);
 
 /** A finite number, or plain decimal digits; null for everything else. */
-export function parseRadiusEm(value: unknown): number | null {
+function parseRadiusEm(value: unknown): number | null {
   const em = typeof value === 'string' && /^\d+(\.\d+)?$/.test(value.trim()) ? Number(value) : value;
   return typeof em === 'number' && Number.isFinite(em) ? em : null;
 }
 
-export const clampRadiusEm = (em: number): number =>
+const clampRadiusEm = (em: number): number =>
   Number.isFinite(em)
     ? Math.min(FOG_RADIUS_EM.large, Math.max(FOG_RADIUS_EM.small, em))
     : FOG_RADIUS_EM.medium;

@@ -23,7 +23,7 @@ export interface JsonEntry {
   readonly value: JsonNode;
 }
 
-export class JsonObject {
+class JsonObject {
   readonly t = 'obj';
   private members: readonly JsonEntry[] | undefined;
 
@@ -41,7 +41,7 @@ export class JsonObject {
   }
 }
 
-export class JsonArray {
+class JsonArray {
   readonly t = 'arr';
   private elements: readonly JsonNode[] | undefined;
 
@@ -56,7 +56,7 @@ export class JsonArray {
   }
 }
 
-export class JsonScalar {
+class JsonScalar {
   readonly t = 'scalar';
 
   constructor(
@@ -90,7 +90,7 @@ export function nodeAt(tape: Tape, at: number): JsonNode {
 const literalAt = ({ text, marks }: Tape, at: number) => text.slice(marks[at], marks[at + 1]);
 
 /** The places of a container's elements, or of its members' keys. */
-export function childPlaces(tape: Tape, at: number): number[] {
+function childPlaces(tape: Tape, at: number): number[] {
   const places: number[] = [];
   const end = tape.marks[at + 1]!;
   const key = keyMarks(tape, at);

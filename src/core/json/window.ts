@@ -78,7 +78,7 @@ const clamp = (value: number, max: number) => Math.min(Math.max(0, value), Math.
 
 // Blocks and rows.
 
-export const blockCount = (state: JsonWindowState) => Math.ceil(state.rowCount / state.blockSize);
+const blockCount = (state: JsonWindowState) => Math.ceil(state.rowCount / state.blockSize);
 
 export function blockRangeOf(state: JsonWindowState, index: number): RowRange {
   if (index < 0 || index >= blockCount(state)) return { from: -1, to: -1 };
@@ -100,20 +100,20 @@ export const isMaterialized = (state: JsonWindowState, index: number) => !!state
 // Totals and estimates. A row gives at least one view line: before anything was seen the scroll bar starts too short
 // rather than too long.
 
-export const viewLinesPerRow = (state: JsonWindowState) =>
+const viewLinesPerRow = (state: JsonWindowState) =>
   state.observedRows === 0 ? 1 : state.observedViewLines / state.observedRows;
 
 export const isEstimateConfident = (state: JsonWindowState) =>
   state.observedRows >= JSON_WINDOW_MIN_SAMPLE_ROWS;
 
-export const blockViewLines = (state: JsonWindowState, index: number) =>
+const blockViewLines = (state: JsonWindowState, index: number) =>
   state.blocks.get(index)?.total ?? exactFraction(rowsIn(state, index) * viewLinesPerRow(state));
 
 /** Fractions that add up without loss: a sum that ended just below a whole number would show the line before. */
 const exactFraction = (value: number) => Math.round(value * 1024) / 1024;
 
 /** Entry k counts the view lines before block k; fractions come from estimated blocks. */
-export function prefixViewLines(state: JsonWindowState): readonly number[] {
+function prefixViewLines(state: JsonWindowState): readonly number[] {
   if (state.prefix) return state.prefix;
   const prefix = [0];
   for (let index = 0; index < blockCount(state); index++) {

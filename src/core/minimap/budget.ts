@@ -28,8 +28,8 @@ const MINIMAP_PAINT_BUDGET_MS = 16;
 const SCROLL_SYNC_BUDGET_MS = 8;
 
 /** How heavy the ink of a full line may be, and how much of the strip ink may cover after all. */
-export const RENDER_WEIGHT_MAX = 0.52;
-export const COVERAGE_RANGE = Object.freeze({ MIN: 0.03, MAX: 0.45 });
+const RENDER_WEIGHT_MAX = 0.52;
+const COVERAGE_RANGE = Object.freeze({ MIN: 0.03, MAX: 0.45 });
 
 /** Opacity of a cell full of ink. */
 export const INK_ALPHA_MAX = 0.62;

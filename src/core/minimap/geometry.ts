@@ -82,7 +82,7 @@ export function yToLine(y: number, geo: MinimapGeometry, totalLines: number): nu
 }
 
 /** From 0 at the first line to exactly 1 at the last that can stand at the top of a screen. */
-export function scrollProgress(currentLine: number, visibleLines: number, totalLines: number): number {
+function scrollProgress(currentLine: number, visibleLines: number, totalLines: number): number {
   const lastStart = countOf(totalLines, 1) - countOf(visibleLines, 1);
   return clamp(countOf(currentLine) / Math.max(1, lastStart), 0, 1);
 }

@@ -52,7 +52,7 @@ export const THEMES: readonly Theme[] = [
   { id: 'night', name: '夜间', bg: '#16150F', fg: '#C6C0B2', dark: true },
 ];
 
-export const HIT_COLORS: { readonly light: HitColors; readonly dark: HitColors } = {
+const HIT_COLORS: { readonly light: HitColors; readonly dark: HitColors } = {
   light: {
     base: [214, 178, 88],
     baseAlpha: 0.32,
@@ -69,7 +69,7 @@ export const HIT_COLORS: { readonly light: HitColors; readonly dark: HitColors }
   },
 };
 
-export const DIFF_COLORS: { readonly light: DiffColors; readonly dark: DiffColors } = {
+const DIFF_COLORS: { readonly light: DiffColors; readonly dark: DiffColors } = {
   light: {
     add: { rgb: [90, 165, 90], alpha: 0.2 },
     del: { rgb: [205, 90, 85], alpha: 0.18 },

@@ -5,7 +5,7 @@
 
 import { fileText, isRecord, parseJson, type ReadState, scalarOf, versionOf } from './json.ts';
 
-export const ANNOTATION_FILE_VERSION = 1;
+const ANNOTATION_FILE_VERSION = 1;
 
 /** The store reads only the id; everything else belongs to the book reader. */
 export interface Annotation {

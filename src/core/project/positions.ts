@@ -7,7 +7,7 @@ import { type BookPlace, isBookPlace } from '../book/document.ts';
 import { fileText, isRecord, parseJson, type StoredMap, storedMap, versionOf } from './json.ts';
 import { isPlausibleRelKey } from './keys.ts';
 
-export const POSITIONS_VERSION = 1;
+const POSITIONS_VERSION = 1;
 /** Dropped entries that get a message of their own. */
 const MAX_ERRORS = 20;
 

@@ -5,7 +5,7 @@
 
 import { fileText, isRecord, parseJson, scalarOf } from './json.ts';
 
-export const PROJECT_VERSION = 1;
+const PROJECT_VERSION = 1;
 
 /** The display baseline of files that have neither an entry of their own nor a personal default. */
 export interface ProjectStyle {

@@ -9,13 +9,13 @@ export const SCAN_FIRST_PAGE = 500;
 /** Between two looks at the window's memory. */
 export const SCAN_MEM_CHECK_MS = 1000;
 
-export const MEMORY_LIMIT_MIN_KB = 384 * 1024;
-export const MEMORY_LIMIT_MAX_KB = 1536 * 1024;
+const MEMORY_LIMIT_MIN_KB = 384 * 1024;
+const MEMORY_LIMIT_MAX_KB = 1536 * 1024;
 /** While nobody knows how much memory the machine has. */
-export const MEMORY_LIMIT_FALLBACK_KB = 768 * 1024;
-export const MEMORY_LIMIT_SYSTEM_RATIO = 0.25;
+const MEMORY_LIMIT_FALLBACK_KB = 768 * 1024;
+const MEMORY_LIMIT_SYSTEM_RATIO = 0.25;
 /** What each "go on" adds. */
-export const MEMORY_LIMIT_STEP_KB = 512 * 1024;
+const MEMORY_LIMIT_STEP_KB = 512 * 1024;
 
 export type ScanState = 'idle' | 'scanning' | 'gated' | 'stopped' | 'done';
 

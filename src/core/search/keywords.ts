@@ -8,7 +8,7 @@ import { normalizeQuery, type QueryLike, type QuerySpec } from '../text/query.ts
 
 /** One more is refused, never silently dropped. */
 export const MAX_KEYWORDS = 60;
-export const MAX_NOTE_LENGTH = 80;
+const MAX_NOTE_LENGTH = 80;
 
 /** Stored with its fields in this order. */
 export interface Keyword extends QuerySpec {

@@ -1,6 +1,6 @@
 /** Which voices can be installed, where each comes from, and by what its archive is known to be the right one. */
 
-export const VOICE_ENGINE_ID = 'sherpa';
+const VOICE_ENGINE_ID = 'sherpa';
 
 export interface Speaker {
   readonly sid: number;

@@ -4,7 +4,7 @@
  * Control characters, arrows, symbols and emoji: the speech engine fails a whole sentence on some of them. Tabs and line
  * ends stay.
  */
-export const SAFETY_RE =
+const SAFETY_RE =
   /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2190-\u21ff\u2300-\u23ff\u2600-\u27bf\u2b00-\u2bff\ufeff\u{1f000}-\u{1faff}]|[\ufe00-\ufe0f]/gu;
 
 /** As long as the line: each of these characters becomes blanks of its own length. */

@@ -22,7 +22,7 @@ export const ESTIMATE = { PROBES: 8, PROBE_BYTES: 64 * 1024 } as const;
 export const SCAN_CHUNK_BYTES = 1024 * 1024;
 
 /** The most lines a view may build as one element each; above it rendering must be virtual. */
-export const FULL_DOM_LINE_CEILING = 20000;
+const FULL_DOM_LINE_CEILING = 20000;
 
 /** Lines rendered beyond the viewport above and below. */
 export const OVERSCAN = 8;

@@ -149,7 +149,7 @@ function frozen(spec: DomainSpec): DomainSpec {
   return Object.freeze(spec);
 }
 
-export const DOMAIN_SPECS: Readonly<Record<Domain, DomainSpec>> = Object.freeze({
+const DOMAIN_SPECS: Readonly<Record<Domain, DomainSpec>> = Object.freeze({
   text: frozen(TEXT_SPEC),
   table: frozen(TABLE_SPEC),
   epub: frozen(EPUB_SPEC),

@@ -70,7 +70,7 @@ const UTF16 = {
 } as const;
 
 /** The registry, in the order of every list that a person sees. */
-export const ENCODINGS: Readonly<Record<EncodingId, EncodingSpec>> = {
+const ENCODINGS: Readonly<Record<EncodingId, EncodingSpec>> = {
   utf8: { id: 'utf8', label: 'UTF-8', family: 'unicode', ...NATIVE },
   'utf8-bom': { id: 'utf8-bom', label: 'UTF-8（含 BOM）', family: 'unicode', ...NATIVE, bomBytes: 3 },
   gbk: { id: 'gbk', label: 'GBK（简体中文）', decoder: 'gbk', encodable: true, ...CJK },
@@ -95,7 +95,7 @@ export function encodingSpec(id?: string | null): EncodingSpec {
   return id && Object.hasOwn(ENCODINGS, id) ? ENCODINGS[id as EncodingId] : ENCODINGS[DEFAULT_ENCODING];
 }
 
-export function allEncodings(): EncodingId[] {
+function allEncodings(): EncodingId[] {
   return Object.values(ENCODINGS).map((row) => row.id);
 }
 

@@ -3,7 +3,7 @@
  * largest on the screen, so the column keeps its width while the text scrolls.
  */
 
-export const MIN_DIGITS = 1;
+const MIN_DIGITS = 1;
 
 export interface GutterRequest {
   /** Lines of the view. */
@@ -19,7 +19,7 @@ export function digitsOf(maxLineNumber: number): number {
   return Number.isFinite(largest) && largest >= 1 ? String(largest).length : MIN_DIGITS;
 }
 
-export function gutterBasis({ totalLines, sourceLines, filtered }: GutterRequest = {}): number {
+function gutterBasis({ totalLines, sourceLines, filtered }: GutterRequest = {}): number {
   return filtered ? Math.max(countOf(sourceLines), countOf(totalLines)) : countOf(totalLines);
 }
 

@@ -5,7 +5,7 @@
 
 import { fmtNum } from './numbers.ts';
 
-export const PAGE_COUNT_STATE = { EXACT: 'exact', ESTIMATED: 'estimated', PENDING: 'pending' } as const;
+const PAGE_COUNT_STATE = { EXACT: 'exact', ESTIMATED: 'estimated', PENDING: 'pending' } as const;
 
 export type PageCountState = (typeof PAGE_COUNT_STATE)[keyof typeof PAGE_COUNT_STATE];
 

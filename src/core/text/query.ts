@@ -7,7 +7,7 @@
 import { isSelfSync } from './encodings.ts';
 
 /** "plain" takes the text literally, "regex" as an expression in ECMA-262 syntax. */
-export const MATCH_MODES = ['plain', 'regex'] as const;
+const MATCH_MODES = ['plain', 'regex'] as const;
 
 export type MatchMode = (typeof MATCH_MODES)[number];
 

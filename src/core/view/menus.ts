@@ -115,7 +115,7 @@ export interface Menu {
   readonly items: readonly MenuItem[];
 }
 
-export const MENUS: readonly MenuDeclaration[] = [
+const MENUS: readonly MenuDeclaration[] = [
   {
     id: 'file',
     label: '文件',

@@ -22,7 +22,7 @@ export const PRESETS = {
 
 export type PresetId = keyof typeof PRESETS;
 
-export const PRESET_LABELS: Readonly<Record<PresetId, string>> = { plain: '原文', read: '阅读' };
+const PRESET_LABELS: Readonly<Record<PresetId, string>> = { plain: '原文', read: '阅读' };
 
 export const PRESET_IDS = Object.keys(PRESETS) as readonly PresetId[];
 
@@ -58,11 +58,7 @@ export function diffFromPreset(options: OptionSet, presetId: unknown, ids?: read
   return collect(optionSpecs(ids), ({ id }) => (options[id] === base[id] ? null : options[id]));
 }
 
-export function styleDiffFromPreset(
-  options: OptionSet,
-  presetId: unknown,
-  ids?: readonly string[],
-): OptionSet {
+function styleDiffFromPreset(options: OptionSet, presetId: unknown, ids?: readonly string[]): OptionSet {
   return diffFromPreset(options, presetId, styleOptionIds(ids));
 }
 

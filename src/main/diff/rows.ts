@@ -22,7 +22,7 @@ const SIDE_CHARS = 1_000_000;
 const ROW_CHARS = 4_000;
 const TABLE_ROW_CHARS = 100_000;
 
-export function rowsToRead(count: number): number {
+function rowsToRead(count: number): number {
   return Math.max(0, Math.min(MAX_LINES_PER_REQUEST, Math.trunc(count) || 0));
 }
 

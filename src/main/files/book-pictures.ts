@@ -8,9 +8,9 @@ import { messageOf } from '../../core/project/json.ts';
 import { pictureTypeOf } from '../../core/text/file-types.ts';
 import { unpackArchive } from './archive.ts';
 
-export const EPUB_ARCHIVE_LIMIT = 2;
+const EPUB_ARCHIVE_LIMIT = 2;
 export const EPUB_ARCHIVE_MAX_BYTES = 256 * 1024 * 1024;
-export const ASSET_CACHE_LIMIT = 64;
+const ASSET_CACHE_LIMIT = 64;
 
 export interface BookPictures {
   /** Keeps the bytes of a book as it was just read, the newest of the few that are kept. */

@@ -17,7 +17,7 @@ import type { BigFileSession } from './session.ts';
 import { createSessions, type Hold, type Sessions } from './sessions.ts';
 import { FileView } from './view.ts';
 
-export const MAX_VIEWS_PER_WINDOW = 8;
+const MAX_VIEWS_PER_WINDOW = 8;
 
 export interface RegistryContext {
   readonly handlers: Pusher;

@@ -56,7 +56,7 @@ import { withRenameRetry } from '../rename-retry.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 
 export const MAX_LINES_PER_REQUEST = 2000;
-export const DETECT_BYTES = 64 * 1024;
+const DETECT_BYTES = 64 * 1024;
 export const INDEX_SLICE_BYTES = 16 * 1024 * 1024;
 const FIRST_SCREEN_LINES = 400;
 
@@ -376,7 +376,7 @@ export class BigFileSession {
 /** Puts a finished new file in place, also where another program holds the old one for a moment. */
 export const replaceFile = (from: string, to: string) => withRenameRetry(() => rename(from, to));
 
-export function detectFileEncoding(path: string): EncodingDetection {
+function detectFileEncoding(path: string): EncodingDetection {
   const fd = openToRead(path);
   try {
     // What has no size (below /proc) might be read for ever.

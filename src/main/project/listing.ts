@@ -19,7 +19,7 @@ import { extensionOf } from '../../core/text/file-types.ts';
 
 export const LIST_MAX_FILES = 2000;
 /** The root is level 0. */
-export const LIST_MAX_DEPTH = 6;
+const LIST_MAX_DEPTH = 6;
 
 type ListFolder = (path: string) => Promise<readonly RawEntry[]>;
 

@@ -8,9 +8,9 @@ import { fileText, isRecord, messageOf, parseJson } from '../../core/project/jso
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { type StoredFile, storedFolder } from '../stored/stored-folder.ts';
 
-export const SESSION_FILENAME = 'session.json';
-export const SESSION_VERSION = 1;
-export const MAX_RECENT = 10;
+const SESSION_FILENAME = 'session.json';
+const SESSION_VERSION = 1;
+const MAX_RECENT = 10;
 
 export interface SessionEntry {
   /** The workspace root exactly as it was recorded: two spellings are two workspaces. */

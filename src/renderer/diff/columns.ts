@@ -24,7 +24,7 @@ export interface ColumnWindow {
 }
 
 /** What a separator takes. */
-export const SEPARATOR_CH = 1.2;
+const SEPARATOR_CH = 1.2;
 /** Before the name of a column that only one table has. */
 const SIGN_CH = 2;
 /** Fewer are always drawn: stand-ins cost something, too. */

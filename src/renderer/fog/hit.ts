@@ -24,7 +24,7 @@ export function visibleArea(host: Element = document.documentElement): Box {
 }
 
 /** One band for each visual line, in each column; none for an empty line or a figure. */
-export function textBandsOf(container: Element): TextBand[] {
+function textBandsOf(container: Element): TextBand[] {
   const range = document.createRange();
   range.selectNodeContents(container);
   return lineBands(range.getClientRects());

@@ -98,7 +98,7 @@ export function punchInto(canvas: HTMLCanvasElement, circle: RegionCircle, grid:
 }
 
 /** Fills the circle with whatever compositing the context has. */
-export function punchRegion(
+function punchRegion(
   context: CanvasRenderingContext2D,
   w: number,
   h: number,

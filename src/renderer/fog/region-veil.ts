@@ -36,7 +36,7 @@ export interface FogPicture {
 }
 
 /** The tint of an option value of `fogDensity`: medium, unless it names another. */
-export const tintOf = (density: unknown): FogTint =>
+const tintOf = (density: unknown): FogTint =>
   density === 'light' || density === 'heavy' ? PDF_FOG_TINT[density] : PDF_FOG_TINT.medium;
 
 const bases = new WeakMap<HTMLElement, { readonly key: string; readonly canvas: HTMLCanvasElement }>();

@@ -13,7 +13,7 @@ import type { OpenFile } from '../shell/open-file.ts';
 import { optKey } from '../shell/options/memory.ts';
 import { readRecord, writeEntry } from '../shell/page-storage.ts';
 
-export const SIDE_OPEN_KEY = 'kovi-reader:side-open';
+const SIDE_OPEN_KEY = 'kovi-reader:side-open';
 
 export interface SidePanelOptions {
   /** The current one, when absent. One that the file lacks gives way to the first that it has. */

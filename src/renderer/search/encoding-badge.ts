@@ -13,7 +13,7 @@ import type { TextPage } from './text-search.ts';
  * The share of characters on the screen above which a text counts as read wrongly. Some bad bytes may be in the file
  * itself; a wrong encoding shows many times as many.
  */
-export const GARBLED_THRESHOLD = 0.02;
+const GARBLED_THRESHOLD = 0.02;
 
 export interface PopoverRequest {
   /** The open text when absent, as the others are what belongs to it. */

@@ -23,7 +23,7 @@ import type { PageBase } from '../shell/base.ts';
 import type { FindBox } from './find-box.ts';
 import type { TabElements } from './markup.ts';
 
-export const KEYWORDS_KEY = 'kovi-reader:keywords';
+const KEYWORDS_KEY = 'kovi-reader:keywords';
 
 export interface KeywordsDrawer {
   readonly marks: Keywords;

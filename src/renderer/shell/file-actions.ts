@@ -153,7 +153,7 @@ function oneAtATime<T>(button: HTMLElement, start: () => Promise<T>): () => Prom
   };
 }
 
-export function importSummary({ annotations, views }: ImportReport): string {
+function importSummary({ annotations, views }: ImportReport): string {
   const part = (label: string, count: number | undefined) => (count ? `（${label} ${count}）` : '');
   return [
     `导入完成：批注 ${annotations.imported} 条`,

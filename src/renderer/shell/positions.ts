@@ -36,7 +36,7 @@ export interface PositionContext extends Pick<PageBase, 'state'> {
   };
 }
 
-export const POSITION_SAVE_THROTTLE_MS = 800;
+const POSITION_SAVE_THROTTLE_MS = 800;
 const POSITION_REPORT_MS = 2000;
 
 interface PendingWrite {

@@ -4,7 +4,7 @@
  */
 
 /** "semantic": 1.0 is 1. "exact": every character counts. */
-export const DIFF_COMPARE = Object.freeze({ SEMANTIC: 'semantic', EXACT: 'exact' });
+const DIFF_COMPARE = Object.freeze({ SEMANTIC: 'semantic', EXACT: 'exact' });
 export type DiffCompare = (typeof DIFF_COMPARE)[keyof typeof DIFF_COMPARE];
 export const DEFAULT_DIFF_COMPARE: DiffCompare = DIFF_COMPARE.SEMANTIC;
 

@@ -2,7 +2,7 @@
 
 import { syntheticColumnNames } from '../schema.ts';
 
-export const COL_STATUS = Object.freeze({ COMMON: 'common', ADDED: 'added', REMOVED: 'removed' });
+const COL_STATUS = Object.freeze({ COMMON: 'common', ADDED: 'added', REMOVED: 'removed' });
 export type ColumnStatus = (typeof COL_STATUS)[keyof typeof COL_STATUS];
 
 /** A column that both tables have. */

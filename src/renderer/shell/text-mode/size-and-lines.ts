@@ -9,7 +9,7 @@ import type { PageBase } from '../base.ts';
 import type { TextFile } from '../open-file.ts';
 import type { StatusLine } from '../status-line.ts';
 
-export const INDEX_BAR_DELAY_MS = 150;
+const INDEX_BAR_DELAY_MS = 150;
 
 export interface IndexStatus {
   /** Of the file that was just opened. */

@@ -11,7 +11,7 @@ import { optKey } from '../options/memory.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
 import type { TextPage } from './text-page.ts';
 
-export const SUGGEST_DISMISS_KEY = 'kovi-reader:suggest-dismissed';
+const SUGGEST_DISMISS_KEY = 'kovi-reader:suggest-dismissed';
 
 export interface Offer {
   readonly text: string;

@@ -265,7 +265,7 @@ function createViews({ elements, koviReader }: FilePage): TextViews {
 }
 
 /** Where the reader is, in the words that fit what is shown. */
-export function placeLabel(status: TextViewStatus): string {
+function placeLabel(status: TextViewStatus): string {
   const { currentLine, totalLines, originalLine, filtered, sorted, exact, pages } = status;
   if (totalLines === 0) return filtered ? '没有匹配的行' : '空文件';
   const row = fmtNum(currentLine + 1);

@@ -21,7 +21,7 @@ import { optKey } from '../options/memory.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
 import type { TextPage } from './text-page.ts';
 
-export const MODE_MEMORY_KEY = 'kovi-reader:viewmode';
+const MODE_MEMORY_KEY = 'kovi-reader:viewmode';
 
 export interface ViewModes {
   viewSegments(): readonly ViewSegment[];
