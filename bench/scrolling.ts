@@ -56,7 +56,7 @@ export async function openStaticPage(
 }
 
 /** While the wheel turns. */
-export async function framesPerSecond(page: Page): Promise<number> {
+export async function framesPerSecond(page: Page, speed = PX_PER_SECOND): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await page.evaluate(() => measured.leap());
   const counting = page.evaluate(
@@ -72,14 +72,14 @@ export async function framesPerSecond(page: Page): Promise<number> {
         };
         requestAnimationFrame(count);
       }),
-    (STROKES.length * 8000 * 1000) / PX_PER_SECOND,
+    (STROKES.length * 8000 * 1000) / speed,
   );
   for (const yDistance of STROKES) {
     await session.send('Input.synthesizeScrollGesture', {
       x: 400,
       y: 300,
       yDistance,
-      speed: PX_PER_SECOND,
+      speed,
       gestureSourceType: 'mouse',
     });
   }

@@ -12,6 +12,8 @@ export const name = 'Scrolling a table of 250 columns';
 const ROWS = 6000;
 const COLUMNS = 250;
 const ROUNDS = 3;
+/** Thirty notches of a wheel. */
+const PX_PER_SECOND = 3000;
 
 const row = (line: number) => Array.from({ length: COLUMNS }, (_, col) => (line * col) % 9973).join();
 
@@ -37,8 +39,8 @@ export async function run(): Promise<void> {
     // They take turns, and the best round of each counts: what else the machine does meets both.
     let [plainFrames, frames] = [0, 0];
     for (let round = 0; round < ROUNDS; round++) {
-      plainFrames = Math.max(plainFrames, await framesPerSecond(plain));
-      frames = Math.max(frames, await framesPerSecond(reader));
+      plainFrames = Math.max(plainFrames, await framesPerSecond(plain, PX_PER_SECOND));
+      frames = Math.max(frames, await framesPerSecond(reader, PX_PER_SECOND));
     }
     console.log(`  ${Math.round((100 * frames) / plainFrames)} % of the frames of a static page (aim: 100)`);
   } finally {

@@ -88,6 +88,7 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   private pixelRatio = devicePixelRatio;
   private frame = 0;
+  private preparing: ReturnType<typeof setTimeout> | undefined;
   private widest = 0;
   private readonly listening = new AbortController();
   private readonly resizes = new ResizeObserver(() => this.onResize());
@@ -309,6 +310,7 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   destroy(): void {
     this.listening.abort();
+    clearTimeout(this.preparing);
     this.thumb.dispose();
     this.resizes.disconnect();
     cancelAnimationFrame(this.frame);
@@ -337,9 +339,13 @@ export class VirtualList<Item = string> implements ListGeometry {
     return this.draw(force);
   }
 
-  private draw(force: boolean): Promise<void> {
+  private draw(force: boolean, canWait = !force && this.canWait()): Promise<void> {
     const range = this.rangeAround(this.reader.place.row);
     if (!force && (!windowChanged(this.wanted, range) || this.hasRowsToSpare())) return this.hangRows();
+    if (canWait) {
+      this.preparing ??= setTimeout(() => this.drawBetweenFrames());
+      return this.hangRows();
+    }
     this.wanted = range;
     const request = ++this.asked;
     if (force) this.forced = request;
@@ -348,6 +354,20 @@ export class VirtualList<Item = string> implements ListGeometry {
     if (answer instanceof Promise) return this.wait(request, range, answer);
     // While it fetched, the owner may have changed the list and had it painted.
     return request === this.asked ? this.paint(request, range, answer ?? []) : DONE;
+  }
+
+  /**
+   * While all rows of the viewport are there, the next ones are built between two frames. Rows that are kept are heavy ones,
+   * and a frame that had to build some and to paint them too would come late.
+   */
+  private canWait(): boolean {
+    return !this.flow && this.wanted !== null && this.keepsRows() && this.reaches(this.wanted);
+  }
+
+  private drawBetweenFrames(): void {
+    this.preparing = undefined;
+    this.reader.follow();
+    void this.draw(false, false);
   }
 
   private async wait(
