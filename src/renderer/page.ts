@@ -41,7 +41,7 @@ import { wirePositions } from './shell/positions.ts';
 import { wirePreferences } from './shell/preferences.ts';
 import { wireSettings } from './shell/settings.ts';
 import { createStateStore } from './shell/state.ts';
-import { createStatusLine } from './shell/status-line.ts';
+import { createStatusLine, showWholeUnderPointer } from './shell/status-line.ts';
 import { testHooks } from './shell/test-hooks.ts';
 import { wireTextMode } from './shell/text-mode/text-mode.ts';
 import { wireUnreadable } from './shell/unreadable.ts';
@@ -59,6 +59,7 @@ setPlatformCaseInsensitive(koviReader.platform);
 
 const store = createStateStore();
 const statusLine = createStatusLine(elements['text-status']);
+showWholeUnderPointer(elements['text-status']);
 const info = createInfo(store.state);
 /** Where a person sees it: only a text has the status line, and without a file there is neither. */
 function showStatus(text: string): void {

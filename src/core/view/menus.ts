@@ -8,6 +8,8 @@ import type { LensIntent, ViewSegment } from './segments.ts';
 
 export interface MenuContext {
   readonly hasFile?: boolean;
+  /** A comparison shows, with or without a file beneath. */
+  readonly isComparing?: boolean;
   readonly hasProject?: boolean;
   readonly treeOpen?: boolean;
   readonly domain?: string | null;
@@ -24,9 +26,12 @@ interface Gate {
   readonly reason: string;
 }
 
+const NO_FILE = '请先打开一个文件';
+
 /** Failing, these leave an item greyed with a reason: people should know what the program can do. */
 const ENABLE_CONDITIONS = {
-  file: ({ hasFile }) => gate(hasFile, '请先打开一个文件'),
+  file: ({ hasFile }) => gate(hasFile, NO_FILE),
+  find: ({ hasFile, isComparing }) => gate(hasFile || isComparing, NO_FILE),
   project: ({ hasProject }) => gate(hasProject, '请先打开一个文件夹作为项目'),
   narrate: (context) => withFile(context, gate(context.canNarrate !== false, '当前文件类型不支持朗读')),
   canEdit: (context) => withFile(context, editCapabilityOf(context.domain)),
@@ -39,7 +44,7 @@ const SHOW_CONDITIONS = {
     const { toc } = specOf(domain);
     return !!hasFile && (toc === 'chapters' || (toc === 'outline' && hasOutline === true));
   },
-  searchable: ({ hasFile, domain }) => !hasFile || specOf(domain).searchable,
+  searchable: ({ hasFile, isComparing, domain }) => !hasFile || !!isComparing || specOf(domain).searchable,
   conflict: ({ hasConflict }) => !!hasConflict,
 } satisfies Record<string, (context: MenuContext) => boolean>;
 
@@ -148,7 +153,7 @@ const MENUS: readonly MenuDeclaration[] = [
       { action: 'read.toc', label: '目录', shortcut: 'Ctrl+Shift+T', show: 'toc' },
       { sep: true },
       { action: 'read.toggle-fog', label: '迷雾', show: 'fog' },
-      { action: 'read.find', label: '在文件中查找', shortcut: 'Ctrl+F', when: 'file', show: 'searchable' },
+      { action: 'read.find', label: '在文件中查找', shortcut: 'Ctrl+F', when: 'find', show: 'searchable' },
     ],
   },
   {

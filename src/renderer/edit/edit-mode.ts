@@ -181,7 +181,7 @@ export function createEditMode(page: EditPage): EditMode {
         title: file.name,
         keys: [
           { meant: withoutAlt(ctrl('s', 'S')), act: () => void saveEditMode() },
-          { meant: withoutAlt(ctrl('e', 'E')), act: () => void exitEditMode() },
+          { meant: withoutShift(withoutAlt(ctrl('e', 'E'))), act: () => void exitEditMode() },
           { meant: withoutAlt(ctrl('g', 'G')), act: () => void gotoLineInEdit() },
           { meant: withoutShift(ctrl('z', 'Z')), possible: isInField, act: field.undo },
           { meant: withShift(ctrl('z', 'Z')), possible: isInField, act: field.redo },

@@ -24,6 +24,7 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
   function currentMenus(): Menu[] {
     return visibleMenus({
       hasFile: state.file !== null,
+      isComparing: state.over?.paths !== undefined,
       hasProject: state.project !== null,
       treeOpen: state.treeOpen,
       domain: state.file?.domain ?? null,

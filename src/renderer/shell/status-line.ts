@@ -38,3 +38,13 @@ export function createStatusLine(line: { textContent: string | null }): StatusLi
     },
   };
 }
+
+/** A sentence that the line has no room for can be read to its end under the pointer. */
+export function showWholeUnderPointer(line: HTMLElement): void {
+  let shown = '';
+  line.addEventListener('pointerenter', () => {
+    if (line.title !== shown) return;
+    shown = line.scrollWidth > line.clientWidth ? line.textContent : '';
+    line.title = shown;
+  });
+}
