@@ -113,8 +113,11 @@ describe('a save', () => {
     const saving = test.save(again, [replace(200, 'mine')]);
     while (test.leftovers().length === 0) await pause(0);
     change(path);
-    const result = await saving;
-    expect(result).toMatchObject({ ok: false, code: 'stamp-mismatch' });
+    // What is read first of the new content depends on the moment: its lines, or that it is new.
+    expect(await saving).toMatchObject({
+      ok: false,
+      code: expect.stringMatching(/^(stamp|line-count)-mismatch$/),
+    });
     expect(readFileSync(path, 'utf8')).not.toContain('mine');
     expect(test.leftovers()).toEqual([]);
   });
