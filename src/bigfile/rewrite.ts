@@ -5,8 +5,7 @@
 
 import type { EditPlan } from '../core/edit/operations.ts';
 import { bomBytesOf, type EncodingId } from '../core/text/encodings.ts';
-import type { EncodeResult } from '../core/text/text-codec.ts';
-import { MAX_LOST_SAMPLES } from '../core/text/text-codec.ts';
+import { type EncodeResult, MAX_LOST_SAMPLES } from '../core/text/text-codec.ts';
 import { encode } from './decoder.ts';
 import type { Cut, Write } from './new-file.ts';
 import { type FileSource, LINE_FEED, readAt, readInto } from './reads.ts';

@@ -11,8 +11,7 @@ import {
   type LineMatch,
   testLine,
 } from '../../core/text/query.ts';
-import type { EncodeResult } from '../../core/text/text-codec.ts';
-import { MAX_LOST_SAMPLES } from '../../core/text/text-codec.ts';
+import { type EncodeResult, MAX_LOST_SAMPLES } from '../../core/text/text-codec.ts';
 import { bytePositions } from '../character-bytes.ts';
 import { decode, encode } from '../decoder.ts';
 import { walkPieces } from '../line-pieces.ts';

@@ -2,7 +2,7 @@
 
 import type { LineMatch } from '../text/query.ts';
 
-export interface Excerpt {
+interface Excerpt {
   readonly from: number;
   /** Exclusive. More than a row has room for, and little enough to be laid out at once. */
   readonly to: number;

@@ -209,7 +209,11 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
   return {
     title: `${lastPartOf(pathA)} ↔ ${lastPartOf(pathB)}`,
     keys: diffKeys({
-      ...{ view, findBar, seekChange, reload: refresh, exit: ctx.exit },
+      view,
+      findBar,
+      seekChange,
+      reload: refresh,
+      exit: ctx.exit,
       edit: () => page.commands.run('file.edit'),
     }),
     allows(action) {

@@ -1,8 +1,9 @@
 /** The rows of a text's hits: the number of the line, and as much of its text as shows the match. */
 
-import { type Excerpt, excerptOf } from '../../core/search/excerpt.ts';
+import { excerptOf } from '../../core/search/excerpt.ts';
 import { ordinalInLine } from '../../core/search/hits.ts';
 import { digitsOf } from '../../core/text/gutter.ts';
+import { withoutReturn } from '../../core/text/line-ends.ts';
 import { element } from '../dom/element.ts';
 import { appendMarked } from '../text-view/marks.ts';
 import type { HitTexts, LineText } from './hit-texts.ts';
@@ -45,7 +46,7 @@ export function createTextRows(list: HTMLElement, lines: () => Uint32Array, text
     const first = Math.max(0, ordinal - (to - from));
     const near = matches.slice(first, ordinal + (to - from));
     if (from > 0) body.append('…');
-    appendMarked(body, withoutReturn(text, { from, to }), from, near, ordinal - first);
+    appendMarked(body, withoutReturn(text).slice(from, to), from, near, ordinal - first);
   }
 
   /** Rows that wait for their text, as far as they are about to be seen. */
@@ -84,12 +85,6 @@ export function createTextRows(list: HTMLElement, lines: () => Uint32Array, text
       isFilling = false;
     },
   };
-}
-
-/** A carriage return is part of the line, and not to be seen. */
-function withoutReturn(text: string, { from, to }: Excerpt): string {
-  const end = to === text.length && text.endsWith('\r') ? to - 1 : to;
-  return text.slice(from, end);
 }
 
 /** How many characters a row has room for beside its number. */
