@@ -29,9 +29,8 @@ it('changes one byte for one letter, whatever else the file holds', async () => 
   const changes = [...edits.pending].map(([row, line]) => ({ row, line }));
   const stamp = await table.fileStamp(path);
   const reply = await table.saveCells(path, changes, stamp as never);
-  const { mtimeMs, size } = statSync(path);
   expect(reply).toEqual({
-    ...{ ok: true, touched: 1, lost: 0, stamp: { mtimeMs, size } },
+    ...{ ok: true, touched: 1, lost: 0, stamp: await table.fileStamp(path) },
     lineCount: { count: 40, exact: true, filtered: false },
   });
   const after = readFileSync(path);
