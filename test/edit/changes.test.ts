@@ -79,10 +79,16 @@ describe('a window that reads the file', () => {
       .toBe('文件已在外部修改 · 文件已在另一个窗口保存（阅读位置已按行平移）');
     await comesTo(reader, '3003line 3000');
 
+    await reader.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(4002));
+    await comesTo(reader, '4003line 4000');
+    await reader.locator('#file-changed-refresh').click();
+    await reader.locator('#file-changed-bar').waitFor({ state: 'hidden' });
+    await comesTo(reader, '4003line 4000');
+
     await reader.locator('[data-change-mode="auto"]').click();
     await writer.keyboard.type('more\n');
     await save(writer);
-    await comesTo(reader, '3004line 3000');
+    await comesTo(reader, '4004line 4000');
     expect(await reader.locator('#file-changed-bar').isVisible()).toBe(false);
   });
 

@@ -93,12 +93,18 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     if (state.over?.fileChanged) showFileChangedBar(reason, state.over.fileChanged(path));
     else react(reason);
   });
-  koviReader.on('book:content-replaced', ({ path }) => {
-    if (!isSameFilePath(path, state.file?.path)) return;
-    // Whoever edits knows by the version whether it was their own save. A table shows its new cells by itself.
-    if (state.over?.kind === 'edit' || state.file?.domain === 'table') return;
-    // What is stored has moved with its lines. The place on the screen goes by their old numbers.
+  koviReader.on('book:content-replaced', async (change) => {
+    const { file } = state;
+    // A table shows its new cells by itself.
+    if (file?.kind !== 'text' || file.domain === 'table' || !isSameFilePath(change.path, file.path)) return;
+    const moved = file.followLines(change).catch(() => {});
+    // Whoever edits knows by the version whether it was their own save.
+    if (state.over?.kind === 'edit') return;
+    // Until the text has moved, its place goes by the old numbers. What is stored goes by the new ones already.
     page.positions.forget();
+    await moved;
+    if (file.closed.aborted) return;
+    page.positions.followAgain();
     if (state.over) missed = 'replaced';
     else react('replaced', '文件已在另一个窗口保存（阅读位置已按行平移）');
   });

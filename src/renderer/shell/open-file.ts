@@ -3,6 +3,7 @@
  * so titles, menus, keys, options and reading places never ask which kind it is.
  */
 
+import type { ContentReplaced } from '../../bridge/families/edit.ts';
 import type { BookOpen, FileOpenMeta, OpenSuccess, WholeOpen } from '../../bridge/families/files.ts';
 import type { BookPlace, BookRange, DocumentModel } from '../../core/book/document.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
@@ -110,6 +111,8 @@ export interface TextFile extends Shown {
   readonly kind: 'text';
   readonly path: string;
   readonly meta: FileOpenMeta;
+  /** A window has saved the file: the reader stays with the text, whose lines have moved, and so has their fog. */
+  followLines(change: ContentReplaced): Promise<void>;
 }
 
 /** An EPUB or Word book, or a text that could only be read whole. */

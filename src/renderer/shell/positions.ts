@@ -19,8 +19,10 @@ export interface Positions {
   stopTracking(): void;
   /** The reader was under way in another view of the file, to a place that this one has not shown yet. */
   leaveAt(file: Shown, position: ReadingPosition): void;
-  /** Lines have other numbers now: what is pending is dropped, and the reader followed no more until the file is opened. */
+  /** Lines get other numbers: what is pending is dropped, and the reader followed no more until `followAgain`. */
   forget(): void;
+  /** The view has moved with its lines. */
+  followAgain(): void;
   /** Takes the file up where it was left, else at the fallback, and follows the reader from there. */
   restore(file: Shown, fallback: ReadingPosition | null): Promise<void>;
   /** Done when the file opened last is where it was left: who leads to another place waits for it. */
@@ -132,6 +134,10 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
     forget() {
       pending = null;
       follow(false);
+    },
+    followAgain() {
+      follow(true);
+      notifyPositionChanged();
     },
     restore(file, fallback) {
       lastRestore = restore(file, fallback);

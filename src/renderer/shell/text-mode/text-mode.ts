@@ -115,18 +115,6 @@ export function wireTextMode(shell: FilePage): TextMode {
     const file = openAt(path);
     if (file) rereading = reread(file);
   });
-  // A window has written the file itself: the reader stays with the text, whose lines have moved, and so has their fog.
-  koviReader.on('book:content-replaced', async ({ path, windowEnd, delta }) => {
-    const file = openAt(path);
-    if (!file || file.domain === 'table') return;
-    textFog.abandonFog();
-    await rereading;
-    if (file.closed.aborted || state.over) return;
-    const { fileLine } = textView;
-    if (fileLine !== null && fileLine >= windowEnd) textView.gotoFileLine(fileLine + delta);
-    textFog.reset();
-    await textFog.restoreFog();
-  });
 
   textView.onStatus((status) => {
     if (!isShown) return;
@@ -191,6 +179,15 @@ export function wireTextMode(shell: FilePage): TextMode {
         return [...firstKeys.flatMap((rows) => rows()), ...keys.now()];
       },
       resetFog: textFog.resetFog,
+      async followLines({ windowEnd, delta }) {
+        textFog.abandonFog();
+        await rereading;
+        if (closed.aborted || state.over?.kind === 'edit') return;
+        const { fileLine } = textView;
+        if (fileLine !== null && fileLine >= windowEnd) textView.gotoFileLine(fileLine + delta);
+        textFog.reset();
+        await textFog.restoreFog();
+      },
       get textPx() {
         return metricsOf(textView.options, textView.fontSize).fontSize;
       },
