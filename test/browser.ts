@@ -2,6 +2,13 @@
 import { type Browser, chromium } from 'playwright-core';
 import { findBrowser } from '../src/platform/find-browser.ts';
 
-/** With scroll bars, as in our windows: they take their room from the text. */
+/** Each page would bring three more: two for the address bar, and an empty one for a page to come. */
+const UNUSED = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup', 'SpareRendererForSitePerProcess'];
+
 export const startBrowser = (): Promise<Browser> =>
-  chromium.launch({ executablePath: findBrowser() ?? undefined, ignoreDefaultArgs: ['--hide-scrollbars'] });
+  chromium.launch({
+    executablePath: findBrowser() ?? undefined,
+    args: [`--disable-features=${UNUSED.join()}`],
+    // With scroll bars, as in our windows: they take their room from the text.
+    ignoreDefaultArgs: ['--hide-scrollbars'],
+  });

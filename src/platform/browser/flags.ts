@@ -31,13 +31,20 @@ const ALWAYS = [
   '--disable-backgrounding-occluded-windows',
 ];
 
+/** The address bar of a window that nobody sees would load pages of its own, at more cost than the application's start. */
+const HEADLESS = [
+  '--headless=new',
+  '--screen-info={1600x1000}',
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+];
+
 export function browserFlags(options: DesktopOptions): readonly string[] {
   const { width, height } = options.windowSize;
   return [
     ...ALWAYS,
     `--user-data-dir=${options.profileDir}`,
     `--window-size=${width},${height}`,
-    ...(options.display === 'headless' ? ['--headless=new', '--screen-info={1600x1000}'] : []),
+    ...(options.display === 'headless' ? HEADLESS : []),
     ...(options.testDoor ? ['--remote-debugging-port=0'] : []),
     ...(options.dark ? ['--force-dark-mode'] : []),
     // Without a graphics device: saves the search for one, and a process that draws without it.
