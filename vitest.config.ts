@@ -19,6 +19,7 @@ export default defineConfig({
           expect: { poll: { timeout: 20_000 } },
           // A dozen applications and browsers run at once: what fails for that alone passes the next time.
           retry: 2,
+          isolate: false,
         },
       },
     ],

@@ -3,11 +3,11 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
-import { startBrowser } from './browser.ts';
+import { barePages } from './browser.ts';
 import { ROOT } from './launch.ts';
 
 export interface Markup {
-  /** The one before is closed. */
+  /** There is only the one opened last. */
   open(): Promise<Page>;
   close(): Promise<void>;
 }
@@ -24,16 +24,15 @@ export async function startMarkup(entry: string, globalName: string): Promise<Ma
     write: false,
   });
   const html = readFileSync(path.join(ROOT, 'src/renderer/index.html'), 'utf8');
-  const browser = await startBrowser();
-  let page: Page | undefined;
+  const pages = barePages();
   return {
+    close: pages.close,
     async open() {
-      await page?.close();
-      page = await browser.newPage();
+      const page = await pages.take();
+      await page.goto('about:blank');
       await page.setContent(html.replace(/<(script|link)[^>]*>(<\/script>)?/g, ''));
       await page.addScriptTag({ content: built.outputFiles[0]!.text });
       return page;
     },
-    close: () => browser.close(),
   };
 }

@@ -1,18 +1,17 @@
 /** What readers see of a book against the browser's own text of its documents. Every stored note depends on it. */
-import type { Browser, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { parseByKind } from '../../src/parsers/book.ts';
 import { readPackage } from '../../src/parsers/epub/package.ts';
-import { startBrowser } from '../browser.ts';
+import { barePages } from '../browser.ts';
 import { SAMPLES } from './samples.ts';
 
-let browser: Browser;
+const pages = barePages();
 let page: Page;
 beforeAll(async () => {
-  browser = await startBrowser();
-  page = await browser.newPage();
+  page = await pages.take();
 });
-afterAll(() => browser?.close());
+afterAll(pages.close);
 
 /** The lines of a document as the browser sets them, without its notes. */
 function visibleLines(source: string): Promise<string[]> {

@@ -1,6 +1,6 @@
 // The page of the book reader, for the tests of one file.
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, onTestFinished } from 'vitest';
+import { afterAll, beforeAll } from 'vitest';
 import { startWindow, type TestWindow } from '../text-view/browser.ts';
 import type { BookHarness } from './page.ts';
 
@@ -16,10 +16,6 @@ export function bookSite(): { open(scale?: number): Promise<Page> } {
   });
   afterAll(() => site.close());
   return {
-    async open(scale) {
-      const page = await site.open('', scale);
-      onTestFinished(() => page.close());
-      return page;
-    },
+    open: (scale) => site.open('', scale),
   };
 }

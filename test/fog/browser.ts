@@ -3,14 +3,14 @@
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { context } from 'esbuild';
-import type { Browser, Page } from 'playwright-core';
-import { startBrowser } from '../browser.ts';
+import type { Page } from 'playwright-core';
+import { barePages } from '../browser.ts';
 import type { FogPage } from './page.ts';
 
 declare const fogPage: FogPage;
 
 export interface FogSite {
-  open(deviceScaleFactor: number): Promise<Page>;
+  open(scale: number): Promise<Page>;
   close(): Promise<void>;
 }
 
@@ -23,17 +23,16 @@ export async function startFogSite(): Promise<FogSite> {
     write: false,
   });
   const { port } = await bundle.serve({ servedir: folder, host: '127.0.0.1' });
-  let browser: Browser | undefined;
+  const pages = barePages();
   return {
-    async open(deviceScaleFactor) {
-      browser ??= await startBrowser();
-      const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, deviceScaleFactor });
+    async open(scale) {
+      const page = await pages.take({ height: 800, scale });
       await page.goto(`http://127.0.0.1:${port}/`);
       await page.waitForSelector('canvas.image-fog');
       return page;
     },
     async close() {
-      await browser?.close();
+      await pages.close();
       await bundle.dispose();
     },
   };

@@ -40,7 +40,6 @@ const openAt = (scale: number) => {
       fogPage.reset();
     });
   });
-  afterAll(() => page.close());
 };
 
 async function expectCleared(expected: Marks): Promise<void> {

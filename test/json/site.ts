@@ -2,7 +2,7 @@
 import path from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
-import { startBrowser } from '../browser.ts';
+import { barePages } from '../browser.ts';
 
 const SITE = 'http://json.localhost/';
 
@@ -18,8 +18,8 @@ export async function startJsonSite(root: string): Promise<{ page: Page; close: 
     outdir: '/',
     write: false,
   });
-  const browser = await startBrowser();
-  const page = await browser.newPage();
+  const pages = barePages();
+  const page = await pages.take();
   await page.route(`${SITE}**`, (route) => {
     const name = new URL(route.request().url()).pathname;
     const script = outputFiles.find((file) => name !== '/' && file.path.endsWith(name));
@@ -28,5 +28,5 @@ export async function startJsonSite(root: string): Promise<{ page: Page; close: 
   });
   await page.goto(SITE);
   await page.waitForFunction(() => 'jsonPage' in globalThis);
-  return { page, close: () => browser.close() };
+  return { page, close: () => pages.close() };
 }

@@ -7,7 +7,7 @@ import { build } from 'esbuild';
 import type { Page, Request } from 'playwright-core';
 import { answerLocalPicture } from '../../src/main/local-pictures.ts';
 import { LOCAL_PICTURE_PATH } from '../../src/parsers/markdown/pictures.ts';
-import { startBrowser } from '../browser.ts';
+import { barePages } from '../browser.ts';
 
 const ORIGIN = 'https://kovi-reader.localhost';
 
@@ -33,8 +33,8 @@ export async function startMarkdownSite(): Promise<MarkdownSite> {
   });
   const bundled = (name: string) => outputFiles.find((file) => file.path.endsWith(name))!.text;
   const folder = mkdtempSync(path.join(tmpdir(), '文档 '));
-  const browser = await startBrowser();
-  const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
+  const pages = barePages();
+  const page = await pages.take({ height: 900 });
   const foreignRequests: Request[] = [];
 
   await page.route('**', async (route, request) => {
@@ -69,7 +69,7 @@ export async function startMarkdownSite(): Promise<MarkdownSite> {
     page,
     foreignRequests,
     async close() {
-      await browser.close();
+      await pages.close();
       rmSync(folder, { recursive: true, force: true });
     },
   };

@@ -1,14 +1,14 @@
 import { context } from 'esbuild';
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
-import { startBrowser } from '../browser.ts';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { barePages } from '../browser.ts';
 import type { Harness } from './page.ts';
 
 declare const harness: Harness;
 
 const STRIP_X = 1040;
 
-let browser: Browser;
+const pages = barePages();
 let address: string;
 let stopServing: () => Promise<void>;
 beforeAll(async () => {
@@ -18,16 +18,14 @@ beforeAll(async () => {
   const { port } = await bundle.serve({ servedir: folder, host: '127.0.0.1' });
   address = `http://127.0.0.1:${port}/`;
   stopServing = () => bundle.dispose();
-  browser = await startBrowser();
 });
 afterAll(async () => {
-  await browser?.close();
+  await pages.close();
   await stopServing?.();
 });
 
 async function open(query: string, { height = 800, scale = 1 } = {}): Promise<Page> {
-  const page = await browser.newPage({ viewport: { width: 1100, height }, deviceScaleFactor: scale });
-  onTestFinished(() => page.close());
+  const page = await pages.take({ width: 1100, height, scale });
   await page.goto(`${address}?${query}`);
   await settled(page);
   return page;

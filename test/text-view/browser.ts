@@ -5,7 +5,7 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
-import { startBrowser } from '../browser.ts';
+import { barePages } from '../browser.ts';
 import type { Harness } from './page.ts';
 
 declare global {
@@ -14,6 +14,7 @@ declare global {
 }
 
 export interface TestWindow {
+  /** Of the pages with one scale there is only the one opened last. */
   open(query: string, scale?: number): Promise<Page>;
   close(): Promise<void>;
 }
@@ -29,19 +30,16 @@ export async function startWindow(folder = import.meta.dirname): Promise<TestWin
   });
   copyFileSync(path.join(folder, 'index.html'), path.join(built, 'index.html'));
 
-  const browser = await startBrowser();
+  const pages = barePages();
   return {
     async open(query, scale = 1) {
-      const page = await browser.newPage({
-        viewport: { width: 1280, height: 820 },
-        deviceScaleFactor: scale,
-      });
+      const page = await pages.take({ height: 820, scale });
       page.on('pageerror', (error) => console.error(error));
       await page.goto(`${pathToFileURL(path.join(built, 'index.html'))}?${query}`);
       return page;
     },
     async close() {
-      await browser.close();
+      await pages.close();
       rmSync(built, { recursive: true, force: true });
     },
   };

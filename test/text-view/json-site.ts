@@ -2,8 +2,7 @@
 import path from 'node:path';
 import { build } from 'esbuild';
 import type { Page } from 'playwright-core';
-import { onTestFinished } from 'vitest';
-import { startBrowser } from '../browser.ts';
+import { barePages } from '../browser.ts';
 import type { JsonFileName } from './json-files.ts';
 import type { JsonHarness } from './json-page.ts';
 
@@ -18,7 +17,7 @@ const DOCUMENT = `<!doctype html><meta charset="utf-8">
   <div id="text-view" tabindex="0"></div><script type="module" src="json-page.js"></script>`;
 
 export interface JsonSite {
-  /** A page that goes with the test. */
+  /** There is only the one opened last. */
   open(file: JsonFileName): Promise<Page>;
   close(): Promise<void>;
 }
@@ -39,12 +38,11 @@ export async function startJsonSite(): Promise<JsonSite> {
     outdir: '/',
     write: false,
   });
-  const browser = await startBrowser();
+  const pages = barePages();
   return {
-    close: () => browser.close(),
+    close: pages.close,
     async open(file) {
-      const page = await browser.newPage({ viewport: { width: 1100, height: 700 } });
-      onTestFinished(() => page.close());
+      const page = await pages.take({ width: 1100, height: 700 });
       await page.route(`${SITE}**`, (route) => {
         const { pathname } = new URL(route.request().url());
         const body = outputFiles.find((output) => output.path === pathname)?.text;

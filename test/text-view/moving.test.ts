@@ -33,7 +33,6 @@ it.each([1, 1.25, 2])(
     await page.evaluate(() => harness.frame());
     await page.mouse.wheel(0, 600);
     expect((await shown('Shift')).last).toBe(2_999_999);
-    await page.close();
   },
 );
 
@@ -73,7 +72,6 @@ it('whole lines stand on a page that was turned; those at its edges come back wi
   await page.mouse.move(600, 400);
   await page.mouse.wheel(0, -45);
   expect(await cutLines()).toBeGreaterThan(0);
-  await page.close();
 });
 
 it.each([
@@ -104,7 +102,6 @@ it.each([
   await top();
   await page.evaluate(() => harness.view.setOptions({ wrap: 'on' }));
   await expectSamePlace();
-  await page.close();
 });
 
 describe.each([
@@ -140,7 +137,6 @@ describe.each([
       return faults;
     });
     expect(faults).toEqual([]);
-    await page.close();
   });
 });
 
@@ -166,5 +162,4 @@ it('the thumb of the scroll bar leads to the same part of the text, also of 120 
     await page.mouse.up();
     expect(Math.abs((await part()) - 0.5)).toBeLessThan(0.03);
   }
-  await page.close();
 });

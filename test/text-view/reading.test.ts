@@ -33,7 +33,6 @@ async function readThrough(page: Page, step: 'nextPage' | 'arrows'): Promise<str
 it('a novel read page by page shows every character in order', async () => {
   const page = await window.open('file=novel&preset=read', SCALE);
   expect(await readThrough(page, 'nextPage')).toBe('read to the end');
-  await page.close();
 });
 
 it('a novel read with the wheel shows every character in order', async () => {
@@ -59,7 +58,6 @@ it('a novel read with the wheel shows every character in order', async () => {
       return reading.line;
     });
   }
-  await page.close();
 });
 
 it('arrow keys and back pages read a novel without a gap', async () => {
@@ -84,11 +82,9 @@ it('arrow keys and back pages read a novel without a gap', async () => {
     return 'did not arrive';
   });
   expect(back).toBe('read back');
-  await page.close();
 });
 
 it.each(['sparse', 'oneLine'])('%s: blank stretches and a book in one line are read whole', async (file) => {
   const page = await window.open(`file=${file}&preset=read`);
   expect(await readThrough(page, 'nextPage')).toBe('read to the end');
-  await page.close();
 });

@@ -1,13 +1,13 @@
 import path from 'node:path';
 import { build } from 'esbuild';
-import type { Browser, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
-import { startBrowser } from '../../../test/browser.ts';
+import { barePages } from '../../../test/browser.ts';
 import type * as Dialogs from './dialogs.ts';
 
 declare const dialogs: typeof Dialogs;
 
-let browser: Browser;
+const pages = barePages();
 let page: Page;
 let source = '';
 
@@ -20,12 +20,11 @@ beforeAll(async () => {
     write: false,
   });
   source = built.outputFiles[0]!.text;
-  browser = await startBrowser();
 }, 60_000);
-afterAll(() => browser?.close());
+afterAll(pages.close);
 beforeEach(async () => {
-  await page?.close();
-  page = await browser.newPage();
+  page = await pages.take();
+  await page.goto('about:blank');
   await page.setContent(
     '<p id="text">一行可以选中的文字</p><input id="field" value="abcdef"><button id="behind">后面</button>',
   );
