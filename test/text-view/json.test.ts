@@ -72,7 +72,13 @@ describe('a document', () => {
     expect(read.number).toBe('100001');
     const reads = () => page.evaluate(() => jsonHarness.api.reads.length);
     const before = await reads();
-    await switchTo(page, 'plain');
+    const shownAfter = await page.evaluate(async () => {
+      const start = performance.now();
+      await jsonHarness.modes.setViewMode('plain');
+      for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame);
+      return performance.now() - start;
+    });
+    expect(shownAfter).toBeLessThan(1500);
     expect(await reads()).toBe(before);
     await switchTo(page, 'json');
     expect(await topRow(page)).toEqual(read);

@@ -21,11 +21,19 @@ export function createPane(host: HTMLElement): Pane {
     width: '100%',
     overflowX: 'visible',
     overflowY: 'clip',
+    // It hands the paper on to the window without painting it: a painted spacer of millions of pixels holds the page up for
+    // seconds when a line of megabytes takes the place of many rows.
     background: 'inherit',
+    visibility: 'hidden',
   });
   const win = document.createElement('div');
   win.className = 'list-window';
-  Object.assign(win.style, { position: 'sticky', display: 'flow-root', background: 'inherit' });
+  Object.assign(win.style, {
+    position: 'sticky',
+    display: 'flow-root',
+    background: 'inherit',
+    visibility: 'visible',
+  });
   spacer.append(document.createElement('div'), win);
   // Scroll anchoring is off: the list keeps the reader's place itself, and the engine would correct it twice.
   Object.assign(host.style, { overflow: 'auto', overflowAnchor: 'none' });
