@@ -5,6 +5,7 @@
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { Diff } from '../diff/diff.ts';
 import { elementById } from '../dom/element.ts';
+import { nextFrame } from '../dom/next-frame.ts';
 import type { Search } from '../search/search.ts';
 import { lastPartOf } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
@@ -19,8 +20,6 @@ type BootPage = FilePage & {
   readonly search: Search;
   readonly diff: Diff;
 };
-
-const LONGEST_FRAME_MS = 500;
 
 export async function boot(page: BootPage): Promise<void> {
   const { koviReader, opening } = page;
@@ -55,12 +54,4 @@ export async function boot(page: BootPage): Promise<void> {
 async function offer({ dialogs, opening }: BootPage, path: string): Promise<boolean> {
   const question = `上次启动时没能显示「${lastPartOf(path)}」。要再打开它吗？`;
   return (await dialogs.showConfirm(question)) && (await opening.openByPath(path)) !== null;
-}
-
-/** What is on the screen has been laid out and painted. A window that nobody sees paints nothing. */
-function nextFrame(): Promise<void> {
-  return new Promise((resolve) => {
-    requestAnimationFrame(() => setTimeout(resolve));
-    setTimeout(resolve, LONGEST_FRAME_MS);
-  });
 }

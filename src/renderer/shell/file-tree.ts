@@ -83,15 +83,19 @@ export function wireFileTree(page: FilePage): FileTree {
 
   // Rows
 
+  /** A closed tree has no rows: a folder of thousands would be drawn with every file that opens. */
   function render(): void {
+    if (!state.treeOpen) return;
     list.replaceChildren(...treeItems(tree).map(drawItem));
   }
 
   function select(rel: string): void {
     tree.selected = rel;
     render();
-    list.querySelector('.sel')?.scrollIntoView({ block: 'nearest' });
+    showSelected();
   }
+
+  const showSelected = () => list.querySelector('.sel')?.scrollIntoView({ block: 'nearest' });
 
   function toggleDir(rel: string): void {
     if (tree.expanded.delete(rel)) render();
@@ -155,6 +159,8 @@ export function wireFileTree(page: FilePage): FileTree {
     panel.hidden = !open;
     page.change({ treeOpen: open });
     showAffordances();
+    render();
+    showSelected();
     void refresh();
   }
 

@@ -4,6 +4,7 @@
  */
 
 import { type Menu, visibleMenus } from '../../core/view/menus.ts';
+import { nextFrame } from '../dom/next-frame.ts';
 import { canNarrate } from '../voice/can-narrate.ts';
 import type { PageBase } from './base.ts';
 import { focusReading } from './keys/focus.ts';
@@ -47,10 +48,11 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
 
   const closeMenus = () => show(undefined);
 
-  function renderMenus(): void {
+  /** Without `items` only what the bar itself shows. */
+  function renderMenus({ items = true } = {}): void {
     const open = openMenu()?.dataset.menu;
     const focused = document.activeElement?.closest<HTMLElement>('#menubar .menu')?.dataset.menu;
-    bar.replaceChildren(...currentMenus().map(drawMenu));
+    bar.replaceChildren(...currentMenus().map((menu) => drawMenu(items ? menu : { ...menu, items: [] })));
     show(open);
     const again = menus().find((menu) => menu.dataset.menu === focused);
     if (again) triggerOf(again).focus();
@@ -137,8 +139,20 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
     else enter(menus()[0]?.dataset.menu);
   });
 
-  page.onChange(['file', 'over', 'contents', 'project', 'treeOpen', 'hasConflict'], renderMenus);
-  renderMenus();
+  let isUnfinished = false;
+  /** A file that opens is on the screen before the items are drawn. */
+  function follow(): void {
+    const isOpen = openMenu() !== null;
+    renderMenus({ items: isOpen });
+    if (isOpen || isUnfinished) return;
+    isUnfinished = true;
+    void nextFrame().then(() => {
+      isUnfinished = false;
+      renderMenus();
+    });
+  }
+  page.onChange(['file', 'over', 'contents', 'project', 'treeOpen', 'hasConflict'], follow);
+  follow();
 }
 
 /** Around the ends. Without a focused item the first or the last one is next. */
