@@ -14,26 +14,18 @@ export interface Pane {
 export function createPane(host: HTMLElement): Pane {
   const spacer = document.createElement('div');
   spacer.className = 'list-spacer';
-  // Rows may reach below the last scroll position, which must not lengthen the bar.
+  // It has no background. Painted over millions of pixels, it holds the page up for seconds when a line of megabytes takes
+  // the place of many rows. Rows may reach below the last scroll position, which must not lengthen the bar.
   Object.assign(spacer.style, {
     position: 'relative',
     display: 'flow-root',
     width: '100%',
     overflowX: 'visible',
     overflowY: 'clip',
-    // It hands the paper on to the window without painting it: a painted spacer of millions of pixels holds the page up for
-    // seconds when a line of megabytes takes the place of many rows.
-    background: 'inherit',
-    visibility: 'hidden',
   });
   const win = document.createElement('div');
   win.className = 'list-window';
-  Object.assign(win.style, {
-    position: 'sticky',
-    display: 'flow-root',
-    background: 'inherit',
-    visibility: 'visible',
-  });
+  Object.assign(win.style, { position: 'sticky', display: 'flow-root' });
   spacer.append(document.createElement('div'), win);
   // Scroll anchoring is off: the list keeps the reader's place itself, and the engine would correct it twice.
   Object.assign(host.style, { overflow: 'auto', overflowAnchor: 'none' });
