@@ -73,7 +73,8 @@ it('leaves each file whole when the process is killed while it writes', async ()
     onTestFinished(() => void writer.kill('SIGKILL'));
     const ended = once(writer, 'exit');
     await once(writer.stdout, 'data');
-    while ((await unfinishedFiles()).length === 0);
+    // The writer may remove a folder while it is read.
+    while ((await unfinishedFiles().catch(() => [])).length === 0);
     writer.kill('SIGKILL');
     await ended;
     for (const file of files) {
