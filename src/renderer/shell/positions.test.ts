@@ -95,12 +95,14 @@ describe('reading positions', () => {
     const { open, scrollTo, view, saves, reports } = reader();
     await open('/a');
     scrollTo(40);
+    // Scrolled on, which the view hasn't heard yet.
+    view.line = 41;
     await open('/b');
     await vi.runAllTimersAsync();
-    expect(saves).toEqual([['/a', text(40)]]);
+    expect(saves).toEqual([['/a', text(41)]]);
     expect(reports).toEqual([]);
     await open('/a');
-    expect(view.line).toBe(40);
+    expect(view.line).toBe(41);
   });
 
   it('are tried again after a refused save', async () => {

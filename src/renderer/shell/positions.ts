@@ -15,7 +15,7 @@ export interface Positions {
   /** Hears each of these calls, whether the place is kept or not. */
   onMoved(listener: () => void): void;
   flushPositionWrite(): void;
-  /** Before the window shows something else: saves what is pending, and follows the reader no more. */
+  /** Before the window shows something else: saves the place of now, and follows the reader no more. */
   stopTracking(): void;
   /** The reader was under way in another view of the file, to a place that this one has not shown yet. */
   leaveAt(file: Shown, position: ReadingPosition): void;
@@ -123,6 +123,8 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
     onMoved: (listener) => void movedListeners.push(listener),
     flushPositionWrite,
     stopTracking() {
+      // The browser tells of scrolling only with the next frame.
+      if (isTracking) notifyPositionChanged();
       flushPositionWrite();
       follow(false);
     },
