@@ -7,6 +7,16 @@ const UNUSED = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup', 'SpareRendererForSi
 
 let browser: Promise<Browser> | undefined;
 
+function runningBrowser(): Promise<Browser> {
+  browser ??= chromium.launch({
+    executablePath: findBrowser() ?? undefined,
+    args: [`--disable-features=${UNUSED.join()}`],
+    // With scroll bars, as in our windows: they take their room from the text.
+    ignoreDefaultArgs: ['--hide-scrollbars'],
+  });
+  return browser;
+}
+
 export interface BarePages {
   /** The one page with this scale, to load a document in. That costs a quarter of what another page would. */
   take(look?: { readonly width?: number; readonly height?: number; readonly scale?: number }): Promise<Page>;
@@ -15,18 +25,12 @@ export interface BarePages {
 
 /** For the tests of one file, which close them at its end. */
 export function barePages(): BarePages {
-  browser ??= chromium.launch({
-    executablePath: findBrowser() ?? undefined,
-    args: [`--disable-features=${UNUSED.join()}`],
-    // With scroll bars, as in our windows: they take their room from the text.
-    ignoreDefaultArgs: ['--hide-scrollbars'],
-  });
   const pages = new Map<number, Page>();
   return {
     async take({ width = 1280, height = 720, scale = 1 } = {}) {
       const viewport = { width, height };
       const page =
-        pages.get(scale) ?? (await (await browser!).newPage({ viewport, deviceScaleFactor: scale }));
+        pages.get(scale) ?? (await (await runningBrowser()).newPage({ viewport, deviceScaleFactor: scale }));
       pages.set(scale, page);
       await page.setViewportSize(viewport);
       // A test that failed may have left it pressed.

@@ -83,7 +83,7 @@ export function wireFileTree(page: FilePage): FileTree {
 
   // Rows
 
-  /** A closed tree has no rows: a folder of thousands would be drawn with every file that opens. */
+  /** A closed tree waits until it opens: a folder of thousands would be drawn anew with every file. */
   function render(): void {
     if (!state.treeOpen) return;
     list.replaceChildren(...treeItems(tree).map(drawItem));
@@ -188,8 +188,7 @@ export function wireFileTree(page: FilePage): FileTree {
     page.change({ project: root === null ? null : { root, name: name ?? lastPartOf(root) } });
     page.options.invalidateViewCache();
     setFileTree(options.expand === true && !isNarrow());
-    if (root === null) render();
-    else void loadDir('');
+    if (root !== null) void loadDir('');
   }
 
   async function syncWorkspaceRoot(): Promise<void> {

@@ -148,7 +148,8 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
     isUnfinished = true;
     void nextFrame().then(() => {
       isUnfinished = false;
-      renderMenus();
+      // One that has opened since was drawn whole, and the keyboard may be in it.
+      if (!openMenu()) renderMenus();
     });
   }
   page.onChange(['file', 'over', 'contents', 'project', 'treeOpen', 'hasConflict'], follow);
