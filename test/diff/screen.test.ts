@@ -174,6 +174,7 @@ it('goes back to the text that was open, also when the other file is gone', asyn
   expect(await page.textContent('#diff-pos')).toBe('两侧内容相同');
   await page.click('#diff-close');
   await eventually(() => page.title()).toBe('open.txt — Kovi Reader');
+  expect(await page.textContent('#info')).toBe('');
   await page.evaluate(([a, b]) => window.__diff.enter(a!, b!), [file, path.join(folder, 'gone.txt')]);
   await eventually(() => page.textContent('#info')).toMatch(/^对比失败：./);
   expect(await page.evaluate(() => [window.__diff.pair, document.activeElement?.id])).toEqual([

@@ -92,7 +92,11 @@ export function wireDiff(page: DiffPage): Diff {
 
   page.commands.add({ 'file.diff': () => void compareOpenFile() });
   page.onChange(['over'], () => {
-    if (state.over !== screen) screen = null;
+    if (!screen || state.over === screen) return;
+    screen = null;
+    // What was said of the comparison is not about the file under it.
+    info.textContent = '';
+    info.classList.remove('just-said');
   });
   page.onChange(['textSize'], () => screen?.view.setFontSize(fontSize()));
   page.onChange(['themeId'], () => applyDiffColors(state.themeId));

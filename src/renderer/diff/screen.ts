@@ -109,8 +109,8 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
   async function open(failure: string): Promise<void> {
     const reply = await api.open(pathA, pathB).catch((error) => ({ error: messageOf(error) }));
     if (closed.aborted || reply.error === undefined) return;
-    showStatus(`${failure}：${reply.error}`);
     ctx.exit();
+    showStatus(`${failure}：${reply.error}`);
   }
 
   /** By way of the page, which takes back what it has said of changes. */
@@ -156,10 +156,10 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
     koviReader.on('diff:error', (event) => {
       if (!isOurs(event)) return;
       loading.end();
-      showStatus(event.cancelled ? '已取消对比' : `对比失败：${event.message}`);
       if (event.cancelled) ctx.leave();
       // The rows of the last result are still worth reading.
       else if (!summary) ctx.exit();
+      showStatus(event.cancelled ? '已取消对比' : `对比失败：${event.message}`);
     }),
     koviReader.on('diff:search-batch', (event) => isOurs(event) && view.find.takeBatch(event)),
     koviReader.on('diff:search-done', (event) => isOurs(event) && view.find.takeEnd(event)),
