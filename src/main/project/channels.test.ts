@@ -59,6 +59,14 @@ afterEach(() => rm(folder, { recursive: true }));
 
 const roots = () => ctx.workspaces.windowProjectRoot;
 
+it('tells the next window what one that closes is still saving', async () => {
+  const file = join(books, 'a.txt');
+  const place = { kind: 'text', line: 7 } as const;
+  open(one).project.savePosition(file, place);
+  ctx.workspaces.releaseWindowStores(one);
+  expect(await open(two).project.loadPosition(file)).toMatchObject(place);
+});
+
 it('keeps the positions of two windows on one folder that close at once', async () => {
   for (const [page, name] of [
     [one, 'a.txt'],

@@ -107,10 +107,10 @@ const INVALID_PATH = { ok: false, error: 'invalid-path' } as const;
 const INVALID_ARGS = { ok: false, error: 'invalid-args' } as const;
 
 function registerAnnotationChannels({ handlers: { handle }, workspaces }: ProjectContext): void {
-  const storeFor = workspaces.projectStoreForWindow;
+  const { projectStoreForWindow: storeFor, savedStoreForWindow: savedStoreFor } = workspaces;
 
-  handle('project:annotations-load', (page, { path }) =>
-    path ? storeFor(page, path).readAnnotations(path) : { list: [], state: 'none' },
+  handle('project:annotations-load', async (page, { path }) =>
+    path ? (await savedStoreFor(page, path)).readAnnotations(path) : { list: [], state: 'none' },
   );
   handle('project:annotations-save', (page, { path, list, baseRev }) =>
     path ? storeFor(page, path).writeAnnotations(path, list, baseRev) : INVALID_PATH,
@@ -134,10 +134,10 @@ function registerAnnotationChannels({ handlers: { handle }, workspaces }: Projec
 }
 
 function registerReadingChannels({ handlers: { handle }, workspaces, logError }: ProjectContext): void {
-  const storeFor = workspaces.projectStoreForWindow;
+  const { projectStoreForWindow: storeFor, savedStoreForWindow: savedStoreFor } = workspaces;
 
   handle('project:view-load', async (page, { path }) => {
-    const store = path ? storeFor(page, path) : null;
+    const store = path ? await savedStoreFor(page, path) : null;
     const key = store?.viewKeyFor(path);
     if (!store || !key) return null;
     const { map, rev } = await store.readViews();
@@ -147,14 +147,16 @@ function registerReadingChannels({ handlers: { handle }, workspaces, logError }:
     path ? storeFor(page, path).writeView(path, entry ?? null, base) : false,
   );
   handle('project:style-load', async (page, { path }) =>
-    path ? (await storeFor(page, path).readProject()).project.style : null,
+    path ? (await (await savedStoreFor(page, path)).readProject()).project.style : null,
   );
-  handle('project:fog-load', (page, { path }) => (path ? storeFor(page, path).readFog(path) : null));
+  handle('project:fog-load', async (page, { path }) =>
+    path ? (await savedStoreFor(page, path)).readFog(path) : null,
+  );
   handle('project:fog-save', (page, { path, blob }) =>
     path ? storeFor(page, path).writeFog(path, blob ?? null) : false,
   );
-  handle('project:position-load', (page, { path }) =>
-    path ? storeFor(page, path).readPosition(path) : null,
+  handle('project:position-load', async (page, { path }) =>
+    path ? (await savedStoreFor(page, path)).readPosition(path) : null,
   );
   handle('project:position-save', async (page, { path, position }) => {
     try {

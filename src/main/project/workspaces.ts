@@ -24,6 +24,8 @@ export interface Workspaces {
   ensureWorkspaceRootFor(page: PageId, path?: string | null): string | null;
   /** The store that keeps what belongs to this file; never moves the window's root. */
   projectStoreForWindow(page: PageId, path: string): ProjectStore;
+  /** The same, to read from: once it holds what windows, also one that just closed, are still saving. */
+  savedStoreForWindow(page: PageId, path: string): Promise<ProjectStore>;
   storeOfRoot(page: PageId, root: string | null): ProjectStore;
   /** A window that closed still has its late requests answered, but holds no store any more. */
   releaseWindowStores(page: PageId): void;
@@ -44,6 +46,11 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
     return shared.store;
   }
 
+  function projectStoreForWindow(page: PageId, path: string): ProjectStore {
+    const roots = [windowProjectRoot.get(page), dirname(path)];
+    return storeOfRoot(page, roots.find((root) => root !== undefined && holds(root, path)) ?? null);
+  }
+
   return {
     windowProjectRoot,
     projectStores,
@@ -56,9 +63,11 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
       windowProjectRoot.set(page, folder);
       return folder;
     },
-    projectStoreForWindow(page, path) {
-      const roots = [windowProjectRoot.get(page), dirname(path)];
-      return storeOfRoot(page, roots.find((root) => root !== undefined && holds(root, path)) ?? null);
+    projectStoreForWindow,
+    async savedStoreForWindow(page, path) {
+      const store = projectStoreForWindow(page, path);
+      await store.changed();
+      return store;
     },
     releaseWindowStores(page) {
       closed.add(page);

@@ -10,7 +10,7 @@ import { fnv1a } from '../../core/project/digest.ts';
 import { fileIdentityKey } from '../file-identity.ts';
 import { withFolderLock } from './folder-lock.ts';
 import { type Content, defaultIO, type FileRead, foundOrNot, type StoreIo, stampOf } from './io.ts';
-import { enqueue } from './write-queue.ts';
+import { enqueue, queuedStepsEnded } from './write-queue.ts';
 
 /** What a change leads to, decided from the files as they stand. */
 export interface Decision<Reply> {
@@ -41,6 +41,8 @@ export interface StoredFolder {
   file(name: string, maxBytes: number): StoredFile;
   /** The names in a folder of this one; none when it is missing. */
   list(name: string): Promise<readonly string[]>;
+  /** Settles when the changes asked for so far are through. */
+  changed(): Promise<void>;
 }
 
 /** `inside`: the part of the way that others may have made, and which must therefore hold no link. */
@@ -109,6 +111,7 @@ export function storedFolder(base: string, inside = '', io: StoreIo = defaultIO(
   return {
     path: folder,
     file,
+    changed: () => queuedStepsEnded(queue),
     async list(name) {
       const path = join(folder, name);
       const found = await foundOrNot(async () => {

@@ -16,6 +16,9 @@ export function enqueue<T>(folder: string, step: () => Promise<T>): Promise<T> {
   return result;
 }
 
+/** Completes when the steps queued so far have ended. */
+export const queuedStepsEnded = async (folder: string): Promise<void> => void (await tails.get(folder));
+
 /** Completes when nothing is left to write, writes queued in the meantime included. */
 export async function projectWritesSettled(): Promise<void> {
   while (tails.size > 0) await Promise.all(tails.values());

@@ -80,7 +80,7 @@ function registerNarrationChannels({ handlers: { handle }, workspaces, logError 
   }
   handle('narration:get', async (page, path) => {
     try {
-      return path ? await storeFor(page, path).readNarration(path) : null;
+      return path ? await (await workspaces.savedStoreForWindow(page, path)).readNarration(path) : null;
     } catch {
       return null;
     }
