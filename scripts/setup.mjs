@@ -83,12 +83,12 @@ export async function ensureBrowser() {
   );
 }
 
-/** For the tests: a virtual display, for what a headless browser cannot show, and what unpacks voices. */
+/** For the tests: a virtual display, for what a headless browser cannot show, a fast engine, and what unpacks voices. */
 export async function ensureTestPrograms() {
   if (process.platform !== 'linux') return;
-  const { onPath } = await import('./system-packages.mjs');
-  const ready = () => onPath('Xvfb') && onPath('bzip2');
-  if (!ready()) await ensureSystemPackages('测试需要虚拟显示器和 bzip2', 'tests', ready);
+  const { onPath, testPrograms } = await import('./system-packages.mjs');
+  const ready = () => testPrograms().every(onPath);
+  if (!ready()) await ensureSystemPackages(`测试需要 ${testPrograms().join('、')}`, 'tests', ready);
 }
 
 async function ensureSystemPackages(reason, need, isReady) {

@@ -4,6 +4,9 @@ import { spawnSync } from 'node:child_process';
 import { accessSync, constants, readFileSync } from 'node:fs';
 import path from 'node:path';
 
+/** The browser's engine without its windows, in which most tests run: it starts in half the time. */
+export const ENGINE = 'chromium-headless-shell';
+
 /** Per need: the packages by package manager, or the whole command on systems without one. */
 const PACKAGES = {
   browser: {
@@ -14,11 +17,13 @@ const PACKAGES = {
     win32: 'winget install --id Google.Chrome',
   },
   tests: {
-    'apt-get': ['xvfb', 'bzip2'],
+    'apt-get': ['xvfb', 'bzip2', ENGINE],
     dnf: ['xorg-x11-server-Xvfb', 'bzip2'],
     pacman: ['xorg-server-xvfb', 'bzip2'],
   },
 };
+
+const ON_UBUNTU = { chromium: 'chromium-browser', [ENGINE]: [] };
 
 const INSTALL = {
   'apt-get': ['apt-get', 'install', '-y', '--no-install-recommends'],
@@ -47,9 +52,8 @@ export function installCommand(need) {
 }
 
 function installLine(need) {
-  const names = PACKAGES[need][manager].map((name) =>
-    name === 'chromium' && isUbuntu() ? 'chromium-browser' : name,
-  );
+  const packages = PACKAGES[need][manager];
+  const names = isUbuntu() ? packages.flatMap((name) => ON_UBUNTU[name] ?? name) : packages;
   return [...(isRoot ? [] : ['sudo']), ...INSTALL[manager], ...names];
 }
 
@@ -59,6 +63,11 @@ function isUbuntu() {
   } catch {
     return false;
   }
+}
+
+/** What the tests start, beside the browser. */
+export function testPrograms() {
+  return ['Xvfb', 'bzip2', ...(manager && installLine('tests').includes(ENGINE) ? [ENGINE] : [])];
 }
 
 /** Whether we may install without a question to the person. */

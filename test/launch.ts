@@ -87,7 +87,8 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
   async function until(done: () => unknown, what: string): Promise<void> {
     for (const start = Date.now(); !done(); await sleep(20)) {
       if (child.exitCode !== null || Date.now() - start > LONGEST_START_MS) {
-        throw new Error(`The application did not ${what}. It printed:\n${output.join('')}`);
+        const end = child.exitCode ?? child.signalCode;
+        throw new Error(`The application did not ${what} (ended: ${end}). It printed:\n${output.join('')}`);
       }
     }
   }

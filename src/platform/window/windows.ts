@@ -55,9 +55,11 @@ export function createWindows(options: WindowsOptions): Windows {
 
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const target: Target = { id: targetInfo.targetId, session: connection.page(sessionId) };
-    const arrive = blankArrives ?? awaited.get(targetInfo.url);
+    // An engine without windows tells the address later. It opens what it is asked for, one after the other.
+    const address = targetInfo.url || awaited.keys().next().value || '';
+    const arrive = blankArrives ?? awaited.get(address);
     blankArrives = null;
-    awaited.delete(targetInfo.url);
+    awaited.delete(address);
     if (arrive) return arrive(target);
     options.onStrayWindow();
     void close(target).catch(() => {});
