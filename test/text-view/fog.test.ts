@@ -226,8 +226,7 @@ it('without a pointer that hovers, text clears as it scrolls above the reading l
     harness.open('log', 'plain', { fog: 'on' });
     const { host, lineHeight } = harness.view;
     host.scrollTo(0, 100 * lineHeight);
-    do await harness.frame();
-    while (harness.fog.exportFog().length === 0);
+    for (let frame = 0; frame < 4; frame++) await harness.frame();
     const last = harness.fog.exportFog().at(-1)!;
     const readingLine = 100 + Math.floor((0.62 * host.clientHeight) / lineHeight);
     return { last, expected: [readingLine, 0, harness.file().lineAt(readingLine).length] };

@@ -123,8 +123,10 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
   host.addEventListener(
     'pointermove',
     (event) => {
-      // The system doesn't always know of the mouse: over a remote screen, or when it was plugged in later.
-      if (event.pointerType === 'mouse') canHover = true;
+      // The system doesn't always know of the mouse: over a remote screen, or when it was plugged in later. The browser, in
+      // turn, tells of a mouse at rest where there is none.
+      const hasMoved = event.movementX !== 0 || event.movementY !== 0;
+      if (event.pointerType === 'mouse' && hasMoved) canHover = true;
       if (isOn()) {
         path.move(pointOf(event), gestures.modeOf(event));
         showPointer();
