@@ -8,12 +8,14 @@ const UNUSED = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup', 'SpareRendererForSi
 let browser: Promise<Browser> | undefined;
 
 function runningBrowser(): Promise<Browser> {
-  browser ??= chromium.launch({
-    executablePath: findBrowser() ?? undefined,
-    args: [`--disable-features=${UNUSED.join()}`],
-    // With scroll bars, as in our windows: they take their room from the text.
-    ignoreDefaultArgs: ['--hide-scrollbars'],
-  });
+  const launch = () =>
+    chromium.launch({
+      executablePath: findBrowser() ?? undefined,
+      args: [`--disable-features=${UNUSED.join()}`],
+      // With scroll bars, as in our windows: they take their room from the text.
+      ignoreDefaultArgs: ['--hide-scrollbars'],
+    });
+  browser ??= launch().catch(launch);
   return browser;
 }
 

@@ -4,7 +4,7 @@
  */
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, onTestFinished } from 'vitest';
-import { type App, type LaunchOptions, launchApp, removeFolder } from './launch.ts';
+import { type App, type LaunchOptions, launchApp, launchWithWindow, removeFolder } from './launch.ts';
 
 export type { App, LaunchOptions };
 export { removeFolder };
@@ -28,8 +28,7 @@ export function shareApp(options: LaunchOptions = {}): SharedApp {
   /** Stays open, so that the application does. */
   let first: Page;
   beforeAll(async () => {
-    app = await launchApp(options);
-    first = await app.nextPage();
+    [app, first] = await launchWithWindow(options);
   });
   afterAll(() => app?.stop());
 

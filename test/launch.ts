@@ -125,6 +125,22 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
 }
 
 /**
+ * The application with its first window, for a hook. A test that fails is tried again, but no hook is, and the browser's
+ * engine crashes once in a thousand starts.
+ */
+export async function launchWithWindow(options?: LaunchOptions): Promise<[App, Page]> {
+  const app = await launchApp(options);
+  try {
+    return [app, await app.nextPage()];
+  } catch (failure) {
+    console.warn(failure);
+    await app.stop();
+    const next = await launchApp(options);
+    return [next, await next.nextPage()];
+  }
+}
+
+/**
  * Removes a folder with what the application kept in it. The browser outlives a killed application for a moment and goes
  * on writing there.
  */

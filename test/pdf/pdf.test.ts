@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { PdfView } from '../../src/renderer/pdf/pdf-view.ts';
-import { type App, launchApp, removeFolder } from '../launch.ts';
+import { type App, launchWithWindow, removeFolder } from '../launch.ts';
 import type { ShellWindow } from '../shell/window.ts';
 import { makePdf } from './make-pdf.ts';
 
@@ -56,8 +56,7 @@ beforeAll(async () => {
     ]),
   );
   write('note.txt', '一行字\n'.repeat(20));
-  app = await launchApp({ args: [files['note.txt']!] });
-  page = await app.nextPage();
+  [app, page] = await launchWithWindow({ args: [files['note.txt']!] });
   await page.setViewportSize({ width: 1200, height: 800 });
 });
 afterAll(async () => {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type App, launchApp, removeFolder } from '../launch.ts';
+import { type App, launchWithWindow, removeFolder } from '../launch.ts';
 import type { ShellWindow } from '../shell/window.ts';
 import { makePng } from './make-png.ts';
 
@@ -32,8 +32,7 @@ beforeAll(async () => {
   write('4 long.png', makePng(500, 12_000));
   write('notes.txt', 'beside them');
   for (const [name, content] of Object.entries(OTHER_KINDS)) write(name, Buffer.from(content, 'base64'));
-  app = await launchApp({ args: [path.join(folder, '1 large.png')] });
-  page = await app.nextPage();
+  [app, page] = await launchWithWindow({ args: [path.join(folder, '1 large.png')] });
   await page.setViewportSize({ width: 1032, height: 800 });
 });
 afterAll(async () => {

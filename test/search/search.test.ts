@@ -4,7 +4,7 @@ import path from 'node:path';
 import iconv from 'iconv-lite';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type App, launchApp, removeFolder } from '../launch.ts';
+import { type App, launchWithWindow, removeFolder } from '../launch.ts';
 import { type ShellWindow, settled, topLine } from '../shell/window.ts';
 
 declare const window: ShellWindow;
@@ -20,8 +20,7 @@ beforeAll(async () => {
   // Whoever is asked for a name for a new file answers with this one.
   writeFileSync(path.join(bin, 'zenity'), `#!/bin/sh\necho "${target()}"\n`);
   chmodSync(path.join(bin, 'zenity'), 0o755);
-  app = await launchApp({ env: { PATH: `${bin}:${process.env.PATH}` } });
-  page = await app.nextPage();
+  [app, page] = await launchWithWindow({ env: { PATH: `${bin}:${process.env.PATH}` } });
 });
 afterAll(async () => {
   await app.stop();

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type App, launchApp, removeFolder } from '../launch.ts';
+import { type App, launchWithWindow, removeFolder } from '../launch.ts';
 import { type ShellWindow, settled } from './window.ts';
 
 let folder: string;
@@ -15,8 +15,7 @@ beforeAll(async () => {
   const notes = path.join(folder, '笔记.md');
   writeFileSync(notes, '第一段，**雪**下了一夜。\n\n'.repeat(200));
   writeFileSync(path.join(folder, 'long.log'), 'line\n'.repeat(100_001));
-  app = await launchApp({ args: [notes] });
-  page = await app.nextPage();
+  [app, page] = await launchWithWindow({ args: [notes] });
   await settled(page);
 }, 30_000);
 afterAll(async () => {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { type App, launchApp, removeFolder } from '../launch.ts';
+import { type App, launchWithWindow, removeFolder } from '../launch.ts';
 import type { ShellWindow } from '../shell/window.ts';
 
 let folder: string;
@@ -11,8 +11,7 @@ let app: App;
 let page: Page;
 beforeAll(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-table-'));
-  app = await launchApp({ args: [write('first.csv', 'a,b\n1,2\n')] });
-  page = await app.nextPage();
+  [app, page] = await launchWithWindow({ args: [write('first.csv', 'a,b\n1,2\n')] });
 }, 60_000);
 afterAll(async () => {
   await app.stop();
