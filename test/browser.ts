@@ -15,6 +15,7 @@ function runningBrowser(): Promise<Browser> {
       // With scroll bars, as in our windows: they take their room from the text.
       ignoreDefaultArgs: ['--hide-scrollbars'],
     });
+  // The engine crashes once in a thousand starts, and hooks are not tried again.
   browser ??= launch().catch(launch);
   return browser;
 }

@@ -33,7 +33,7 @@ export interface StoreFrame {
   /** Where reading state lies. */
   readonly state: StoredFolder;
   /** Settles when the changes asked for so far are through: what is read then holds them. */
-  changed(): Promise<unknown>;
+  changesDone(): Promise<unknown>;
   stateId(): string;
   stateDir(): string;
   /** The document's key in every stored file; null for the root itself and for anything outside it. */
@@ -56,7 +56,7 @@ export function storeFrame(root: string | null, options: StoreOptions): StoreFra
     projectDir: () => (root === null ? null : config.path),
     config,
     state,
-    changed: () => Promise.all([config.changed(), state.changed()]),
+    changesDone: () => Promise.all([config.changesDone(), state.changesDone()]),
     stateId: () => stateId,
     stateDir: () => state.path,
     viewKeyFor: (path) => (root === null ? looseKey(path) : relativeInProject(root, path) || null),

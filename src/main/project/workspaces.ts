@@ -66,7 +66,7 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
     projectStoreForWindow,
     async savedStoreForWindow(page, path) {
       const store = projectStoreForWindow(page, path);
-      await store.changed();
+      await store.changesDone();
       return store;
     },
     releaseWindowStores(page) {

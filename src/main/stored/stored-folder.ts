@@ -42,7 +42,7 @@ export interface StoredFolder {
   /** The names in a folder of this one; none when it is missing. */
   list(name: string): Promise<readonly string[]>;
   /** Settles when the changes asked for so far are through. */
-  changed(): Promise<void>;
+  changesDone(): Promise<void>;
 }
 
 /** `inside`: the part of the way that others may have made, and which must therefore hold no link. */
@@ -111,7 +111,7 @@ export function storedFolder(base: string, inside = '', io: StoreIo = defaultIO(
   return {
     path: folder,
     file,
-    changed: () => queuedStepsEnded(queue),
+    changesDone: () => queuedStepsEnded(queue),
     async list(name) {
       const path = join(folder, name);
       const found = await foundOrNot(async () => {
