@@ -27,6 +27,8 @@ const PAUSE_MS = 20;
 /** Taking over lasts a few milliseconds: a guard this old was left by a process that died in them. */
 const GUARD_STALE_MS = 5_000;
 const RECEIVED = 'received';
+/** What a connection fails with when nobody holds the lock, or the holder ends in that moment. */
+const GONE: ReadonlySet<string | undefined> = new Set(['ENOENT', 'ECONNREFUSED', 'ECONNRESET']);
 
 /**
  * Answers the lock, or null when another process holds it and has received this launch. `onSecondLaunch` is called
@@ -71,7 +73,7 @@ async function reach(address: string): Promise<Socket | null> {
     const socket = connect({ path: address });
     socket.once('connect', () => resolve(socket));
     socket.once('error', (error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT' || error.code === 'ECONNREFUSED') resolve(null);
+      if (GONE.has(error.code)) resolve(null);
       else reject(error);
     });
   });
