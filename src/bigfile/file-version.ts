@@ -28,6 +28,11 @@ export function versionAt(path: string): FileVersion | null {
   }
 }
 
+/** Wherever the file is now, or if it has no name any more. */
+export function versionOfOpen(fd: number): FileVersion {
+  return versionOf(fstatSync(fd, { bigint: true }));
+}
+
 function versionOf({ dev, ino, mtimeNs, size }: BigIntStats): FileVersion {
   return { device: dev, inode: ino, modified: mtimeNs, size: Number(size) };
 }

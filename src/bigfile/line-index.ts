@@ -4,7 +4,7 @@
  * gives the same lines. The index never writes to the file and assumes that indexed bytes don't change.
  */
 
-import { closeSync, fstatSync } from 'node:fs';
+import { close, closeSync, fstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ANCHOR_DENSITY, ESTIMATE, FIRST_SCREEN_BYTES, SCAN_CHUNK_BYTES } from '../core/text/budgets.ts';
 import { DEFAULT_ENCODING, type EncodingId, isLfSafe } from '../core/text/encodings.ts';
@@ -44,6 +44,11 @@ export interface BoundedLines {
   readonly cut: boolean;
 }
 
+/** The open file of an index, for whoever reads it at length. It stays open until it is given back. */
+export interface LentFile extends FileSource {
+  giveBack(): void;
+}
+
 export class IndexClosedError extends Error {
   constructor() {
     super('文件已关闭');
@@ -77,6 +82,7 @@ export class LineIndex {
   /** Holds while `complete`; true for an empty file. */
   endsWithNewline = true;
 
+  #borrowers = 0;
   /** The line start found last by `approach`. */
   #approached: { readonly line: number; readonly position: number } | null = null;
 
@@ -273,8 +279,31 @@ export class LineIndex {
     Object.assign(this, { anchors, anchorCount, size, indexedBytes, lineCount, complete, endsWithNewline });
   }
 
+  /** Texts are read in another encoding than the index's own while `work` runs. */
+  readAs<Result>(encoding: EncodingId, work: () => Result): Result {
+    const own = this.encoding;
+    this.setEncoding(encoding);
+    try {
+      return work();
+    } finally {
+      this.setEncoding(own);
+    }
+  }
+
+  /** Also the file's last bytes can be read so once nothing is at its path any more. */
+  lend(): LentFile {
+    const { fd, size } = this.#source();
+    this.#borrowers++;
+    let isLent = true;
+    const giveBack = () => {
+      if (isLent && --this.#borrowers === 0 && this.fd === null) letGo(fd);
+      isLent = false;
+    };
+    return { fd, size, giveBack };
+  }
+
   close(): void {
-    if (this.fd !== null) closeSync(this.fd);
+    if (this.fd !== null && this.#borrowers === 0) closeSync(this.fd);
     this.fd = null;
   }
 
@@ -412,6 +441,11 @@ export class LineIndex {
     walkLines(source, collect, { fromByte, fromLine, encoding: this.encoding });
     return lines;
   }
+}
+
+/** A large file that has no name any more goes with this, which takes long. */
+function letGo(fd: number): void {
+  close(fd, () => {});
 }
 
 /** A text cut inside a character ends with a replacement character that the file doesn't hold. */

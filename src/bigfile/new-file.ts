@@ -5,7 +5,7 @@
  */
 
 import { createHash, randomUUID } from 'node:crypto';
-import { constants, rmSync, type Stats } from 'node:fs';
+import { constants, fstatSync, rmSync, type Stats } from 'node:fs';
 import { access, type FileHandle, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -20,6 +20,8 @@ export type Cut = (bytes: number) => Promise<void>;
 export interface NewFileOptions {
   /** Reads the complete file back while it goes to the disk. */
   readonly readBack?: (file: string) => Promise<unknown>;
+  /** An open file, whose rights and owner the new one gets where none is at the place. */
+  readonly model?: number;
   /** Puts the finished file in place. A caller may pass one that tries again while the target is held. */
   readonly replace?: (from: string, to: string) => Promise<unknown>;
 }
@@ -34,13 +36,13 @@ process.on('exit', () => {
 export async function writeNewFile<Result>(
   target: string,
   fill: (write: Write, cut: Cut) => Promise<Result>,
-  { readBack, replace = rename }: NewFileOptions = {},
+  { readBack, model, replace = rename }: NewFileOptions = {},
 ): Promise<{ readonly result: Result; readonly bytes: number }> {
   // A link stays one: the file it leads to is replaced.
   const path = await realpath(target).catch(() => target);
   // Not the target's name with an ending: that could be longer than the file system allows.
   const temporary = join(dirname(path), `.kovi-${MACHINE}-${process.pid}-${randomUUID()}.tmp`);
-  const old = await fileToReplace(path);
+  const old = (await fileToReplace(path)) ?? (model === undefined ? undefined : fstatSync(model));
   await removeAbandoned(dirname(path));
   const file = await open(temporary, 'wx', old && old.mode & RIGHTS);
   unfinished.add(temporary);
@@ -71,38 +73,65 @@ export async function writeNewFile<Result>(
 
 const RIGHTS = 0o777;
 const ANYONE_MAY_WRITE = 0o222;
+/** In such a folder only its owner and that of a file may replace the file. */
+const STICKY = 0o1000;
 
-export class NotReplaceableError extends Error {}
+const OBSTACLES = {
+  'no-file': '那里已有一个同名的文件夹或设备，请换一个文件名',
+  'read-only': '那里已有一个同名的只读文件，请换一个文件名',
+  'closed-folder': '这个文件夹不允许写入，请换一个文件夹',
+} as const;
+
+export class NotReplaceableError extends Error {
+  constructor(readonly obstacle: keyof typeof OBSTACLES) {
+    super(OBSTACLES[obstacle]);
+  }
+}
+
+const may = (path: string, mode: number) =>
+  access(path, mode).then(
+    () => true,
+    () => false,
+  );
 
 /** Undefined where there is none. */
 async function fileToReplace(path: string): Promise<Stats | undefined> {
   const old = await stat(path).catch(() => undefined);
   if (!old) return undefined;
   // A rename would put a file in the place of a device, or of what its owner has protected.
-  if (!old.isFile()) throw new NotReplaceableError('那里已有一个同名的文件夹或设备，请换一个文件名');
-  const isWritable = await access(path, constants.W_OK).then(
-    () => (old.mode & ANYONE_MAY_WRITE) !== 0,
-    () => false,
-  );
-  if (!isWritable) throw new NotReplaceableError('那里已有一个同名的只读文件，请换一个文件名');
+  if (!old.isFile()) throw new NotReplaceableError('no-file');
+  if ((old.mode & ANYONE_MAY_WRITE) === 0 || !(await may(path, constants.W_OK))) {
+    throw new NotReplaceableError('read-only');
+  }
   return old;
 }
 
-/** Whether a new file may take the place of the one that is there. */
-export function isReplaceable(path: string): Promise<boolean> {
-  return fileToReplace(path).then(
-    () => true,
-    () => false,
-  );
+/** What keeps a new file from taking the place of the one that is there; null when nothing does. */
+export async function obstacleAt(path: string): Promise<NotReplaceableError['obstacle'] | null> {
+  const target = await realpath(path).catch(() => path);
+  try {
+    const old = await fileToReplace(target);
+    const folder = dirname(target);
+    const { mode, uid } = await stat(folder);
+    const user = process.geteuid?.() ?? 0;
+    const isKept = (mode & STICKY) !== 0 && ![0, uid, old?.uid ?? user].includes(user);
+    return isKept || !(await may(folder, constants.W_OK)) ? 'closed-folder' : null;
+  } catch (error) {
+    if (error instanceof NotReplaceableError) return error.obstacle;
+    throw error;
+  }
 }
 
 /** Whoever could read and write the old file can do so with the new one. */
 async function takeOver(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
-  // Not every system lets a person give a file away.
-  await file.chown(uid, gid).catch(() => {});
+  // Few systems let a person give a file away. Its group may still be one of theirs.
+  await file.chown(uid, gid).catch(() => file.chown(SAME, gid).catch(() => {}));
   // Those that the process withholds from new files are missing so far.
   await file.chmod(mode & RIGHTS).catch(() => {});
 }
+
+/** Leaves an owner as it is. */
+const SAME = -1;
 
 /** Tells this machine's processes from those of others that write into the same shared folder. */
 const MACHINE = createHash('sha256').update(hostname()).digest('hex').slice(0, 8);

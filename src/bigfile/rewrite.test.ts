@@ -1,11 +1,13 @@
 import { closeSync, fstatSync, openSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describe, expect, it } from 'vitest';
+import { lineHash } from '../core/edit/line-hash.ts';
 import { type EditPlan, type LineOp, validateOps } from '../core/edit/operations.ts';
 import type { EncodingId } from '../core/text/encodings.ts';
-import { encode } from './decoder.ts';
+import { decode, encode } from './decoder.ts';
+import { encodeEdits } from './edited-lines.ts';
 import { writeNewFile } from './new-file.ts';
-import { encodeEdits, rewriteLines } from './rewrite.ts';
+import { rewriteLines } from './rewrite.ts';
 import { randomBytes, randomNumbers, temporaryFile } from './test-support.ts';
 
 function planFor(ops: readonly LineOp[], lines: number): EditPlan {
@@ -27,7 +29,9 @@ async function rewritten(
   const path = temporaryFile(content);
   const text = readFileSync(path);
   const plan = planFor(ops, lines ?? Math.max(linesOf(text).length, 0));
-  const edits = encodeEdits(plan, encoding);
+  const edits = encodeEdits(plan, encoding, (line) =>
+    decode(Buffer.from(linesOf(text)[line]!, 'latin1'), encoding),
+  );
   const target = join(dirname(path), 'new.txt');
   const fd = openSync(path, 'r');
   try {
@@ -54,7 +58,7 @@ function rewrittenNaively(content: Buffer, plan: EditPlan, encoding: EncodingId)
     for (const text of plan.insertTextsAt(base)) result.push({ text: bytesOf(text), ending: newLine });
     const line = lines[base];
     if (line === undefined || plan.isDeleted(base)) continue;
-    const ending = /\r?\n$/.exec(line)?.[0] ?? '';
+    const ending = /\r*\n$/.exec(line)?.[0] ?? '';
     const text = plan.replacedTextOf(base);
     result.push({
       text: text === undefined ? line.slice(0, line.length - ending.length) : bytesOf(text),
@@ -176,6 +180,34 @@ describe('a rewritten file', () => {
     ['\ufeff', 'utf8-bom', [{ kind: 'replace', base: 0, text: 'b' }], '\ufeffb'],
   ])('%j has a mark if its encoding %s has one', async (content, encoding, ops, expected) => {
     expect((await rewritten(content, ops, { encoding })).toString()).toBe(expected);
+  });
+
+  it.each<[string, EncodingId, string, string, string]>([
+    // Two codes each that the encoding would not choose for the character.
+    ['other codes of a character', 'gbk', '80612061a3a0', '€b a　', '80622061a3a0'],
+    ['broken bytes', 'utf8', '61ff6262', 'a\ufffdcb', '61ff6362'],
+    ['half of a pair', 'utf8', 'f09f9880f09f9881', '😀😂', 'f09f9880f09f9882'],
+    ['all returns before a line feed', 'utf8', '610d0d0a', 'b', '620d0d0a'],
+  ])('keeps %s beside what was changed in a line', async (_, encoding, before, text, after) => {
+    const ops = [{ kind: 'replace', base: 0, text }] as const;
+    const result = await rewritten(Buffer.from(before, 'hex'), ops, { encoding });
+    expect(result.toString('hex')).toBe(after);
+  });
+
+  it('is not written where an edit was made from another line', async () => {
+    const content = 'a\nb\nb\nc\n';
+    const was = lineHash('b');
+    for (const op of [
+      { kind: 'replace', base: 1, text: 'x' },
+      { kind: 'delete', base: 2 },
+      { kind: 'insert', base: 3, text: 'x' },
+    ] as const) {
+      await expect(rewritten(content, [{ ...op, was }])).resolves.toBeDefined();
+      const base = op.kind === 'insert' ? 4 : 3;
+      await expect(rewritten(content, [{ ...op, base, was }])).rejects.toMatchObject({
+        code: 'stamp-mismatch',
+      });
+    }
   });
 
   it('is not written for a file of other lines', async () => {

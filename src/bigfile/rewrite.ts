@@ -1,32 +1,15 @@
 /**
  * Writes a file anew with some of its lines edited. Every other byte is copied as it is, each line keeps its own ending,
- * and the file ends with a line feed only if it did before. Lines of any length pass through without being held.
+ * and the file ends with a line feed only if it did before. Each edit is checked against the line that it was made from.
+ * Untouched lines of any length pass through without being held.
  */
 
-import type { EditPlan } from '../core/edit/operations.ts';
-import { bomBytesOf, type EncodingId } from '../core/text/encodings.ts';
-import { type EncodeResult, MAX_LOST_SAMPLES } from '../core/text/text-codec.ts';
-import { encode } from './decoder.ts';
+import type { LineOp } from '../core/edit/operations.ts';
+import { bomBytesOf } from '../core/text/encodings.ts';
+import { type EncodedEdits, RewriteError } from './edited-lines.ts';
 import type { Cut, Write } from './new-file.ts';
 import { type FileSource, LINE_FEED, readAt, readInto } from './reads.ts';
 import { type ByteBlock, borrowBlock, returnBlock } from './simd/byte-block.ts';
-
-export type RewriteErrorCode =
-  'newline' | 'replacement-char' | 'encoding' | 'line-count-mismatch' | 'canceled';
-
-/** Its message is a sentence for the person. */
-export class RewriteError extends Error {
-  override readonly name = 'RewriteError';
-
-  constructor(
-    readonly code: RewriteErrorCode,
-    message: string,
-    /** Characters that the encoding can't hold: how many, and some of them. */
-    readonly details: { readonly lost?: number; readonly samples?: readonly string[] } = {},
-  ) {
-    super(message);
-  }
-}
 
 export interface RewriteProgress {
   /** Of the source, without its byte-order mark. */
@@ -39,54 +22,12 @@ export interface RewriteHooks {
   readonly isCanceled?: () => boolean;
 }
 
-/** New texts as bytes, ready to be written. */
-export interface EncodedEdits {
-  readonly plan: EditPlan;
-  /** The mark that the new file begins with. */
-  readonly mark: Uint8Array;
-  bytesOf(text: string): Uint8Array;
-}
-
 const CARRIAGE_RETURN = 0x0d;
-const LINE_BREAK = /[\r\n]/;
 const UTF8_MARK = bomBytesOf('utf8-bom');
 /** So much of the file tells which line ending new lines get. */
 const EOL_SAMPLE_BYTES = 64 * 1024;
 /** Read and written in one go, so that a busy machine seldom keeps a save waiting. */
 const BLOCKS_AT_ONCE = 8;
-
-/** Fails, before any file is touched, when a text can't be written as a line of the encoding. */
-export function encodeEdits(plan: EditPlan, encoding: EncodingId): EncodedEdits {
-  const texts = new Map<string, EncodeResult>();
-  const samples = new Set<string>();
-  let count = 0;
-  let isBroken = false;
-  for (const op of plan.ops) {
-    if (op.kind === 'delete') continue;
-    if (LINE_BREAK.test(op.text)) {
-      throw new RewriteError('newline', '待写回的行文本里包含换行 —— 一行会变成两行，已拒绝写入');
-    }
-    const encoded = texts.get(op.text) ?? encode(op.text, encoding);
-    texts.set(op.text, encoded);
-    isBroken ||= op.text.includes('\ufffd');
-    count += encoded.lost;
-    for (const sample of encoded.samples) if (samples.size < MAX_LOST_SAMPLES) samples.add(sample);
-  }
-  if (isBroken) {
-    throw new RewriteError(
-      'replacement-char',
-      '待写回的行里有无法还原的替换字符（U+FFFD），说明该行原文编码不完整；为避免洗掉原字节，已拒绝写入',
-    );
-  }
-  if (count > 0) {
-    throw new RewriteError(
-      'encoding',
-      `有 ${count} 个字符无法用当前编码保存：${[...samples].join(' ')} —— 未写入。可改用其它字符，或先把文件转成 UTF-8。`,
-      { lost: count, samples: [...samples] },
-    );
-  }
-  return { plan, mark: bomBytesOf(encoding), bytesOf: (text) => texts.get(text)!.bytes };
-}
 
 /** Reads the source once from beginning to end. Fails when it hasn't as many lines as the plan was made for. */
 export async function rewriteLines(
@@ -100,11 +41,10 @@ export async function rewriteLines(
   const { start, newLine } = readHead(source);
   const total = Math.max(1, size - start);
   const splice = new Splice(edits, newLine, start > 0);
-  /** The last two bytes written. */
-  let tail = Buffer.alloc(0);
+  const ending = new LastEnding();
   const put = async (parts: readonly Buffer[]) => {
     // Before the write: the blocks that they stand in are free afterwards.
-    for (const part of parts) tail = Buffer.concat([tail, part.subarray(-2)]).subarray(-2);
+    for (const part of parts) ending.pass(part);
     await write(...parts);
   };
 
@@ -126,10 +66,30 @@ export async function rewriteLines(
       onProgress?.({ bytes: at - start, total });
     }
     await put([splice.end()]);
-    if (splice.endsTooLate) await cut(tail.at(-2) === CARRIAGE_RETURN ? 2 : 1);
+    if (splice.endsTooLate) await cut(ending.length);
   } finally {
     await reading.catch(() => {});
     for (const block of blocks) returnBlock(block);
+  }
+}
+
+/** How long the line ending is with which the bytes passed so far end. */
+class LastEnding {
+  #returns = 0;
+  #hasLineFeed = false;
+
+  get length(): number {
+    return this.#hasLineFeed ? this.#returns + 1 : 0;
+  }
+
+  pass(part: Buffer): void {
+    if (part.length === 0) return;
+    const hasLineFeed = part.at(-1) === LINE_FEED;
+    const end = part.length - Number(hasLineFeed);
+    let start = end;
+    while (part[start - 1] === CARRIAGE_RETURN) start--;
+    this.#returns = end - start + (start === 0 && !this.#hasLineFeed ? this.#returns : 0);
+    this.#hasLineFeed = hasLineFeed;
   }
 }
 
@@ -163,12 +123,15 @@ class Splice {
 
   readonly #edits: EncodedEdits;
   readonly #newLine: Buffer;
+  /** Lines that are edited or checked: each passes by itself. */
+  readonly #stops: readonly number[];
+  /** The hashes that some of them must have. */
+  readonly #hashes: ReadonlyMap<number, number>;
+  #nextStop = 0;
   /** The line that the next byte belongs to. */
   #line = 0;
-  /** Of the plan's operations, the first that is still to come. */
-  #next = 0;
-  /** The rest of the line is left out: up to its ending, or with it. */
-  #drops: 'text' | 'line' | null = null;
+  /** What becomes of the line, and its bytes so far if somebody looks at them; null outside such lines. */
+  #alone: { readonly fate: 'kept' | 'replaced' | 'deleted'; readonly bytes: Buffer[] | null } | null = null;
   /** The byte before the next one. Behind a mark a line has begun, even if nothing follows. */
   #before: number;
   #parts: Uint8Array[] = [];
@@ -177,33 +140,29 @@ class Splice {
     this.#edits = edits;
     this.#newLine = newLine;
     this.#before = hasMark ? UTF8_MARK.at(-1)! : LINE_FEED;
+    this.#hashes = hashesOf(edits.plan.ops);
+    const stops = new Set([...edits.plan.ops.map(({ base }) => base), ...this.#hashes.keys()]);
+    this.#stops = [...stops].sort((a, b) => a - b);
   }
 
   /** Answers what becomes of the first bytes of the block; it may lie in the block itself. */
   pass(block: ByteBlock, length: number): Buffer {
     const { bytes } = block;
-    const { ops } = this.#edits.plan;
     for (let at = 0; at < length; ) {
-      if (this.#drops) {
-        const end = block.skipLines(at, length, 1);
-        if (end < 0) break;
-        if (this.#drops === 'text') {
-          const beforeEnd = end > 1 ? bytes[end - 2] : this.#before;
-          this.#parts.push(Buffer.from(beforeEnd === CARRIAGE_RETURN ? '\r\n' : '\n'));
-        }
-        this.#drops = null;
-        this.#line++;
-        at = end;
-      } else if (ops[this.#next]?.base === this.#line) {
+      const stop = this.#stops[this.#nextStop] ?? Number.POSITIVE_INFINITY;
+      if (!this.#alone && stop === this.#line) {
         this.#beginLine();
-      } else {
-        const lines = (ops[this.#next]?.base ?? Number.POSITIVE_INFINITY) - this.#line;
-        const next = block.skipLines(at, length, lines);
-        const end = next < 0 ? length : next;
-        this.#line += next < 0 ? -1 - next : lines;
-        this.#parts.push(bytes.subarray(at, end));
-        at = end;
+        continue;
       }
+      const lines = this.#alone ? 1 : stop - this.#line;
+      const next = block.skipLines(at, length, lines);
+      const end = next < 0 ? length : next;
+      const passed = bytes.subarray(at, end);
+      if (!this.#alone || this.#alone.fate === 'kept') this.#parts.push(passed);
+      this.#alone?.bytes?.push(Buffer.from(passed));
+      this.#line += next < 0 ? -1 - next : lines;
+      if (next >= 0) this.#endLine(this.#line - 1);
+      at = end;
     }
     this.#before = bytes[length - 1]!;
     return this.#take();
@@ -221,7 +180,8 @@ class Splice {
       );
     }
     // A line without a single byte: behind a mark.
-    if (isOpen && plan.ops[this.#next]?.base === this.#line) this.#beginLine();
+    if (isOpen && !this.#alone && this.#stops[this.#nextStop] === this.#line) this.#beginLine();
+    this.#endLine(this.#line);
 
     const endsWithNewLine = count > 0 && !isOpen;
     const appended = plan.insertTextsAt(count);
@@ -236,15 +196,29 @@ class Splice {
     return this.#take();
   }
 
-  /** At the first byte of a line that has operations. */
+  /** At the first byte of a line that is edited or checked. */
   #beginLine(): void {
     const { plan, bytesOf } = this.#edits;
     const line = this.#line;
     for (const text of plan.insertTextsAt(line)) this.#parts.push(bytesOf(text), this.#newLine);
-    const replaced = plan.replacedTextOf(line);
-    if (replaced !== undefined) this.#parts.push(bytesOf(replaced));
-    this.#drops = replaced !== undefined ? 'text' : plan.isDeleted(line) ? 'line' : null;
-    while (plan.ops[this.#next]?.base === line) this.#next++;
+    const isReplaced = plan.replacedTextOf(line) !== undefined;
+    const fate = isReplaced ? 'replaced' : plan.isDeleted(line) ? 'deleted' : 'kept';
+    const bytes = isReplaced || this.#hashes.has(line) ? [] : null;
+    this.#alone = fate === 'kept' && !bytes ? null : { fate, bytes };
+    this.#nextStop++;
+  }
+
+  /** Behind the last byte of a line. */
+  #endLine(line: number): void {
+    const { plan, lineOf, check, bytesFor } = this.#edits;
+    const bytes = this.#alone?.bytes;
+    this.#alone = null;
+    if (!bytes) return;
+    const before = lineOf(Buffer.concat(bytes));
+    const hash = this.#hashes.get(line);
+    if (hash !== undefined) check(before, hash);
+    const text = plan.replacedTextOf(line);
+    if (text !== undefined) this.#parts.push(bytesFor(text, before), before.ending);
   }
 
   #take(): Buffer {
@@ -252,4 +226,16 @@ class Splice {
     this.#parts = [];
     return parts.length === 1 ? (parts[0] as Buffer) : Buffer.concat(parts);
   }
+}
+
+/** By line, what it must say for the edits to belong there. */
+function hashesOf(ops: readonly LineOp[]): ReadonlyMap<number, number> {
+  const hashes = new Map<number, number>();
+  for (const { kind, base, was } of ops) {
+    const line = kind === 'insert' ? base - 1 : base;
+    if (was === undefined || line < 0) continue;
+    // Edits that remember one line in two ways fit no file.
+    hashes.set(line, (hashes.get(line) ?? was) === was ? was : Number.NaN);
+  }
+  return hashes;
 }

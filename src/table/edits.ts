@@ -31,6 +31,8 @@ export interface TableEdits {
   readonly canUndo: boolean;
   /** Whole lines that differ from the file. */
   readonly pending: ChangedLines;
+  /** What a touched line says in the file. */
+  textInFile(row: number): string;
   /** Cells that differ from the file: by line, whether a column is one. */
   readonly dirty: ReadonlyMap<number, { has(col: number): boolean }>;
   readonly dirtyCount: number;
@@ -114,6 +116,7 @@ export function createEdits(delim: string): TableEdits {
       return done.length > 0;
     },
     pending,
+    textInFile: (row) => lines.get(row)!.text,
     dirty,
     get dirtyCount() {
       return dirtyCount;

@@ -13,6 +13,8 @@ export interface EditWindowRequest {
   readonly maxLines?: number;
   /** The window ends before this line, instead of starting at one. */
   readonly endLine?: number;
+  /** Of the lines at hand: these come in the same one, whatever others have chosen meanwhile. */
+  readonly encoding?: EncodingId;
 }
 
 /** Some lines of a file that follow each other. */
@@ -96,6 +98,7 @@ export type SaveFailureCode =
   | 'invalid-ops'
   | 'stamp-mismatch'
   | 'no-space'
+  | 'in-use'
   | 'canceled'
   | 'newline'
   | 'replacement-char'
@@ -113,6 +116,8 @@ export interface SaveFailure extends Failure {
   readonly saved?: true;
   readonly changed?: true;
   readonly bytesWritten?: number;
+  /** The edited line that can't be written, as it was numbered before. */
+  readonly line?: number;
   /** How many characters the encoding can't hold, and some of them. */
   readonly lost?: number;
   readonly samples?: readonly string[];
@@ -137,6 +142,8 @@ export interface SaveRequest {
   /** Of the lines that were edited. */
   readonly expectStamp: FileStamp | null;
   readonly baseLineCount: number;
+  /** In which the lines were read; default: the file's own of now. */
+  readonly encoding?: EncodingId;
 }
 
 /** A number is a start line, a record names its own fields, null asks for the file alone. */
@@ -152,8 +159,13 @@ export const editMethods = {
   ),
   saveInPlace: method(
     'book:save-in-place',
-    (path: string, ops: readonly LineOp[], expectStamp: FileStamp | null, baseLineCount: number) =>
-      one<SaveRequest>({ path, ops, expectStamp, baseLineCount }),
+    (
+      path: string,
+      ops: readonly LineOp[],
+      expectStamp: FileStamp | null,
+      baseLineCount: number,
+      encoding?: EncodingId,
+    ) => one<SaveRequest>({ path, ops, expectStamp, baseLineCount, ...(encoding && { encoding }) }),
     reply<InPlaceSaveResult>,
   ),
   /** Only asks for it: what came of it is told by the save's own answer. */
@@ -171,4 +183,6 @@ export type ContentReplaced = Pick<SavedInPlace, 'stamp' | 'windowEnd' | 'delta'
 export const editPushes = {
   'book:save-progress': payload<SaveProgress>,
   'book:content-replaced': payload<ContentReplaced>,
+  /** A program still writes to the file that a save has replaced: nobody will read that. */
+  'book:old-file-grows': payload<{ readonly path: string }>,
 } as const;

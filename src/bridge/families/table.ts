@@ -1,6 +1,7 @@
 /** What the page and the main process tell each other about tables. */
 
 import type { FileStamp } from '../../core/app/file-version.ts';
+import type { EncodingId } from '../../core/text/encodings.ts';
 import type { SpecCandidate, Verdict } from '../../table/candidates.ts';
 import type { CandidateMenu, TableDescription } from '../../table/describe.ts';
 import type { ColumnFacet } from '../../table/facet.ts';
@@ -94,6 +95,8 @@ export type FacetReply = Or<ColumnFacet> | (Failure & { readonly values: readonl
 export interface CellEdit {
   readonly row: number;
   readonly line: string;
+  /** The `lineHash` of the line as it was read. */
+  readonly was?: number;
 }
 
 export type CellSaveReply =
@@ -130,7 +133,8 @@ export const table = {
   resetView: method('table:reset-view', (path: string) => one({ path }), reply<TableViewReply>),
   saveCells: method(
     'table:save-cells',
-    (path: string, edits: readonly CellEdit[], expect: FileStamp | null) => one({ path, edits, expect }),
+    (path: string, edits: readonly CellEdit[], expect: FileStamp | null, encoding?: EncodingId) =>
+      one({ path, edits, expect, encoding }),
     reply<CellSaveReply>,
   ),
   fileStamp: method('table:file-stamp', (path: string) => one({ path }), reply<FileStamp | Failure | null>),

@@ -71,8 +71,8 @@ describe('a part of a file that is edited while it moves', () => {
     for (const text of ['a\n', 'a']) {
       expect([hasEdits(ended, text), planOf(ended, text).empty]).toEqual([false, true]);
     }
-    expect(planOf(ended, 'a\nb').ops).toEqual([{ kind: 'insert', base: 1, text: 'b' }]);
-    expect(planOf(ended, 'a\n\n').ops).toEqual([{ kind: 'insert', base: 1, text: '' }]);
+    expect(planOf(ended, 'a\nb').ops).toMatchObject([{ kind: 'insert', base: 1, text: 'b' }]);
+    expect(planOf(ended, 'a\n\n').ops).toMatchObject([{ kind: 'insert', base: 1, text: '' }]);
   });
 });
 

@@ -4,6 +4,7 @@
  */
 
 import { mergeOps, windowDiffOps } from './line-diff.ts';
+import { lineHash } from './line-hash.ts';
 import { type EditPlan, type LineOp, validateOps } from './operations.ts';
 
 export interface Draft {
@@ -57,9 +58,17 @@ export type Edits =
 
 /** Everything that a save would write, in the numbers of the file on the disk. */
 export function editsOf(draft: Draft, text: string): Edits {
-  const here = windowDiffOps(draft.lines.map(visible), linesIn(draft, text), draft.start);
+  const here = windowDiffOps(draft.lines.map(visible), linesIn(draft, text), draft.start).map((op) =>
+    withWitness(op, draft),
+  );
   const merged = mergeOps([draft.elsewhere, here], draft.baseLineCount);
   return merged.ok ? validateOps(merged.ops, draft.baseLineCount) : merged;
+}
+
+/** The first line of a part has none before it at hand. */
+function withWitness(op: LineOp, { start, lines }: Draft): LineOp {
+  const line = lines[op.base - start - Number(op.kind === 'insert')];
+  return line === undefined ? op : { ...op, was: lineHash(line) };
 }
 
 /** Another part of the same file, with the edits that were made in it before. */

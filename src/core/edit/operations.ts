@@ -4,11 +4,21 @@
  * stored reading place can never mean two.
  */
 
-export type LineOp =
-  | { readonly kind: 'replace'; readonly base: number; readonly text: string }
-  /** Before the line; at the number of lines, after the last one. */
-  | { readonly kind: 'insert'; readonly base: number; readonly text: string }
-  | { readonly kind: 'delete'; readonly base: number };
+export type LineOp = WithWitness &
+  (
+    | { readonly kind: 'replace'; readonly base: number; readonly text: string }
+    /** Before the line; at the number of lines, after the last one. */
+    | { readonly kind: 'insert'; readonly base: number; readonly text: string }
+    | { readonly kind: 'delete'; readonly base: number }
+  );
+
+interface WithWitness {
+  /**
+   * The `lineHash` of the line as it was read; of an inserted one, that of the line before it. A save that finds another
+   * text there changes nothing. Absent where the line wasn't at hand.
+   */
+  readonly was?: number;
+}
 
 export interface EditPlan {
   readonly baseLineCount: number;
@@ -43,7 +53,7 @@ export function validateOps(ops: unknown, baseLineCount: number): Validation {
   let previous = 0;
   for (const op of ops as readonly unknown[]) {
     if (typeof op !== 'object' || op === null) return refuse('op 形状非法');
-    const { kind, base, text } = op as Readonly<Record<string, unknown>>;
+    const { kind, base, text, was } = op as Readonly<Record<string, unknown>>;
     if (kind !== 'replace' && kind !== 'insert' && kind !== 'delete') return refuse(`未知 op：${kind}`);
     if (!isLine(base)) return refuse('base 必须是非负整数');
     if (base < previous) return refuse('ops 必须按 base 非递减');
@@ -53,6 +63,7 @@ export function validateOps(ops: unknown, baseLineCount: number): Validation {
     if (!isInsert && touched.has(base)) return refuse(`同一基准行被改两次：${base}`);
     if (!isInsert) touched.add(base);
     if (kind !== 'delete' && typeof text !== 'string') return refuse(`${kind} 缺少 text`);
+    if (was !== undefined && typeof was !== 'number') return refuse('was 必须是数字');
   }
   return { ok: true, plan: planOf(ops as readonly LineOp[], baseLineCount) };
 }

@@ -14,7 +14,7 @@ import { sentenceOf } from '../../core/app/system-errors.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { detectKind } from '../../core/text/domains.ts';
 import type { BigFileSession } from './session.ts';
-import { createSessions, type Hold, type Sessions } from './sessions.ts';
+import { createSessions, type Hold, type Rewritten, type Sessions } from './sessions.ts';
 import { FileView } from './view.ts';
 
 const MAX_VIEWS_PER_WINDOW = 8;
@@ -44,8 +44,11 @@ export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | '
    * told, all but the `reader`, who asked for it.
    */
   rebuildSession(path: string, options?: RebuildOptions): BigFileSession;
-  /** The application has rewritten the file in place, and this index describes the new one. All its windows are told. */
-  rewritten(path: string, index: LineIndex): void;
+  /**
+   * The application has rewritten the file in place, and this index describes the new one. Where lines have moved, no
+   * window's rows hold, and all are told.
+   */
+  rewritten(path: string, index: LineIndex, news: Rewritten): void;
   sendToViewsOf<P extends keyof AllPushes>(path: string, channel: P, payload: AllPushes[P]): void;
   /** Of one path, or of all. */
   dropViews(page: PageId, path?: string): void;
@@ -86,7 +89,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
   }
 
   function holdView(path: string): HeldView {
-    const hold = sessions.hold(path, () => view.invalidateFilter());
+    const hold = sessions.hold(path, ({ linesMoved }) => linesMoved && view.invalidateFilter());
     const view = new FileView(hold);
     return { view, hold };
   }
@@ -158,9 +161,9 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     sessionFor,
     hold: sessions.hold,
     onChanged: sessions.onChanged,
-    rewritten(path, index) {
-      sessions.rewritten(path, index);
-      tellReplaced(path);
+    rewritten(path, index, news) {
+      sessions.rewritten(path, index, news);
+      if (news.linesMoved) tellReplaced(path);
     },
     viewOf,
     dropViews,

@@ -15,6 +15,12 @@ export interface Hold {
   release(): void;
 }
 
+/** What the application's own save has done to the lines. */
+export interface Rewritten {
+  /** If not, some say something else, at the places where they were. */
+  readonly linesMoved: boolean;
+}
+
 export interface Sessions {
   isOpen(path: string): boolean;
   /** Fails for a path that isn't open. */
@@ -23,7 +29,7 @@ export interface Sessions {
    * Opens the file unless it is open. `onReplaced` is called at once when the session has become that of another file:
    * whatever is known of the old one's lines means nothing any more.
    */
-  hold(path: string, onReplaced: () => void): Hold;
+  hold(path: string, onReplaced: (news: Rewritten) => void): Hold;
   /**
    * Reads an open file anew, in a new session for all who hold the old one. On failure that one stays. `keepEncoding`: a
    * person's choice goes on.
@@ -32,7 +38,7 @@ export interface Sessions {
   /** Tells the path of a file whose lines are other ones now, or are read in another encoding, for whatever reason. */
   readonly onChanged: Listen<string>;
   /** The application has rewritten an open file, which this index describes. Nobody's encoding changes. */
-  rewritten(path: string, index: LineIndex): void;
+  rewritten(path: string, index: LineIndex, news: Rewritten): void;
   closeAll(): void;
 }
 
@@ -45,7 +51,7 @@ interface Replacement {
 interface HeldFile {
   session: BigFileSession;
   /** Calls back each holder. */
-  readonly holders: Set<() => void>;
+  readonly holders: Set<(news: Rewritten) => void>;
 }
 
 export function createSessions(runner: ScanRunner | undefined): Sessions {
@@ -69,7 +75,7 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
     hold(path, onReplaced) {
       const file = files.get(path) ?? { session: open(path), holders: new Set() };
       files.set(path, file);
-      const holder = () => onReplaced();
+      const holder = (news: Rewritten) => onReplaced(news);
       file.holders.add(holder);
       return {
         get session() {
@@ -92,15 +98,15 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       // Closed before its time: the application itself has written the file.
       const isAnother = old.closed || old.fate() === 'replaced';
       old.close();
-      if (isAnother) for (const tell of [...file.holders]) tell();
+      if (isAnother) for (const tell of [...file.holders]) tell({ linesMoved: true });
       if (isAnother || file.session.encoding !== old.encoding) changed.send(path);
       return { old, isAnother };
     },
 
-    rewritten(path, index) {
+    rewritten(path, index, news) {
       const { session, holders } = files.get(path)!;
       session.reindex(index);
-      for (const tell of [...holders]) tell();
+      for (const tell of [...holders]) tell(news);
     },
 
     closeAll() {

@@ -1,6 +1,7 @@
 /** Editing a file in place: the lines that a page edits, the save, and its end before the time. */
 
-import { isReplaceable } from '../../bigfile/new-file.ts';
+import { versionAt } from '../../bigfile/file-version.ts';
+import { obstacleAt } from '../../bigfile/new-file.ts';
 import type {
   EditLoadCode,
   EditLoadFailure,
@@ -12,8 +13,11 @@ import { stampOf } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { canEncodeTo, labelOf } from '../../core/text/encodings.ts';
 import type { FileRegistry } from '../files/registry.ts';
+import { registerCellChannels } from './cells.ts';
 import { readEditWindow } from './edit-window.ts';
-import { createSaves, type SavesContext, whyNotEditable } from './in-place.ts';
+import { createSaves, type SavesContext, whyNotEditable, whyNotNow } from './in-place.ts';
+import { OBSTACLES } from './refusal.ts';
+import { writerOf } from './writers.ts';
 
 export interface EditContext extends Omit<SavesContext, 'registry'> {
   readonly handlers: Pick<Handlers, 'handle'>;
@@ -28,19 +32,25 @@ export function registerEditChannels(ctx: EditContext, registry: FileRegistry): 
     if (!registry.isOpen(path)) return failure('not-open', '文件尚未打开或已关闭');
     const refusal = whyNotEditable(registry.sessionFor(path));
     if (refusal) return failure('not-editable', refusal);
-    if (!(await isReplaceable(path))) return failure('not-editable', '这个文件是只读的，不能编辑');
+    const obstacle = await obstacleAt(path);
+    if (obstacle) return failure('not-editable', `${OBSTACLES[obstacle]}，不能编辑`);
     if (!registry.sessionFor(path).index.complete) {
       return failure('index-not-ready', '索引尚未建完，请稍候再进入编辑');
     }
-    // Edits belong to the file as it is now: with the lines appended since it was read, and to no other one.
-    if ((await registry.extend(path)).truncated) {
+    // Edits belong to the file as it is now: with the lines appended since it was read, and to no other one. What was
+    // deleted meanwhile is still open, and a save writes it again.
+    if (versionAt(path) !== null && (await registry.extend(path)).truncated) {
       return failure('stamp-mismatch', '文件已被其他程序修改，请先刷新（Ctrl+R）再编辑');
     }
-    const { index, version, encoding } = registry.sessionFor(path);
+    const { index, version, encoding: own } = registry.sessionFor(path);
+    const { encoding = own } = request;
     if (!canEncodeTo(encoding)) {
       return failure('not-editable', `不能以 ${labelOf(encoding)} 编码保存修改。请先把文件转成 UTF-8`);
     }
-    const window = readEditWindow(index, request);
+    // Whoever has lines already learns it from the save.
+    const reason = request.encoding ? undefined : whyNotNow(await writerOf(index.fd!));
+    if (reason !== undefined) return failure('not-editable', reason);
+    const window = index.readAs(encoding, () => readEditWindow(index, request));
     return window.ok ? { ...window, path, encoding, stamp: stampOf(version) } : window;
   }
 
@@ -51,6 +61,7 @@ export function registerEditChannels(ctx: EditContext, registry: FileRegistry): 
       return failure('internal', sentenceOf(error));
     }
   });
+  registerCellChannels(ctx, registry, saves);
   handle('book:save-in-place', (page, request) => saves.save(page, request));
   handle('book:save-cancel', (_page, { path }) => {
     if (!path) return { ok: false, error: '缺少文件路径' };

@@ -3,7 +3,7 @@
 import type { LineIndex } from '../../bigfile/line-index.ts';
 import type { EditLoadFailure, EditWindow, EditWindowRequest } from '../../bridge/families/edit.ts';
 import { EDIT_INITIAL } from '../../core/edit/budget.ts';
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 
 type EditLines = Omit<EditWindow, 'path' | 'stamp' | 'encoding'>;
 
@@ -73,7 +73,7 @@ function* linesFrom(index: LineIndex, start: number, count: number): Generator<s
     if (cut && lines.length === 1 && index.readLinesWithin(line, 1, MOST).cut) return yield null;
     for (const text of lines) {
       // It belongs to the line's ending, where there is one.
-      yield line === lastOpenLine ? text : withoutReturn(text);
+      yield line === lastOpenLine ? text : withoutReturns(text);
       line++;
     }
   }

@@ -1,26 +1,20 @@
 /**
- * Saves edited lines into the file itself. A complete copy is written beside it and takes its place in one step, once it
- * is on the disk and only if the file is still the one that was edited. Until then nothing has changed, and no window
- * waits: reads go on from the old file.
+ * Saves edited lines into the file itself, those of a text as well as the cells of a table. A complete copy is written
+ * beside it and takes its place in one step, once it is on the disk and only if the file is still the one that was edited.
+ * Until then nothing has changed, and no window waits: reads go on from the old file.
  */
 
 import { renameSync } from 'node:fs';
-import { open, statfs } from 'node:fs/promises';
+import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { versionAt } from '../../bigfile/file-version.ts';
-import { LineIndex } from '../../bigfile/line-index.ts';
-import { NotReplaceableError, writeNewFile } from '../../bigfile/new-file.ts';
-import { encodeEdits, RewriteError, rewriteLines } from '../../bigfile/rewrite.ts';
-import type {
-  InPlaceSaveResult,
-  SaveFailure,
-  SaveFailureCode,
-  SaveProgress,
-  SaveRequest,
-  SaveStage,
-} from '../../bridge/families/edit.ts';
+import { encodeEdits } from '../../bigfile/edited-lines.ts';
+import { versionAt, versionOfOpen } from '../../bigfile/file-version.ts';
+import { type LentFile, LineIndex } from '../../bigfile/line-index.ts';
+import { writeNewFile } from '../../bigfile/new-file.ts';
+import { rewriteLines } from '../../bigfile/rewrite.ts';
+import type { InPlaceSaveResult, SaveProgress, SaveRequest, SaveStage } from '../../bridge/families/edit.ts';
 import type { PageId } from '../../bridge/transport.ts';
-import { isSameStamp, isSameVersion, stampOf } from '../../core/app/file-version.ts';
+import { type FileVersion, isSameStamp, isSameVersion, stampOf } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { type EditPlan, validateOps } from '../../core/edit/operations.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
@@ -30,6 +24,8 @@ import { type BigFileSession, INDEX_SLICE_BYTES } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
 import { withRenameRetry } from '../rename-retry.ts';
 import { type ReadingData, shiftReadingData } from './reading-data.ts';
+import { changedMeanwhile, failure, failureOf, Refusal } from './refusal.ts';
+import { ReplacedFiles, type Writer, writerOf } from './writers.ts';
 
 export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
   readonly registry: Pick<FileRegistry, 'isOpen' | 'hold' | 'rewritten' | 'sendToViewsOf'>;
@@ -37,11 +33,16 @@ export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
   readonly workspaces: { projectStoreForWindow(page: PageId, path: string): ReadingData };
   /** What the disk of a folder has left; null where that can't be told. */
   readonly freeBytes?: (folder: string) => Promise<number | null>;
+  readonly writerOf?: (fd: number) => Promise<Writer>;
 }
 
 export interface Saves {
-  /** Never fails: the answer says what went wrong. One save a file at a time. */
-  save(page: PageId, request: SaveRequest): Promise<InPlaceSaveResult>;
+  /** Never fails: the answer says what went wrong. One save a file at a time. `linesStay`: other windows keep their rows. */
+  save(
+    page: PageId,
+    request: SaveRequest,
+    options?: { readonly linesStay?: boolean },
+  ): Promise<InPlaceSaveResult>;
   /** False when no save of the file is under way. From the moment in which the file is replaced it comes too late. */
   cancel(path: string): boolean;
 }
@@ -50,93 +51,221 @@ export interface Saves {
 const SPACE_MARGIN_BYTES = 64 * 1024 * 1024;
 const MIB = 1024 * 1024;
 
-class Refusal extends Error {
-  constructor(
-    readonly code: SaveFailureCode,
-    message: string,
-    readonly details: Partial<SaveFailure> = {},
-  ) {
-    super(message);
-  }
-}
-
-const changedMeanwhile = () =>
-  new Refusal('stamp-mismatch', '文件已被其他程序修改 —— 为避免覆盖对方的改动，本次未保存');
-
 /** Why the file's text can't be edited at all; undefined when it can. */
 export function whyNotEditable({ detected }: BigFileSession): string | undefined {
   // Read as another encoding it looks almost right, and one character more would shift all that follow.
   return detected.supported ? undefined : `${detected.reason}，不能编辑。请先用其他程序把它存成 UTF-8`;
 }
 
-export function createSaves(ctx: SavesContext): Saves {
-  const { registry, freeBytes = freeBytesOf } = ctx;
-  const savingPaths = new Map<string, { canceled: boolean }>();
+/** As a sentence; undefined when nobody is known to write to the file. */
+export function whyNotNow(writer: Writer): string | undefined {
+  if (writer === null || writer === 'unknown') return undefined;
+  const name = writer.name ? `“${writer.name}”` : '另一个程序';
+  return `${name}正在写入这个文件，保存会丢失它之后写入的内容。请先结束它的写入`;
+}
 
-  async function saveLocked(
-    page: PageId,
-    { path, ops, expectStamp, baseLineCount }: SaveRequest,
+export function createSaves(ctx: SavesContext): Saves {
+  const running = new Map<string, { canceled: boolean }>();
+  const replaced = new ReplacedFiles();
+
+  return {
+    async save(page, request, { linesStay = false } = {}) {
+      const { path, ops } = request;
+      if (!path || !Array.isArray(ops)) return failure('bad-request', '缺少文件路径或编辑操作');
+      if (running.has(path)) return failure('busy', '该文件正在保存，请稍候再试');
+      if (!ctx.registry.isOpen(path)) return failure('not-open', '文件尚未打开或已关闭');
+      const run = { canceled: false };
+      running.set(path, run);
+      // The file stays open until the end, even if its window closes.
+      const hold = ctx.registry.hold(path, () => {});
+      try {
+        return await new Save(ctx, replaced, hold, page, request, linesStay, () => run.canceled).run();
+      } catch (error) {
+        return failureOf(error);
+      } finally {
+        hold.release();
+        running.delete(path);
+      }
+    },
+    cancel(path) {
+      const run = running.get(path);
+      if (run) run.canceled = true;
+      return run !== undefined;
+    },
+  };
+}
+
+/** From the checks of one request to the news for all windows. */
+class Save {
+  readonly #ctx: SavesContext;
+  readonly #replaced: ReplacedFiles;
+  readonly #hold: Hold;
+  readonly #page: PageId;
+  readonly #request: SaveRequest;
+  readonly #linesStay: boolean;
+  readonly #isCanceled: () => boolean;
+  /** Of the lines that are edited. */
+  readonly #version: FileVersion;
+  readonly #index: LineIndex;
+  readonly #encoding: EncodingId;
+
+  constructor(
+    ctx: SavesContext,
+    replaced: ReplacedFiles,
     hold: Hold,
+    page: PageId,
+    request: SaveRequest,
+    linesStay: boolean,
     isCanceled: () => boolean,
-  ): Promise<InPlaceSaveResult> {
-    const { index, version, encoding } = hold.session;
-    const refusal = whyNotEditable(hold.session);
+  ) {
+    this.#ctx = ctx;
+    this.#replaced = replaced;
+    this.#hold = hold;
+    this.#page = page;
+    this.#request = request;
+    this.#linesStay = linesStay;
+    this.#isCanceled = isCanceled;
+    const { version, index, encoding } = hold.session;
+    this.#version = version;
+    this.#index = index;
+    this.#encoding = request.encoding ?? encoding;
+  }
+
+  async run(): Promise<InPlaceSaveResult> {
+    const { path } = this.#request;
+    const { sendToViewsOf } = this.#ctx.registry;
+    const plan = this.#plan();
+    if (plan.empty) return { ok: true, noop: true, changed: false, lineCount: plan.baseLineCount };
+    const source = this.#index.lend();
+    let isWatched = false;
+    try {
+      if (!this.#isUntouched(source)) throw changedMeanwhile();
+      await this.#refuseFullDisk();
+      // Takes as long as a small file does: both at once.
+      const writer = (this.#ctx.writerOf ?? writerOf)(source.fd);
+      const bytesWritten = await this.#replace(source, plan, writer);
+      if ((await writer) === 'unknown') {
+        isWatched = true;
+        this.#replaced.watch(source, () => sendToViewsOf(path, 'book:old-file-grows', { path }));
+      }
+      return await this.#finish(plan, bytesWritten);
+    } finally {
+      if (!isWatched) source.giveBack();
+    }
+  }
+
+  #plan(): EditPlan {
+    const { ops, expectStamp, baseLineCount } = this.#request;
+    const refusal = whyNotEditable(this.#hold.session);
     if (refusal) throw new Refusal('not-editable', refusal);
-    if (!index.complete) throw new Refusal('index-not-ready', '索引尚未建完，请稍候再保存');
-    if (Number.isInteger(baseLineCount) && baseLineCount !== index.lineCount) {
-      const counts = `编辑基准（${baseLineCount} 行）与当前文件（${index.lineCount} 行）`;
+    const { complete, lineCount } = this.#index;
+    if (!complete) throw new Refusal('index-not-ready', '索引尚未建完，请稍候再保存');
+    if (Number.isInteger(baseLineCount) && baseLineCount !== lineCount) {
+      const counts = `编辑基准（${baseLineCount} 行）与当前文件（${lineCount} 行）`;
       throw new Refusal('base-mismatch', `${counts}不一致，请刷新后重试`);
     }
-    const checked = validateOps(ops, index.lineCount);
+    const checked = validateOps(ops, lineCount);
     if (!checked.ok) throw new Refusal('invalid-ops', `编辑操作非法：${checked.error}`);
-    const { plan } = checked;
-    if (plan.empty) return { ok: true, noop: true, changed: false, lineCount: plan.baseLineCount };
+    if (expectStamp && !isSameStamp(expectStamp, stampOf(this.#version))) throw changedMeanwhile();
+    return checked.plan;
+  }
 
-    const isSameFile = () => isSameVersion(versionAt(path), version);
-    if ((expectStamp && !isSameStamp(expectStamp, stampOf(version))) || !isSameFile())
-      throw changedMeanwhile();
-    const edits = encodeEdits(plan, encoding);
-    await refuseFullDisk(path, index.size);
+  /** Nobody has written to the file since it was read. One that was deleted can be written again. */
+  #isUntouched({ fd }: LentFile): boolean {
+    return isSameVersion(versionAt(this.#request.path) ?? versionOfOpen(fd), this.#version);
+  }
 
-    const tell = (stage: SaveStage, progress: Partial<SaveProgress> = {}) =>
-      registry.sendToViewsOf(path, 'book:save-progress', { path, stage, ...progress });
-    tell('writing');
-    const source = await open(path);
+  async #refuseFullDisk(): Promise<void> {
+    const { freeBytes = freeBytesOf } = this.#ctx;
+    const folder = dirname(this.#request.path);
+    const needed = this.#index.size + SPACE_MARGIN_BYTES;
+    const hasRoom = (free: number | null) => free === null || free >= needed;
+    if (hasRoom(await freeBytes(folder))) return;
+    this.#replaced.letGo();
+    const free = await freeBytes(folder);
+    if (hasRoom(free)) return;
+    const figures = `需要约 ${Math.ceil(needed / MIB)}MB，当前可用约 ${Math.floor(free! / MIB)}MB`;
+    throw new Refusal('no-space', `磁盘空间不足：${figures}`);
+  }
+
+  /** Answers the size of the new file. */
+  async #replace(source: LentFile, plan: EditPlan, writer: Promise<Writer>): Promise<number> {
+    const { path } = this.#request;
+    const [index, encoding] = [this.#index, this.#encoding];
+    const edits = index.readAs(encoding, () => encodeEdits(plan, encoding, (line) => index.readLine(line)));
+    this.#tellStage('writing');
     let written: LineIndex;
-    const { bytes: bytesWritten } = await writeNewFile(
+    const { bytes } = await writeNewFile(
       path,
       (write, cut) =>
-        rewriteLines({ fd: source.fd, size: index.size }, edits, write, cut, {
-          isCanceled,
-          onProgress: ({ bytes, total }) => tell('writing', { bytes, total, ratio: bytes / total }),
+        rewriteLines(source, edits, write, cut, {
+          isCanceled: this.#isCanceled,
+          onProgress: ({ bytes, total }) =>
+            this.#tellStage('writing', { bytes, total, ratio: bytes / total }),
         }),
       {
+        model: source.fd,
         async readBack(copy) {
           written = await indexOf(copy, encoding);
         },
-        async replace(copy, target) {
-          if (isCanceled()) throw new Refusal('canceled', '已取消');
-          // Windows replaces no open file. Elsewhere the old one is gone when it is closed, which takes long for a large one.
-          if (process.platform === 'win32') await source.close();
-          tell('replacing');
+        replace: async (copy, target) => {
+          const reason = whyNotNow(await writer);
+          if (reason !== undefined) throw new Refusal('in-use', reason);
+          if (this.#isCanceled()) throw new Refusal('canceled', '已取消');
+          this.#tellStage('replacing');
           // From here to the new index nothing else runs: no window meets a closed file.
-          if (!isSameFile()) throw changedMeanwhile();
-          await replaceOpenFile(hold.session, copy, target);
-          ctx.rebaseWatch(path);
-          tell('rebuilding');
-          readAnew(path, written);
+          if (!this.#isUntouched(source)) throw changedMeanwhile();
+          await this.#rename(source, copy, target);
+          this.#ctx.rebaseWatch(path);
+          this.#tellStage('rebuilding');
+          this.#readAnew(written);
         },
       },
-    ).finally(() => void source.close().catch(() => {}));
+    );
+    return bytes;
+  }
 
-    tell('shifting');
-    const notes = await shiftedNotes(page, path, plan);
+  /** Waits for nothing but its own microtasks. */
+  async #rename(source: LentFile, copy: string, target: string): Promise<void> {
+    const { session } = this.#hold;
+    const known = session.index;
+    // Windows replaces no file that is open.
+    const isHeld = process.platform === 'win32';
+    if (isHeld) {
+      source.giveBack();
+      session.close();
+    }
+    try {
+      await withRenameRetry(() => renameSync(copy, target), { sleep: () => {} });
+    } catch (error) {
+      if (isHeld) session.reindex(known);
+      const { code: cause } = error as NodeJS.ErrnoException;
+      throw new Refusal('replace-failed', `替换原文件失败：${sentenceOf(error)}`, { cause });
+    }
+  }
+
+  #readAnew(written: LineIndex): void {
+    try {
+      this.#ctx.registry.rewritten(this.#request.path, written, {
+        linesMoved: !this.#linesStay,
+      });
+    } catch (error) {
+      const message = `文件已保存，但索引重建失败：${sentenceOf(error)}。请刷新当前文件。`;
+      const bytesWritten = written.size;
+      throw new Refusal('reindex-failed', message, { saved: true, changed: true, bytesWritten });
+    }
+  }
+
+  async #finish(plan: EditPlan, bytesWritten: number): Promise<InPlaceSaveResult> {
+    this.#tellStage('shifting');
+    const notes = await this.#shiftNotes(plan);
+    const { index, version } = this.#hold.session;
     const result = {
       ok: true,
       saved: true,
       changed: true,
       bytesWritten,
-      lineCount: hold.session.index.lineCount,
+      lineCount: index.lineCount,
       removed: plan.deleted,
       added: plan.inserted,
       delta: plan.changed.delta,
@@ -144,82 +273,26 @@ export function createSaves(ctx: SavesContext): Saves {
       windowEnd: plan.changed.to,
       dataShift: notes.length === 0 ? 'ok' : 'failed',
       shiftNote: notes.join('；'),
-      stamp: stampOf(hold.session.version),
+      stamp: stampOf(version),
     } as const;
-    registry.sendToViewsOf(path, 'book:content-replaced', { ...result, path });
+    const { path } = this.#request;
+    this.#ctx.registry.sendToViewsOf(path, 'book:content-replaced', { ...result, path });
     return result;
   }
 
-  function readAnew(path: string, written: LineIndex): void {
+  async #shiftNotes(plan: EditPlan): Promise<string[]> {
+    const { path } = this.#request;
     try {
-      registry.rewritten(path, written);
-    } catch (error) {
-      const message = `文件已保存，但索引重建失败：${sentenceOf(error)}。请刷新当前文件。`;
-      throw new Refusal('reindex-failed', message, {
-        saved: true,
-        changed: true,
-        bytesWritten: written.size,
-      });
-    }
-  }
-
-  async function refuseFullDisk(path: string, size: number): Promise<void> {
-    const free = await freeBytes(dirname(path));
-    const needed = size + SPACE_MARGIN_BYTES;
-    if (free === null || free >= needed) return;
-    const figures = `需要约 ${Math.ceil(needed / MIB)}MB，当前可用约 ${Math.floor(free / MIB)}MB`;
-    throw new Refusal('no-space', `磁盘空间不足：${figures}`);
-  }
-
-  async function shiftedNotes(page: PageId, path: string, plan: EditPlan): Promise<string[]> {
-    try {
-      return await shiftReadingData(ctx.workspaces.projectStoreForWindow(page, path), path, plan);
+      const store = this.#ctx.workspaces.projectStoreForWindow(this.#page, path);
+      return await shiftReadingData(store, path, plan);
     } catch (error) {
       return [`阅读数据存储不可用：${sentenceOf(error)}`];
     }
   }
 
-  return {
-    async save(page, request) {
-      const { path, ops } = request;
-      if (!path || !Array.isArray(ops)) return failure('bad-request', '缺少文件路径或编辑操作');
-      if (savingPaths.has(path)) return failure('busy', '该文件正在保存，请稍候再试');
-      if (!registry.isOpen(path)) return failure('not-open', '文件尚未打开或已关闭');
-      const run = { canceled: false };
-      savingPaths.set(path, run);
-      // The file stays open until the end, even if its window closes.
-      const hold = registry.hold(path, () => {});
-      try {
-        return await saveLocked(page, request, hold, () => run.canceled);
-      } catch (error) {
-        return failureOf(error);
-      } finally {
-        hold.release();
-        savingPaths.delete(path);
-      }
-    },
-    cancel(path) {
-      const run = savingPaths.get(path);
-      if (run) run.canceled = true;
-      return run !== undefined;
-    },
-  };
-}
-
-/** Waits for nothing but its own microtasks. */
-async function replaceOpenFile(session: BigFileSession, copy: string, target: string): Promise<void> {
-  const known = session.index;
-  session.close();
-  try {
-    await withRenameRetry(() => renameSync(copy, target), { sleep: () => {} });
-  } catch (error) {
-    try {
-      session.reindex(known);
-    } catch {
-      // Why the file could not be replaced tells the person more.
-    }
-    const { code: cause } = error as NodeJS.ErrnoException;
-    throw new Refusal('replace-failed', `替换原文件失败：${sentenceOf(error)}`, { cause });
+  #tellStage(stage: SaveStage, progress: Partial<SaveProgress> = {}): void {
+    const { path } = this.#request;
+    this.#ctx.registry.sendToViewsOf(path, 'book:save-progress', { path, stage, ...progress });
   }
 }
 
@@ -240,15 +313,4 @@ async function indexOf(path: string, encoding: EncodingId): Promise<LineIndex> {
 async function freeBytesOf(folder: string): Promise<number | null> {
   const disk = await statfs(folder).catch(() => null);
   return disk && disk.bavail * disk.bsize;
-}
-
-function failure(code: SaveFailureCode, error: string, details: Partial<SaveFailure> = {}): SaveFailure {
-  return { ok: false, code, error, ...details };
-}
-
-function failureOf(error: unknown): SaveFailure {
-  if (error instanceof Refusal) return failure(error.code, error.message, error.details);
-  if (error instanceof RewriteError) return failure(error.code, error.message, error.details);
-  if (error instanceof NotReplaceableError) return failure('write-failed', '这个文件是只读的，不能保存修改');
-  return failure('write-failed', sentenceOf(error));
 }

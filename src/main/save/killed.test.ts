@@ -20,7 +20,7 @@ const WRITER = `
   const { session } = registry.hold(path, () => {});
   await session.buildIndex();
   const workspaces = { projectStoreForWindow() { throw new Error('No data'); } };
-  const saves = createSaves({ registry, workspaces, rebaseWatch() {} });
+  const saves = createSaves({ registry, workspaces, rebaseWatch() {}, writerOf: async () => null });
   for (let n = 1; n <= times; n++) {
     const ops = [{ kind: 'replace', base: 100, text: 'saved ' + n }];
     const answer = await saves.save(0, { path, ops, expectStamp: null, baseLineCount: ${LINES} });

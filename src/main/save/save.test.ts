@@ -1,8 +1,11 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import {
   appendFileSync,
   chmodSync,
+  closeSync,
   lstatSync,
-  readdirSync,
+  openSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -10,37 +13,15 @@ import {
   symlinkSync,
   truncateSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
 import type { EditWindow } from '../../bridge/families/edit.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
-import { testFiles } from '../files/test-support.ts';
-import { createWorkspaces } from '../project/workspaces.ts';
-import { type EditContext, registerEditChannels } from './channels.ts';
-
-function setUp(options: Partial<EditContext> = {}) {
-  const test = testFiles();
-  const workspaces = createWorkspaces({ userDataDir: join(test.folder, '.user') });
-  const rebaseWatch = vi.fn();
-  registerEditChannels({ ...test.ctx, workspaces, rebaseWatch, ...options }, test.files.registry);
-  const page = test.window();
-
-  /** As the page does: loads some lines, and saves edits of them. */
-  async function begin(path: string, from = 0): Promise<EditWindow> {
-    await page.reopen(path);
-    await test.files.registry.sessionFor(path).buildIndex();
-    const window = await page.editLoad(path, from);
-    if (!window.ok) throw new Error(window.error);
-    return window;
-  }
-  const save = ({ path, stamp, totalLines }: EditWindow, ops: readonly LineOp[]) =>
-    page.saveInPlace(path, ops, stamp, totalLines);
-  const leftovers = () => readdirSync(test.folder).filter((name) => name.endsWith('.tmp'));
-  return { ...test, page, workspaces, rebaseWatch, begin, save, leftovers };
-}
+import { setUp } from './test-support.ts';
 
 const replace = (base: number, text: string): LineOp => ({ kind: 'replace', base, text });
 
@@ -171,6 +152,53 @@ describe('a save', () => {
     expect(readFileSync(path, 'utf8')).toBe('a\nb\n');
   });
 
+  it('writes a file again that was deleted meanwhile, with its rights', async () => {
+    const test = setUp();
+    const path = test.write('a.txt', 'a\nb\n');
+    chmodSync(path, 0o640);
+    const window = await test.begin(path);
+    rmSync(path);
+    expect(await test.page.editLoad(path, 1)).toMatchObject({ lines: ['b'] });
+    expect(await test.save(window, [replace(0, 'x')])).toMatchObject({ saved: true });
+    expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['x\nb\n', 0o640]);
+  });
+
+  it('leaves a file to the program that writes it, or tells when that was noticed too late', async () => {
+    const test = setUp();
+    const path = test.write('a.log', 'a\n');
+    const window = await test.begin(path);
+    const log = spawn('sh', ['-c', 'exec >>"$0"; echo ready >&2; read end', path]);
+    onTestFinished(() => void log.kill());
+    await once(log.stderr, 'data');
+    expect(await test.save(window, [replace(0, 'x')])).toMatchObject({
+      code: 'in-use',
+      error: /“sh”正在写入/,
+    });
+    expect(await test.page.editLoad(path)).toMatchObject({ code: 'not-editable' });
+
+    const blind = setUp({ writerOf: async () => 'unknown' });
+    const other = blind.write('b.log', 'a\n');
+    const writer = openSync(other, 'a');
+    expect(await blind.save(await blind.begin(other), [replace(0, 'x')])).toMatchObject({ saved: true });
+    writeSync(writer, 'lost\n');
+    closeSync(writer);
+    await expect.poll(() => blind.pushes.map(({ channel }) => channel)).toContain('book:old-file-grows');
+  });
+
+  it('reads and writes in the encoding in which editing began', async () => {
+    const test = setUp();
+    const path = test.write('a.txt', encode('春眠\n不觉晓\n', 'gbk').bytes);
+    const window = await test.begin(path);
+    await test.page.encoding.set(path, 'latin1');
+    const { encoding, stamp, totalLines } = window;
+    expect(await test.page.editLoad(path, { startLine: 1, encoding })).toMatchObject({ lines: ['不觉晓'] });
+    const ops = [replace(1, '处处闻啼鸟')];
+    expect(await test.page.saveInPlace(path, ops, stamp, totalLines, encoding)).toMatchObject({
+      saved: true,
+    });
+    expect(readFileSync(path).equals(encode('春眠\n处处闻啼鸟\n', 'gbk').bytes)).toBe(true);
+  });
+
   it('writes again into a file of which only the mark was left', async () => {
     const test = setUp();
     const path = test.write('a.txt', '\ufeff');
@@ -237,7 +265,7 @@ describe('lines to edit', () => {
       {},
       { lines: ['a', 'b', ''], startLine: 0, endLine: 3, hasMoreAfter: false },
     ],
-    ['carriage returns that belong to the text', 'a\rb\r\r\nc\r', {}, { lines: ['a\rb\r', 'c\r'] }],
+    ['carriage returns that belong to the text', 'a\rb\r\r\nc\r', {}, { lines: ['a\rb', 'c\r'] }],
     ['the end of a file', 'a\n', { startLine: 1 }, { lines: [], hasMoreBefore: true, hasMoreAfter: false }],
     [
       'lines before another',

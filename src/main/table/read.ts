@@ -8,7 +8,7 @@ import { textsOf, walkLines } from '../../bigfile/line-walker.ts';
 import { openToRead, readAt } from '../../bigfile/reads.ts';
 import { detectEncoding, type EncodingDetection } from '../../core/text/encoding-detection.ts';
 import { DEFAULT_ENCODING, type EncodingId, isSupported } from '../../core/text/encodings.ts';
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { MAX_TABLE_BYTES } from '../../table/budget.ts';
 import type { TableFile } from '../../table/folder.ts';
 import type { FileSettings } from '../../table/profile.ts';
@@ -39,7 +39,7 @@ export function readTable(
     const detected = detectEncoding(headOf(fd, Math.min(size, HEAD_CHUNK_BYTES)));
     const encoding = shown?.encoding ?? encodingFor(settings, detected);
     const lines: string[] = [];
-    walkLines(source, (text) => void lines.push(withoutReturn(text)), { encoding });
+    walkLines(source, (text) => void lines.push(withoutReturns(text)), { encoding });
     return {
       file: fileNameOf(path),
       encoding,
@@ -70,7 +70,7 @@ export function readTableHead(path: string, settings: FileSettings = {}) {
     const bytes = readHead(fd, size);
     const encoding = encodingFor(settings, detectEncoding(bytes));
     const lines = textsOf({ bytes, from: 0, to: bytes.length, start: 0, line: 0 }, encoding);
-    const schema = schemaOfLines(lines.map(withoutReturn), settings);
+    const schema = schemaOfLines(lines.map(withoutReturns), settings);
     return { schema, encoding, isPartial: bytes.length < size };
   });
 }

@@ -3,7 +3,7 @@
 import { closeSync } from 'node:fs';
 import { walkLines } from '../../bigfile/line-walker.ts';
 import { openToRead } from '../../bigfile/reads.ts';
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitColumn } from '../../table/cells.ts';
 import { buildFacet, type ColumnFacet, positionsKept } from '../../table/facet.ts';
 import { sortRows } from '../../table/sort.ts';
@@ -64,7 +64,7 @@ function readColumns(
   try {
     const visit = (text: string, line: number) => {
       if (line < headerDepth) return;
-      const row = withoutReturn(text);
+      const row = withoutReturns(text);
       for (const [col, keys] of keysOf) keys.push(splitColumn(row, delim, col));
       count++;
     };

@@ -6,7 +6,7 @@
 import type { KoviReader } from '../../bridge/api.ts';
 import type { ReplaceSample, ReplaceScanSummary, ResumePoint } from '../../bridge/families/lines.ts';
 import { messageOf } from '../../core/project/json.ts';
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import { describeQuery, type QuerySpec } from '../../core/text/query.ts';
 import { element } from '../dom/element.ts';
@@ -212,7 +212,7 @@ function drawSample({ line, before, after }: ReplaceSample): HTMLElement {
     'div',
     { className: 'pv-item' },
     element('span', { className: 'pv-line' }, String(line + 1)),
-    element('del', {}, withoutReturn(before)),
-    element('ins', {}, withoutReturn(after)),
+    element('del', {}, withoutReturns(before)),
+    element('ins', {}, withoutReturns(after)),
   );
 }

@@ -3,7 +3,7 @@
 import { excerptOf } from '../../core/search/excerpt.ts';
 import { ordinalInLine } from '../../core/search/hits.ts';
 import { digitsOf } from '../../core/text/gutter.ts';
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { element } from '../dom/element.ts';
 import { appendMarked } from '../text-view/marks.ts';
 import type { HitTexts, LineText } from './hit-texts.ts';
@@ -46,7 +46,7 @@ export function createTextRows(list: HTMLElement, lines: () => Uint32Array, text
     const first = Math.max(0, ordinal - (to - from));
     const near = matches.slice(first, ordinal + (to - from));
     if (from > 0) body.append('…');
-    appendMarked(body, withoutReturn(text).slice(from, to), from, near, ordinal - first);
+    appendMarked(body, withoutReturns(text).slice(from, to), from, near, ordinal - first);
   }
 
   /** Rows that wait for their text, as far as they are about to be seen. */

@@ -1,6 +1,6 @@
 /** The context menu of the selected cells. What isn't possible stays in its place, greyed. */
 
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitRow } from '../../table/cells.ts';
 import { facetKey } from '../../table/facet.ts';
 import { isSelected, isSingleCell, selectCell } from '../../table/selection.ts';
@@ -61,7 +61,7 @@ export function wireCellMenu(ctx: TableContext): void {
   function showOnlyThis(row: number, col: number): void {
     const text = textView.lineTextOf(row);
     if (text === null) return;
-    const value = splitRow(withoutReturn(text), shown()!.description.delim)[col] ?? '';
+    const value = splitRow(withoutReturns(text), shown()!.description.delim)[col] ?? '';
     void ctx.order.applyColumnFilter(col, [facetKey(value)]);
   }
 

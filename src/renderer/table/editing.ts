@@ -3,8 +3,9 @@
  * is saved on purpose. Changes belong to lines of the file, so sorting and filtering in between misplace none.
  */
 
+import { lineHash } from '../../core/edit/line-hash.ts';
 import { canEncodeTo } from '../../core/text/encodings.ts';
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { refusalOf, splitPieces, splitRow } from '../../table/cells.ts';
 import type { CellChange, EditStep, TableEdits } from '../../table/edits.ts';
 import { selectCell } from '../../table/selection.ts';
@@ -94,10 +95,10 @@ export function createEditing(ctx: TableContext): Editing {
       return;
     }
     const { delim } = table.description;
-    const text = withoutReturn(now);
+    const text = withoutReturns(now);
     const before = splitRow(text, delim)[col] ?? '';
     const piece = splitPieces(text, delim)[col];
-    edited = { table, line, col, before, text: withoutReturn(inFile), piece };
+    edited = { table, line, col, before, text: withoutReturns(inFile), piece };
     const { left, top, width, height } = cell.getBoundingClientRect();
     const { fontFamily, fontSize } = getComputedStyle(cell);
     Object.assign(field.style, {
@@ -168,7 +169,9 @@ export function createEditing(ctx: TableContext): Editing {
       showStatus(`还有 ${missing} 行未读完，请稍候再清空`);
       return;
     }
-    const texts = new Map(rows.map(({ row, line }) => [line!, withoutReturn(textView.originalTextOf(row)!)]));
+    const texts = new Map(
+      rows.map(({ row, line }) => [line!, withoutReturns(textView.originalTextOf(row)!)]),
+    );
     const reason = [...texts.values()].reduce<string | null>((found, text) => found ?? whyNot(text), null);
     if (reason !== null) {
       showStatus(reason);
@@ -214,11 +217,11 @@ export function createEditing(ctx: TableContext): Editing {
   async function save(table: OpenTable): Promise<boolean> {
     const { path, name } = table.file;
     const sent = new Map(table.edits.pending);
-    const lines = [...sent].map(([row, line]) => ({ row, line }));
+    const lines = [...sent].map(([row, line]) => ({ row, line, was: lineHash(table.edits.textInFile(row)) }));
     const focus = table.selection?.focus;
     const focusedLine = focus ? textView.originalLineOf(focus.row) : null;
     const reply = await ctx.koviReader.table
-      .saveCells(path, lines, table.stamp)
+      .saveCells(path, lines, table.stamp, table.description.encoding)
       .catch((error: Error) => ({ ok: false as const, error: error.message }));
     if (ctx.table() !== table) return reply.ok;
     if (!reply.ok) {

@@ -3,7 +3,7 @@
  * the table scrolls take it up by themselves. What is selected is told in figures.
  */
 
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitRow } from '../../table/cells.ts';
 import {
   advanceSelection,
@@ -58,7 +58,7 @@ export function selectedRows({ textView }: TableContext, table: OpenTable): Sele
   return Array.from({ length: r1 - r0 + 1 }, (_, index) => {
     const row = r0 + index;
     const text = textView.lineTextOf(row);
-    const all = text === null ? null : splitRow(withoutReturn(text), table.description.delim);
+    const all = text === null ? null : splitRow(withoutReturns(text), table.description.delim);
     const cells = all && Array.from({ length: c1 - c0 + 1 }, (_, at) => all[c0 + at] ?? '');
     return { row, line: textView.originalLineOf(row), cells };
   });

@@ -129,8 +129,10 @@ export function createTables(page: TablePage): Tables {
     if (table!.edits.pending.size === 0) editing.forgetLines(table!);
     void describeAgain();
   }
-  page.koviReader.on('book:content-replaced', ({ path }) => {
+  page.koviReader.on('book:content-replaced', ({ path, stamp, added, removed }) => {
     if (!isOpen(path)) return;
+    // Where no line has moved, what is unsaved here still fits, but for lines that say something else now.
+    if (added === 0 && removed === 0) table!.stamp = stamp;
     void textView.reloadContent();
     // This window's own save is about to be answered.
     if (!editing.isSaving()) readAgain();

@@ -5,7 +5,7 @@
  * tells the offset at which it begins.
  */
 
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { originalLineOf } from './lines.ts';
 import { drawRuns } from './long-lines.ts';
 import { appendHighlighted, appendMarked } from './marks.ts';
@@ -33,7 +33,7 @@ const LONG_WORD = /[!-~\u00c0-\u024f]{16}/;
 export function renderLine(view: TextSurface, lineText: string, row: ScreenRow): HTMLElement {
   const { parts, state } = view;
   const { structure } = parts;
-  const text = withoutReturn(lineText);
+  const text = withoutReturns(lineText);
   const fileLine = originalLineOf(view, row);
   const shown = structure ? structure.numberOf(row) + 1 : fileLine === null ? '' : fileLine + 1;
 

@@ -3,7 +3,7 @@
  * is visible of it back on the screen, and a copy takes the lines themselves, not what happens to be in the page.
  */
 
-import { withoutReturn } from '../../core/text/line-ends.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import { fetchLines } from './lines.ts';
 import { shownTable } from './rows.ts';
@@ -152,7 +152,7 @@ async function readAll(view: TextSurface, from: TextPoint, to: TextPoint): Promi
 
 /** A carriage return at a line's end is not shown, so it isn't copied either. */
 function cut(lines: readonly string[], from: TextPoint, to: TextPoint): string {
-  const texts = lines.map(withoutReturn);
+  const texts = lines.map(withoutReturns);
   texts[texts.length - 1] = texts.at(-1)!.slice(0, to.offset);
   texts[0] = texts[0]!.slice(from.offset);
   return texts.join('\n');

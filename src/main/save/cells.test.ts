@@ -10,15 +10,16 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { lineHash } from '../../core/edit/line-hash.ts';
 import { createEdits } from '../../table/edits.ts';
-import { testFiles } from './test-support.ts';
+import { setUp } from './test-support.ts';
 
 const differences = (a: Buffer, b: Buffer) => [...a].filter((byte, at) => byte !== b[at]).length;
 
 it('changes one byte for one letter, whatever else the file holds', async () => {
   const lines = Array.from({ length: 40 }, (_, n) => `"${n}","12"" rack","b","é, ß"`);
   const before = Buffer.from(`\ufeff${lines.join('\r\n')}`);
-  const test = testFiles();
+  const test = setUp();
   const path = test.write('a.csv', before);
   const { page, reopen, table } = test.window();
   await reopen(path);
@@ -35,7 +36,7 @@ it('changes one byte for one letter, whatever else the file holds', async () => 
   });
   const after = readFileSync(path);
   expect([after.length, differences(after, before)]).toEqual([before.length, 1]);
-  expect(test.ctx.rebaseWatch).toHaveBeenCalledOnce();
+  expect(test.rebaseWatch).toHaveBeenCalledOnce();
   expect(test.pushes.map(({ channel }) => channel)).toContain('book:content-replaced');
   // The rows stand in the order of the file again.
   const { lines: last } = await test.files.registry.viewOf(page, path).readLines(39, 1);
@@ -43,7 +44,7 @@ it('changes one byte for one letter, whatever else the file holds', async () => 
 });
 
 it('writes nothing over what another program has written, nor what it can\u2019t hold', async () => {
-  const test = testFiles();
+  const test = setUp();
   const path = test.write('a.csv', Buffer.from('b4ba2c310a', 'hex'));
   const { reopen, table } = test.window();
   await reopen(path);
@@ -60,7 +61,7 @@ it('writes nothing over what another program has written, nor what it can\u2019t
 });
 
 it('keeps a link a link, and a file its mode', async () => {
-  const test = testFiles();
+  const test = setUp();
   const real = test.write('real.csv', 'a,b\n');
   const link = join(test.folder, 'link.csv');
   symlinkSync(real, link);
@@ -81,4 +82,24 @@ it('keeps a link a link, and a file its mode', async () => {
   });
   expect([readFileSync(real, 'utf8'), lstatSync(link).isSymbolicLink()]).toEqual(['a,c\n', true]);
   expect(statSync(link).mode & 0o777).toBe(0o640);
+});
+
+it('loses no cell when two windows save at one moment', async () => {
+  const test = setUp();
+  const path = test.write('a.csv', 'a,b\n1,2\n3,4\n');
+  const windows = [test.window(), test.window()];
+  for (const { reopen, table } of windows) {
+    await reopen(path);
+    await table.sort(path, 0, 'desc', ',', 1);
+  }
+  const save = ({ table }: (typeof windows)[0], row: number, was: string, line: string) =>
+    table.saveCells(path, [{ row, line, was: lineHash(was) }], null);
+  const answers = await Promise.all([save(windows[0]!, 1, '1,2', '1,x'), save(windows[1]!, 2, '3,4', '3,y')]);
+  expect(answers.map(({ ok }) => ok)).toEqual([true, false]);
+  expect(answers[1]!.error).toContain('正在保存');
+  // The rows of the other window still hold: they stand where they stood.
+  expect((await windows[1]!.bigfile.readLines(path, 0, 2)).lines).toEqual(['3,4', '1,x']);
+  expect(await save(windows[1]!, 2, '3,4', '3,y')).toMatchObject({ ok: true });
+  expect(await save(windows[1]!, 1, '1,2', '1,z')).toMatchObject({ ok: false, error: /其他程序/ });
+  expect(readFileSync(path, 'utf8')).toBe('a,b\n1,x\n3,y\n');
 });

@@ -1,0 +1,69 @@
+/**
+ * Saves the changed cells of a table, as edits of whole lines. They take the road of every save; no line moves, so other
+ * windows keep their sort and filters.
+ */
+
+import type { SaveFailure } from '../../bridge/families/edit.ts';
+import type { CellEdit, CellSaveReply } from '../../bridge/families/table.ts';
+import type { Handlers } from '../../bridge/handlers.ts';
+import { stampOf } from '../../core/app/file-version.ts';
+import { sentenceOf } from '../../core/app/system-errors.ts';
+import type { LineOp } from '../../core/edit/operations.ts';
+import type { FileRegistry } from '../files/registry.ts';
+import type { Saves } from './in-place.ts';
+
+const CHANGED = '文件已被其他程序修改 —— 为避免覆盖对方的改动，本次未保存。请重新打开文件。';
+const CHANGED_CODES: readonly string[] = ['stamp-mismatch', 'base-mismatch', 'line-count-mismatch'];
+
+export function registerCellChannels(
+  { handlers }: { readonly handlers: Pick<Handlers, 'handle'> },
+  registry: Pick<FileRegistry, 'viewOf' | 'hold'>,
+  saves: Saves,
+): void {
+  handlers.handle('table:save-cells', async (page, { path, edits, expect, encoding }) => {
+    try {
+      const view = registry.viewOf(page, path);
+      // The window may close before the file is written.
+      const hold = registry.hold(path, () => {});
+      try {
+        const { lines: baseLineCount } = await hold.session.buildIndex();
+        const ops = opsOf(edits, baseLineCount);
+        const request = { path, ops, expectStamp: expect, baseLineCount, ...(encoding && { encoding }) };
+        const result = await saves.save(page, request, { linesStay: true });
+        if (!result.ok) return refusalOf(result);
+        // A value may have another place now.
+        view.resetTableView();
+        const { session } = hold;
+        const stamp = stampOf(session.version);
+        return { ok: true, touched: ops.length, lost: 0, stamp, lineCount: session.lineCount() };
+      } finally {
+        hold.release();
+      }
+    } catch (error) {
+      return { ok: false, error: sentenceOf(error) };
+    }
+  });
+}
+
+/** Of two texts for one line the later counts; a line that the file doesn't have is passed over. */
+function opsOf(edits: readonly CellEdit[], lineCount: number): LineOp[] {
+  if (edits.length === 0) throw new Error('没有要保存的修改');
+  return [...new Map(edits.map((edit) => [edit.row, edit])).values()]
+    .filter(({ row }) => row < lineCount)
+    .sort((a, b) => a.row - b.row)
+    .map(({ row, line, was }) => ({
+      kind: 'replace',
+      base: row,
+      text: line,
+      ...(was !== undefined && { was }),
+    }));
+}
+
+function refusalOf({ code, error, lost, samples }: SaveFailure): CellSaveReply {
+  return {
+    ok: false,
+    error: CHANGED_CODES.includes(code) ? CHANGED : error,
+    ...(lost !== undefined && { lost }),
+    ...(samples && { samples }),
+  };
+}
