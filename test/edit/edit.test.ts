@@ -112,6 +112,27 @@ describe('a text that is edited', () => {
     expect(inField).toEqual(rows);
   });
 
+  it('goes on while it is saved, and saves no half of what is being composed', async () => {
+    // Long enough for some keys.
+    const file = write(`line\n${'x\n'.repeat(20_000_000)}`);
+    const page = await app.open(file);
+    await edit(page);
+    const beginning = () => readFileSync(file).subarray(0, 20).toString().split('\n')[0];
+    await page.keyboard.type('a');
+    await page.keyboard.press('Control+s');
+    await page.keyboard.type('bcd');
+    await expect.poll(beginning).toBe('aline');
+    await expect.poll(() => saying(page, 'dirty-state')).toBe('未保存');
+
+    const keys = await page.context().newCDPSession(page);
+    await keys.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+    await page.evaluate(() => (window as unknown as ShellWindow).__editMode.save());
+    expect(beginning()).toBe('abcdline');
+    await keys.send('Input.insertText', { text: '你' });
+    await save(page);
+    expect(beginning()).toBe('abcd你line');
+  });
+
   it('answers the keys of the page, and gives it back where it was', async () => {
     const page = await app.open(write(numbered(300).join('\n')));
     await settled(page);

@@ -13,6 +13,8 @@ export interface Edges {
 }
 
 export interface EdgeEvents {
+  /** Whether the part has to stay as it is for now. */
+  isHeld(): boolean;
   read(line: number, side: 'after' | 'before'): Promise<ReadLines | EditLoadFailure>;
   /** Something could be undone until now. */
   onFolded(sentence: string): void;
@@ -39,7 +41,14 @@ export function watchEdges(input: HTMLTextAreaElement, field: EditField, events:
     try {
       const read = await (isAppend ? events.read(end, 'after') : events.read(before.start, 'before'));
       // Typing goes on meanwhile. Another part, or another file, makes this one useless.
-      if (field.draft !== before || field.isComposing || !read.ok || read.lines.length === 0) return;
+      if (
+        field.draft !== before ||
+        events.isHeld() ||
+        field.isComposing ||
+        !read.ok ||
+        read.lines.length === 0
+      )
+        return;
       const all = isAppend ? [...before.lines, ...read.lines] : [...read.lines, ...before.lines];
       const isTooMuch = weightOf(all) > MOST_WEIGHT;
       // Of what the person sees, at least a line stays.
@@ -61,7 +70,7 @@ export function watchEdges(input: HTMLTextAreaElement, field: EditField, events:
   function reach(direction: Direction): void {
     cancelAnimationFrame(pendingFrame);
     pendingFrame = requestAnimationFrame(() => {
-      if (!field.draft || input.readOnly || field.isComposing) return;
+      if (!field.draft || events.isHeld() || field.isComposing) return;
       const { scrollTop, scrollHeight, clientHeight } = input;
       const left = direction === 'append' ? scrollHeight - clientHeight - scrollTop : scrollTop;
       if (left <= EDIT_EDGE_PX) void loadEdge(direction);

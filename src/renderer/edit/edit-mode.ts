@@ -87,6 +87,7 @@ export function createEditMode(page: EditPage): EditMode {
   const notify = (sentence: string) => setSavingLabel(sentence, NOTICE_MS);
   const field = createField(input, view.ruler, { onChange: updateEditStatus, onRefusal: notify });
   const edges = watchEdges(input, field, {
+    isHeld: () => !session || session.isLoading || session.isSaving || session.isLeaving,
     read: (line, side) => read(session!, (lines) => lines[side](line)),
     onFolded: notify,
   });
@@ -198,8 +199,9 @@ export function createEditMode(page: EditPage): EditMode {
           );
           return false;
         },
-        fileChanged() {
-          if (session) session.isStale = true;
+        fileChanged(_, reason) {
+          // What is gone can be written again.
+          if (session && reason !== 'gone') session.isStale = true;
           updateEditStatus();
           return '磁盘内容已被外部修改；保存会被拒绝，可先复制内容';
         },
@@ -235,39 +237,51 @@ export function createEditMode(page: EditPage): EditMode {
     if (mine.isSaving) return failure('busy', '保存正在进行中');
     const edits = field.edits();
     if (!edits.ok) return failed(mine, failure('ops-conflict', edits.error));
-    const { plan } = edits;
+    const { plan, text } = edits;
     if (plan.empty) {
-      field.saved(plan, plan.baseLineCount);
+      field.saved(plan, plan.baseLineCount, text);
       return { ok: true, noop: true };
     }
 
-    const saving = savePlan(mine, plan);
+    const saving = savePlan(mine, plan, text);
     running = saving;
     return saving;
   }
 
-  async function savePlan(mine: EditSession, plan: EditPlan): Promise<SaveOutcome> {
+  /** The person goes on typing meanwhile. */
+  async function savePlan(mine: EditSession, plan: EditPlan, text: string): Promise<SaveOutcome> {
+    const { stamp, encoding } = mine.facts!;
     mine.isSaving = true;
     mine.lastError = null;
     setSavingLabel('正在保存…');
     updateEditStatus();
     const result = await koviReader
-      .saveInPlace(mine.file.path, plan.ops, mine.facts!.stamp, plan.baseLineCount)
+      .saveInPlace(mine.file.path, plan.ops, stamp, plan.baseLineCount, encoding)
       .catch((error) => failure('internal', messageOf(error)));
     mine.isSaving = false;
     if (session !== mine || mine.isLeaving) return result;
     setSavingLabel('');
-    if (!result.ok) return failed(mine, result);
+    if (!result.ok) {
+      if ('line' in result && result.line !== undefined) await showLine(plan, result.line);
+      return failed(mine, result);
+    }
     if (!result.saved) return result;
 
     mine.savedOnce = true;
     mine.isStale = false;
     mine.facts = { ...mine.facts!, stamp: result.stamp, totalLines: result.lineCount };
-    field.saved(plan, result.lineCount);
+    field.saved(plan, result.lineCount, text);
     void readFacts(mine);
     if (result.dataShift === 'failed') notify('已保存（阅读位置未能平移）');
     updateEditStatus();
     return result;
+  }
+
+  /** The one that can't be saved, as the file numbers it. */
+  async function showLine(plan: EditPlan, line: number): Promise<void> {
+    const { start, newStart, lines } = field.draft!;
+    if (line < start || line > start + lines.length) await moveToLine(line);
+    else field.setCaret({ line: plan.newIndexOf(line) - newStart, column: 0 });
   }
 
   /** How the file ends may have changed. */
@@ -300,9 +314,15 @@ export function createEditMode(page: EditPage): EditMode {
     if ((await dialogs.showConfirm(`${reason}\n\n${question}`)) && session === mine) await openAnew(mine);
   }
 
-  /** Reads the file from the disk; what was edited is given up. */
+  /** Reads the file from the disk. What was edited is given up, if there is anything to read. */
   async function openAnew(mine: EditSession, message?: string): Promise<void> {
-    await backToReading(mine, () => koviReader.reload(mine.file.path));
+    const answer = await koviReader.reload(mine.file.path);
+    if (session !== mine) return;
+    if (answer.error !== undefined) {
+      await dialogs.showAlert(`无法刷新：${answer.error}`);
+      return;
+    }
+    await backToReading(mine, async () => answer);
     if (message !== undefined) await dialogs.showAlert(message);
   }
 
@@ -425,7 +445,7 @@ export function createEditMode(page: EditPage): EditMode {
 
   function updateEditStatus(): void {
     const mine = session;
-    input.readOnly = !mine || mine.isLoading || mine.isSaving || mine.isLeaving;
+    input.readOnly = !mine || mine.isLoading || mine.isLeaving;
     if (!mine?.facts || !field.draft) {
       view.setStatus(null);
       return;

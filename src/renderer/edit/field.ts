@@ -44,9 +44,10 @@ export interface EditField {
   undo(): void;
   redo(): void;
   hasEdits(): boolean;
-  edits(): Edits;
-  /** All edits are in the file now, which has so many lines. */
-  saved(plan: EditPlan, lineCount: number): void;
+  /** With the text that they come from: what an input method is composing is not in it yet. */
+  edits(): Edits & { readonly text: string };
+  /** The edits of that text are in the file now, which has so many lines. What was typed since then stays an edit. */
+  saved(plan: EditPlan, lineCount: number, text: string): void;
   clear(): void;
   /** Hears how far the person has scrolled, in px. */
   onScrolled(listener: (pixels: number) => void): void;
@@ -71,6 +72,8 @@ export function createField(
   const history = createHistory(() => performance.now());
   let draft: Draft | null = null;
   let isComposing = false;
+  /** What the field said before the person began to compose. */
+  let settled = '';
   let scrolledTo = 0;
   /** A dialog that gives the focus back puts the caret at the beginning. */
   let selectedAtBlur: Parameters<typeof input.setSelectionRange> | null = null;
@@ -124,7 +127,7 @@ export function createField(
   /** Null when the edits don't allow it. */
   function move(start: number, lines: readonly string[]): EditPlan | null {
     const before = draft!;
-    const edits = currentEdits();
+    const edits = editsIn(input.value);
     if (!edits.ok) {
       onRefusal(edits.error);
       return null;
@@ -149,8 +152,8 @@ export function createField(
     return edits.plan;
   }
 
-  function currentEdits(): Edits {
-    const edits = editsOf(draft!, input.value);
+  function editsIn(text: string): Edits {
+    const edits = editsOf(draft!, text);
     const refusal = edits.ok ? returnsIn(draft!, edits.plan) : undefined;
     return refusal === undefined ? edits : { ok: false, error: refusal };
   }
@@ -196,6 +199,7 @@ export function createField(
     if (selectedAtBlur) input.setSelectionRange(...selectedAtBlur);
   });
   input.addEventListener('compositionstart', () => {
+    settled = input.value;
     isComposing = true;
   });
   input.addEventListener('compositionend', () => {
@@ -233,9 +237,12 @@ export function createField(
     undo: () => step(history.undo),
     redo: () => step(history.redo),
     hasEdits: () => draft !== null && hasEdits(draft, input.value),
-    edits: currentEdits,
-    saved(plan, lineCount) {
-      draft = savedAs(draft!, plan, lineCount, input.value);
+    edits() {
+      const text = isComposing ? settled : input.value;
+      return { ...editsIn(text), text };
+    },
+    saved(plan, lineCount, text) {
+      draft = savedAs(draft!, plan, lineCount, text);
       onChange();
     },
     clear() {

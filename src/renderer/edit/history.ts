@@ -3,6 +3,8 @@
  * while a person scrolls: more of the file comes in above or below.
  */
 
+import { changedPart } from '../../core/edit/changed-part.ts';
+
 interface Change {
   /** In the text of the field. */
   readonly at: number;
@@ -90,21 +92,12 @@ export function createHistory(now: () => number): History {
   };
 }
 
-function changeBetween(before: string, after: string): Change {
-  const shorter = Math.min(before.length, after.length);
-  let at = 0;
-  while (at < shorter && before.charCodeAt(at) === after.charCodeAt(at)) at++;
-  let same = 0;
-  while (
-    same < shorter - at &&
-    before.charCodeAt(before.length - 1 - same) === after.charCodeAt(after.length - 1 - same)
-  ) {
-    same++;
-  }
+function changeBetween(before: string, now: string): Change {
+  const { from: at, after } = changedPart(before, now);
   return {
     at,
-    removed: before.slice(at, before.length - same),
-    inserted: after.slice(at, after.length - same),
+    removed: before.slice(at, before.length - after),
+    inserted: now.slice(at, now.length - after),
   };
 }
 

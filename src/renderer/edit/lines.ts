@@ -51,6 +51,8 @@ export function upToWeight(
 }
 
 export function createLines(koviReader: Pick<KoviReader, 'editLoad'>, path: string): Lines {
+  /** Of the first lines; all others are read in it, too. */
+  let encoding: EditWindow['encoding'] | undefined;
   /** About as many lines as have fitted last time. */
   let wanted = 1000;
 
@@ -60,8 +62,9 @@ export function createLines(koviReader: Pick<KoviReader, 'editLoad'>, path: stri
   ): Promise<ReadLines | EditLoadFailure> {
     for (;;) {
       const maxLines = wanted;
-      const window = await koviReader.editLoad(path, { ...request, maxLines });
+      const window = await koviReader.editLoad(path, { ...request, maxLines, ...(encoding && { encoding }) });
       if (window.ok) {
+        ({ encoding } = window);
         const lines = upToWeight(window.lines, PART, side);
         if (lines.length < window.lines.length) wanted = lines.length + 1;
         else if (lines.length === maxLines) wanted = Math.min(MOST_LINES, 2 * maxLines);

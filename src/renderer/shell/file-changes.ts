@@ -90,8 +90,15 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     if (state.over?.paths && isSameFilePath(path, state.file?.path)) missed = reason;
     const shown = state.over?.paths ?? [state.file?.path];
     if (!shown.some((each) => isSameFilePath(path, each))) return;
-    if (state.over?.fileChanged) showFileChangedBar(reason, state.over.fileChanged(path));
+    if (state.over?.fileChanged) showFileChangedBar(reason, state.over.fileChanged(path, reason));
     else react(reason);
+  });
+  koviReader.on('book:old-file-grows', ({ path }) => {
+    if (!isSameFilePath(path, state.file?.path)) return;
+    showFileChangedBar(
+      'replaced',
+      '有程序仍在写入保存前的旧文件，它写的内容不会出现在这里，请让它重新打开文件',
+    );
   });
   koviReader.on('book:content-replaced', async (change) => {
     const { file } = state;

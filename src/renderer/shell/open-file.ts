@@ -159,7 +159,7 @@ export interface Over {
   /** What it shows, where that isn't the file under it. */
   readonly paths?: readonly string[];
   /** A file that it shows has changed. Answers what that means here, for the bar that tells of it. */
-  fileChanged?(path: string): string;
+  fileChanged?(path: string, reason: 'changed' | 'gone'): string;
   /** Reads what it shows again, in place of the file under it. */
   refresh?(): void;
   /** What Escape does when nothing lies above this. */
