@@ -20,7 +20,7 @@ export default defineConfig({
   plugins: [watForTests],
   test: {
     include: ['src/**/*.test.ts', 'test/**/*.test.ts'],
-    setupFiles: ['test/choose-browser.ts'],
+    setupFiles: ['test/choose-browser.ts', 'test/tell-why.ts'],
     provide: {
       browser,
       engine: !browser && onPath(ENGINE) ? path.join(runs, 'engine.sh') : browser,
@@ -34,6 +34,6 @@ export default defineConfig({
     testTimeout: 60_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 20_000 } },
-    retry: 2,
+    retry: 1,
   },
 });

@@ -2,14 +2,16 @@
  * Starts the application as a person would, with a user-data folder of its own, and attaches a test driver to the very
  * windows a person would see. Whoever launches it stops it; the end of the test process does so too.
  */
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, lstatSync, mkdtempSync, rmSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
+import { type AppProcess, LONGEST_STOP_MS, startProcess } from './app-process.ts';
+import { runningApps } from './running-apps.ts';
 
 export const ROOT = path.resolve(import.meta.dirname, '..');
 
@@ -29,115 +31,92 @@ export interface LaunchOptions {
   readonly testDoor?: boolean;
 }
 
-export interface App {
+export interface App extends AppProcess {
   readonly userDataDir: string;
-  readonly process: ChildProcess;
-  /** The exit code, once the application has ended; null after a signal. */
-  readonly ended: Promise<number | null>;
-  /** What the main process has printed so far. */
-  output(): string;
-  /** The page of a window not asked for before, once it has loaded: the windows in the order they opened. */
-  nextPage(): Promise<Page>;
   stop(): Promise<void>;
 }
 
-const OUR_PAGES = 'https://kovi-reader.localhost/';
-const LONGEST_START_MS = 20_000;
-const LONGEST_STOP_MS = 5_000;
-
+/** The browser's engine crashes once in a thousand starts. That is no fault of the application, which starts anew then. */
 export async function launchApp(options: LaunchOptions = {}): Promise<App> {
   const userDataDir = options.userDataDir ?? mkdtempSync(path.join(os.tmpdir(), 'kovi-test-'));
-  const portFile = path.join(userDataDir, 'browser', 'DevToolsActivePort');
-  rmSync(portFile, { force: true });
-
   const screen = options.display === 'xvfb' ? await startScreen() : null;
+  const env = environment(options, screen?.name);
   const main = options.main ?? path.join(ROOT, 'dist/main.js');
-  const child = spawn(process.execPath, [main, `--user-data-dir=${userDataDir}`, ...(options.args ?? [])], {
-    cwd: options.cwd,
-    stdio: ['ignore', 'pipe', 'pipe'],
-    env: environment(options, screen?.name),
-  });
-  const output: string[] = [];
-  for (const stream of [child.stdout, child.stderr]) {
-    stream.setEncoding('utf8').on('data', (text: string) => output.push(text));
-  }
-  const ended = once(child, 'exit').then(([code]) => code as number | null);
-  const kill = () => void child.kill('SIGKILL');
-  process.once('exit', kill);
+  const args = [main, `--user-data-dir=${userDataDir}`, ...(options.args ?? [])];
+  const start = () => startProcess(args, { cwd: options.cwd, env, userDataDir });
 
-  let driver: Promise<Browser> | undefined;
-  const seen = new Set<Page>();
+  const before = keepCopy(userDataDir);
+  let app = start();
+  let hasShown = false;
 
-  async function attach(): Promise<Browser> {
-    await until(
-      () => existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n'),
-      'open its test door',
-    );
-    const port = readFileSync(portFile, 'utf8').split('\n')[0];
-    // As it is: without the driver's own idea of focus, colours and downloads.
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
-    // The driver would otherwise agree to every close that a page refuses.
-    for (const context of browser.contexts()) {
-      for (const page of context.pages()) page.on('dialog', () => {});
-      context.on('page', (page) => page.on('dialog', () => {}));
-    }
-    return browser;
-  }
-
-  async function until(done: () => unknown, what: string): Promise<void> {
-    for (const start = Date.now(); !done(); await sleep(20)) {
-      if (child.exitCode !== null || Date.now() - start > LONGEST_START_MS) {
-        const end = child.exitCode ?? child.signalCode;
-        throw new Error(`The application did not ${what} (ended: ${end}). It printed:\n${output.join('')}`);
-      }
+  async function firstPage(): Promise<Page> {
+    try {
+      return await app.nextPage();
+    } catch (failure) {
+      if (!(await hasLostItsBrowser(app))) throw failure;
+      console.warn(failure);
+      await app.end();
+      await before.putBack();
+      app = start();
+      return app.nextPage();
     }
   }
 
-  return {
+  const launched = {
     userDataDir,
-    process: child,
-    ended,
-    output: () => output.join(''),
+    get process() {
+      return app.process;
+    },
+    get ended() {
+      return app.ended;
+    },
+    output: () => app.output(),
+    pages: () => app.pages(),
     async nextPage() {
-      driver ??= attach();
-      const contexts = (await driver).contexts();
-      const fresh = () =>
-        contexts
-          .flatMap((context) => context.pages())
-          .find((page) => !seen.has(page) && page.url().startsWith(OUR_PAGES));
-      await until(fresh, 'open a window');
-      const page = fresh()!;
-      seen.add(page);
-      await page.waitForFunction(() => 'koviReader' in window);
+      if (hasShown) return app.nextPage();
+      const page = await firstPage();
+      hasShown = true;
       return page;
     },
     async stop() {
-      child.kill('SIGTERM');
-      await Promise.race([ended, sleep(LONGEST_STOP_MS, null, { ref: false })]);
-      kill();
-      await ended;
-      process.off('exit', kill);
-      await (await driver?.catch(() => null))?.close();
+      runningApps.delete(launched);
+      await app.end();
       screen?.stop();
+      before.remove();
       if (!options.userDataDir) await removeFolder(userDataDir);
     },
   };
+  runningApps.add(launched);
+  return launched;
 }
 
-/**
- * The application with its first window, for a hook. A test that fails is tried again, but no hook is, and the browser's
- * engine crashes once in a thousand starts.
- */
+/** The application with its first window, for a hook. */
 export async function launchWithWindow(options?: LaunchOptions): Promise<[App, Page]> {
   const app = await launchApp(options);
-  try {
-    return [app, await app.nextPage()];
-  } catch (failure) {
-    console.warn(failure);
-    await app.stop();
-    const next = await launchApp(options);
-    return [next, await next.nextPage()];
-  }
+  return [app, await app.nextPage()];
+}
+
+/** Tells so only of a browser that ended on its own, and of no other failure. */
+async function hasLostItsBrowser({ ended, output }: AppProcess): Promise<boolean> {
+  await Promise.race([ended, sleep(LONGEST_STOP_MS, null, { ref: false })]);
+  return output().includes('浏览器意外退出');
+}
+
+/** A folder as it is now, without the sockets and links of those who run in it. */
+function keepCopy(folder: string): { putBack(): Promise<void>; remove(): void } {
+  const copy = mkdtempSync(path.join(os.tmpdir(), 'kovi-before-'));
+  const isKept = (file: string) => {
+    const entry = lstatSync(file, { throwIfNoEntry: false });
+    return entry !== undefined && (entry.isFile() || entry.isDirectory());
+  };
+  if (existsSync(folder)) cpSync(folder, copy, { recursive: true, filter: isKept });
+  return {
+    async putBack() {
+      await removeFolder(folder);
+      cpSync(copy, folder, { recursive: true });
+    },
+    remove: () => rmSync(copy, { recursive: true, force: true }),
+  };
 }
 
 /**
