@@ -1,9 +1,11 @@
 /** What the page and the main process tell each other about editing a text in place. */
 
 import type { FileStamp } from '../../core/app/file-version.ts';
+import type { Rows } from '../../core/app/reading.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import { method, one, payload, reply } from '../contract.ts';
+import type { OfView } from './lines.ts';
 import type { Done, Failure } from './replies.ts';
 
 export type EditLoadOptions = number | EditWindowRequest | null;
@@ -178,11 +180,15 @@ export const editMethods = {
 
 /** A window has written the file. From `windowEnd` on, lines have moved by `delta`. */
 export type ContentReplaced = Pick<SavedInPlace, 'stamp' | 'windowEnd' | 'delta'> &
-  Partial<SavedInPlace> & { readonly path: string };
+  Partial<SavedInPlace> & {
+    readonly path: string;
+    /** In force for the window that hears of it. */
+    readonly rows: Rows;
+  };
 
 export const editPushes = {
-  'book:save-progress': payload<SaveProgress>,
+  'book:save-progress': payload<SaveProgress & OfView>,
   'book:content-replaced': payload<ContentReplaced>,
   /** A program still writes to the file that a save has replaced: nobody will read that. */
-  'book:old-file-grows': payload<{ readonly path: string }>,
+  'book:old-file-grows': payload<OfView>,
 } as const;

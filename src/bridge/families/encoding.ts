@@ -2,6 +2,7 @@
 
 import type { EncodingId } from '../../core/text/encodings.ts';
 import { method, nothing, one, payload, reply } from '../contract.ts';
+import type { OfView } from './lines.ts';
 import type { Failure, SaveAsReply, WriteFigures } from './replies.ts';
 
 export interface EncodingInfo {
@@ -60,5 +61,5 @@ export const encoding = {
 } as const;
 
 export const encodingPushes = {
-  'encoding:changed': payload<{ readonly path: string; readonly encoding: EncodingInfo }>,
+  'encoding:changed': payload<OfView & { readonly encoding: EncodingInfo }>,
 } as const;

@@ -1,5 +1,6 @@
 /** What the page and the main process tell each other about an open file: what it is, its first screen, its encoding. */
 
+import type { Rows, RowsName } from '../../core/app/reading.ts';
 import type { RenderPath } from '../../core/text/budgets.ts';
 import { method, nothing, one, payload, reply } from '../contract.ts';
 import type { EncodingInfo } from './encoding.ts';
@@ -28,6 +29,8 @@ export type LineKind = 'text' | 'table';
 export interface IndexedOpen extends FileOpenMeta {
   readonly channel: 'indexed';
   readonly kind: LineKind;
+  /** In force for the window from now on. */
+  readonly rows: Rows;
 }
 
 export interface WholeOpen {
@@ -64,6 +67,11 @@ export interface OpenFileOptions {
   readonly selectOnly?: boolean;
 }
 
+export interface ReloadOptions {
+  /** A person's choice of the encoding goes on: nobody has asked for the reload. */
+  readonly keepEncoding?: boolean;
+}
+
 /**
  * A file on disk as the page gets it, a `File`: read in parts or whole, without crossing the bridge. Once the file has
  * changed its reads fail, and the page has to ask for it again.
@@ -85,8 +93,18 @@ export interface ImageNeighbors {
 }
 
 export const fileMethods = {
-  reopen: method('book:open-path', (path: string) => one(path), reply<OpenResult>),
-  reload: method('book:reload', (path: string) => one(path), reply<OpenResult>),
+  /** Shows the whole file. `shown`: the window has never stopped showing it, and these rows stay in force. */
+  reopen: method(
+    'book:open-path',
+    (path: string, shown?: RowsName): [path: string, shown?: RowsName] => (shown ? [path, shown] : [path]),
+    reply<OpenResult>,
+  ),
+  reload: method(
+    'book:reload',
+    (path: string, opts?: ReloadOptions): [path: string, opts?: ReloadOptions] =>
+      opts ? [path, opts] : [path],
+    reply<OpenResult>,
+  ),
   binaryBytes: method('book:binary-bytes', (path: string) => one(path), reply<BinaryBytesReply>),
   imageNeighbors: method('book:image-neighbors', nothing, reply<ImageNeighbors>),
   asset: method(

@@ -1,5 +1,6 @@
 /** What the page and the main process tell each other about the lines of an open file: reading, searches, scans, copies. */
 
+import type { Rows, RowsName } from '../../core/app/reading.ts';
 import type { QuerySpec } from '../../core/text/query.ts';
 import { method, one, payload, reply } from '../contract.ts';
 import type { OpenResult } from './files.ts';
@@ -8,7 +9,23 @@ import type { Done, Failure, NewFileOptions, SaveAsReply, WriteFigures } from '.
 /** The query as the page sends it; a bare text counts as a plain query. */
 export type QueryInput = QuerySpec | string;
 
-export interface LinesReply {
+/** A question about the lines of an open file. */
+export interface Asked {
+  readonly path: string;
+  /** The rows that the page shows: about others it is not answered. */
+  readonly shown?: RowsName | undefined;
+}
+
+export const ask = <Request extends Asked>(request: Request, shown?: RowsName): [Request & Asked] => [
+  shown ? { ...request, shown } : request,
+];
+
+/** The rows in force: told after every change of them, and to who has asked about others. */
+export interface InForce {
+  readonly rows?: Rows;
+}
+
+export interface LinesReply extends InForce {
   readonly lines: readonly string[];
   readonly originalLineNumbers: readonly number[];
   /** The answer was cut by its byte budget: fewer lines than asked for, and more follow. */
@@ -16,14 +33,14 @@ export interface LinesReply {
   readonly error?: string;
 }
 
-export interface LineCountReply {
+export interface LineCountReply extends InForce {
   readonly count: number;
   readonly exact: boolean;
   readonly filtered?: boolean;
   readonly error?: string;
 }
 
-export interface FilterReply {
+export interface FilterReply extends InForce {
   readonly active: boolean;
   readonly matched: number;
   readonly needle?: string;
@@ -36,7 +53,7 @@ export interface FilterReply {
 export type MapLineReply =
   | { readonly originalLine: number; readonly filteredIndex?: undefined; readonly error?: undefined }
   | { readonly filteredIndex: number; readonly originalLine?: undefined; readonly error?: undefined }
-  | (Failure & { readonly originalLine?: undefined; readonly filteredIndex?: undefined });
+  | (Failure & InForce & { readonly originalLine?: undefined; readonly filteredIndex?: undefined });
 
 export interface ExtendReply {
   readonly grew: boolean;
@@ -150,8 +167,7 @@ export interface LineCopyOptions extends NewFileOptions {
   readonly withLineNumbers?: boolean;
 }
 
-export interface MapLineRequest {
-  readonly path: string;
+export interface MapLineRequest extends Asked {
   readonly filteredIndex?: number;
   readonly originalLine?: number;
 }
@@ -159,43 +175,53 @@ export interface MapLineRequest {
 export const bigfile = {
   readLines: method(
     'bigfile:read-lines',
-    (path: string, start: number, count: number) => one({ path, start, count }),
+    (path: string, start: number, count: number, shown?: RowsName) => ask({ path, start, count }, shown),
     reply<LinesReply>,
   ),
-  lineCount: method('bigfile:line-count', (path: string) => one({ path }), reply<LineCountReply>),
+  lineCount: method(
+    'bigfile:line-count',
+    (path: string, shown?: RowsName) => ask({ path }, shown),
+    reply<LineCountReply>,
+  ),
   search: method(
     'bigfile:search',
-    (path: string, query: QueryInput, opts: { limit?: number; fromByte?: number; fromLine?: number } = {}) =>
-      one({ path, query, ...opts }),
+    (
+      path: string,
+      query: QueryInput,
+      opts: { limit?: number; fromByte?: number; fromLine?: number } = {},
+      shown?: RowsName,
+    ) => ask({ path, query, ...opts }, shown),
     reply<SearchPage>,
   ),
   filter: method(
     'bigfile:filter',
-    (path: string, query: QueryInput) => one({ path, query }),
+    (path: string, query: QueryInput, shown?: RowsName) => ask({ path, query }, shown),
     reply<FilterReply>,
   ),
   toOriginalLine: method(
     'bigfile:map-line',
-    (path: string, filteredIndex: number): [MapLineRequest] => [{ path, filteredIndex }],
+    (path: string, filteredIndex: number, shown?: RowsName) =>
+      ask<MapLineRequest>({ path, filteredIndex }, shown),
     reply<MapLineReply>,
   ),
   toFilteredIndex: method(
     'bigfile:map-line',
-    (path: string, originalLine: number): [MapLineRequest] => [{ path, originalLine }],
+    (path: string, originalLine: number, shown?: RowsName) =>
+      ask<MapLineRequest>({ path, originalLine }, shown),
     reply<MapLineReply>,
   ),
   extend: method('bigfile:extend', (path: string) => one({ path }), reply<ExtendReply>),
   promote: method('bigfile:promote', (path: string) => one({ path }), reply<OpenResult>),
   extract: method(
     'bigfile:extract',
-    (path: string, query: QueryInput, opts: { limit?: number; maxBytes?: number } = {}) =>
-      one({ path, query, ...opts }),
+    (path: string, query: QueryInput, opts: { limit?: number; maxBytes?: number } = {}, shown?: RowsName) =>
+      ask({ path, query, ...opts }, shown),
     reply<ExtractResult>,
   ),
   previewReplace: method(
     'bigfile:replace-preview',
-    (path: string, query: QueryInput, replacement: string, opts: { limit?: number } = {}) =>
-      one({ path, query, replacement, ...opts }),
+    (path: string, query: QueryInput, replacement: string, opts: { limit?: number } = {}, shown?: RowsName) =>
+      ask({ path, query, replacement, ...opts }, shown),
     reply<ReplacePreviewResult>,
   ),
   saveReplace: method(
@@ -220,14 +246,15 @@ export const bigfile = {
   ),
   scanAll: method(
     'bigfile:scan-all',
-    (path: string, query: QueryInput, opts: ScanOptions = {}) => one({ path, query, ...opts }),
+    (path: string, query: QueryInput, opts: ScanOptions = {}, shown?: RowsName) =>
+      ask({ path, query, ...opts }, shown),
     reply<ScanSummary>,
   ),
   scanAllCancel: method('bigfile:scan-all-cancel', (jobId: string) => one({ jobId }), reply<Done>),
   scanAllReplace: method(
     'bigfile:replace-scan-all',
-    (path: string, query: QueryInput, replacement: string, opts: ScanOptions = {}) =>
-      one({ path, query, replacement, ...opts }),
+    (path: string, query: QueryInput, replacement: string, opts: ScanOptions = {}, shown?: RowsName) =>
+      ask({ path, query, replacement, ...opts }, shown),
     reply<ReplaceScanSummary>,
   ),
   scanAllReplaceCancel: method(
@@ -241,13 +268,18 @@ export interface OfFile {
   readonly path: string;
 }
 
-export interface IndexProgress extends OfFile {
+/** Sent to each window that looks at the file, with the rows in force there. */
+export interface OfView extends OfFile {
+  readonly rows: Rows;
+}
+
+export interface IndexProgress extends OfView {
   readonly indexedBytes: number;
   readonly totalBytes: number;
   readonly lines: number;
 }
 
-export interface IndexDone extends OfFile {
+export interface IndexDone extends OfView {
   readonly lines: number;
   readonly ms: number;
   readonly memoryBytes: number;
@@ -261,10 +293,10 @@ export interface OfScan extends OfFile {
 
 export const linePushes = {
   /** Another file is at the path and is read from now on: what the page holds of the lines is void, as is its filter. */
-  'bigfile:replaced': payload<OfFile>,
+  'bigfile:replaced': payload<OfView>,
   'bigfile:index-progress': payload<IndexProgress>,
   'bigfile:index-done': payload<IndexDone>,
-  'bigfile:index-error': payload<OfFile & { readonly message: string }>,
+  'bigfile:index-error': payload<OfView & { readonly message: string }>,
   'bigfile:scan-all-progress': payload<OfScan & HitBatch>,
   'bigfile:replace-scan-all-progress': payload<OfScan & ReplaceSampleBatch>,
 } as const;

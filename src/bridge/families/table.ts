@@ -1,6 +1,7 @@
 /** What the page and the main process tell each other about tables. */
 
 import type { FileStamp } from '../../core/app/file-version.ts';
+import type { RowsName } from '../../core/app/reading.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import type { SpecCandidate, Verdict } from '../../table/candidates.ts';
 import type { CandidateMenu, TableDescription } from '../../table/describe.ts';
@@ -11,7 +12,7 @@ import type { FileSettings } from '../../table/profile.ts';
 import type { ReferenceEdge } from '../../table/references.ts';
 import type { SortDirection } from '../../table/sort.ts';
 import { method, one, reply } from '../contract.ts';
-import type { LineCountReply } from './lines.ts';
+import { ask, type InForce, type LineCountReply } from './lines.ts';
 import type { Failure } from './replies.ts';
 
 /** An answer, or the sentence that tells why there is none. */
@@ -80,7 +81,7 @@ export type DecisionReply<More extends object = object> = Or<
 
 // The view of a table
 
-export interface TableViewReply {
+export interface TableViewReply extends InForce {
   readonly active: boolean;
   readonly sorted?: boolean;
   readonly filtered?: boolean;
@@ -100,7 +101,7 @@ export interface CellEdit {
 }
 
 export type CellSaveReply =
-  | {
+  | (InForce & {
       readonly ok: true;
       readonly touched: number;
       readonly lost: 0;
@@ -108,26 +109,33 @@ export type CellSaveReply =
       readonly stamp: FileStamp;
       readonly lineCount: LineCountReply;
       readonly error?: undefined;
-    }
+    })
   | ({ readonly ok: false; readonly lost?: number; readonly samples?: readonly string[] } & Failure);
 
 export const table = {
   describe: method('table:describe', (path: string) => one({ path }), reply<TableDescriptionReply>),
   sort: method(
     'table:sort',
-    (path: string, col: number, dir: SortDirection, delim: string, headerDepth: number) =>
-      one({ path, col, dir, delim, headerDepth }),
+    (path: string, col: number, dir: SortDirection, delim: string, headerDepth: number, shown?: RowsName) =>
+      ask({ path, col, dir, delim, headerDepth }, shown),
     reply<TableViewReply>,
   ),
   facet: method(
     'table:facet',
-    (path: string, col: number, delim: string, headerDepth: number) => one({ path, col, delim, headerDepth }),
+    (path: string, col: number, delim: string, headerDepth: number, shown?: RowsName) =>
+      ask({ path, col, delim, headerDepth }, shown),
     reply<FacetReply>,
   ),
   filterColumn: method(
     'table:filter-column',
-    (path: string, col: number, keep: readonly string[] | null, delim: string, headerDepth: number) =>
-      one({ path, col, keep, delim, headerDepth }),
+    (
+      path: string,
+      col: number,
+      keep: readonly string[] | null,
+      delim: string,
+      headerDepth: number,
+      shown?: RowsName,
+    ) => ask({ path, col, keep, delim, headerDepth }, shown),
     reply<TableViewReply>,
   ),
   resetView: method('table:reset-view', (path: string) => one({ path }), reply<TableViewReply>),

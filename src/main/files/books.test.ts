@@ -89,7 +89,7 @@ describe('an open', () => {
     const loop = join(test.folder, 'loop.txt');
     symlinkSync(loop, loop);
     const failures = [join(test.folder, 'none.txt'), test.write('a.doc', ''), test.folder, loop];
-    expect(await Promise.all(failures.map(page.reopen))).toEqual([
+    expect(await Promise.all(failures.map((path) => page.reopen(path)))).toEqual([
       { error: '文件已不在原位置' },
       { error: '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试' },
       { error: '这不是一个文件，无法打开' },

@@ -15,73 +15,66 @@ export interface LineContext {
   isPageAlive(page: PageId): boolean;
 }
 
-export function registerLineChannels(ctx: LineContext, { registry }: FileService): void {
+export function registerLineChannels(ctx: LineContext, { registry, asked }: FileService): void {
   const { handle } = ctx.handlers;
-  const { viewOf, sessionFor } = registry;
   /** Whole-file work ends with the window that asked for it. */
   const whileAlive = (page: PageId) => ({ shouldAbort: () => !ctx.isPageAlive(page) });
 
-  handle('bigfile:read-lines', (page, { path, start, count }) =>
-    replyOf({ lines: [], originalLineNumbers: [] }, async () => {
-      const view = viewOf(page, path);
+  handle('bigfile:read-lines', (page, { start, count, ...of }) =>
+    asked.ofRows(page, of, { lines: [], originalLineNumbers: [] }, async (view) => {
       await view.readable(start, count);
       return view.readLines(start, count);
     }),
   );
-  handle('bigfile:line-count', (page, { path }) =>
-    replyOf({ count: 0, exact: false }, () => viewOf(page, path).lineCount()),
+  handle('bigfile:line-count', (page, of) =>
+    asked.ofRows(page, of, { count: 0, exact: false }, (view) => view.lineCount()),
   );
-  handle('bigfile:filter', (page, { path, query }) =>
-    replyOf({ active: false, matched: 0 }, () => viewOf(page, path).applyFilter(query)),
+  handle('bigfile:filter', (page, { query, ...of }) =>
+    asked.change(page, of, { active: false, matched: 0 }, (view) => view.applyFilter(query)),
   );
-  handle('bigfile:map-line', (page, { path, filteredIndex, originalLine = 0 }) =>
-    replyOf({}, () => {
-      const view = viewOf(page, path);
-      return filteredIndex === undefined
+  handle('bigfile:map-line', (page, { filteredIndex, originalLine = 0, ...of }) =>
+    asked.ofRows(page, of, {}, (view) =>
+      filteredIndex === undefined
         ? { filteredIndex: view.toFilteredIndex(originalLine) }
-        : { originalLine: view.toOriginalLine(filteredIndex) };
-    }),
+        : { originalLine: view.toOriginalLine(filteredIndex) },
+    ),
   );
 
   /** While a person types, each search takes the place of the last one, which may still be far from its first hit. */
   const latestSearch = new Map<string, object>();
-  handle('bigfile:search', (page, { path, query, ...options }) => {
+  handle('bigfile:search', (page, { path, shown, query, ...options }) => {
     const place = `${page} ${path}`;
     const search = {};
     latestSearch.set(place, search);
     const shouldAbort = () => latestSearch.get(place) !== search || !ctx.isPageAlive(page);
-    return replyOf({ hits: [], truncated: false }, () =>
-      sessionFor(path).search(query, { ...options, shouldAbort }),
-    ).finally(() => {
-      if (latestSearch.get(place) === search) latestSearch.delete(place);
-    });
+    return asked
+      .ofLines(page, { path, shown }, { hits: [], truncated: false }, (session) =>
+        session.search(query, { ...options, shouldAbort }),
+      )
+      .finally(() => {
+        if (latestSearch.get(place) === search) latestSearch.delete(place);
+      });
   });
-  handle('bigfile:extract', (page, { path, query, ...options }) =>
-    replyOf({ lines: [], total: 0, truncated: false }, () =>
-      sessionFor(path).extract(query, { ...options, ...whileAlive(page) }),
+  handle('bigfile:extract', (page, { path, shown, query, ...options }) =>
+    asked.ofLines(page, { path, shown }, { lines: [], total: 0, truncated: false }, (session) =>
+      session.extract(query, { ...options, ...whileAlive(page) }),
     ),
   );
-  handle('bigfile:replace-preview', (page, { path, query, replacement, ...options }) =>
-    replyOf({ samples: [], lines: 0, occurrences: 0 }, () =>
-      sessionFor(path).previewReplace(query, replacement, { ...options, ...whileAlive(page) }),
+  handle('bigfile:replace-preview', (page, { path, shown, query, replacement, ...options }) =>
+    asked.ofLines(page, { path, shown }, { samples: [], lines: 0, occurrences: 0 }, (session) =>
+      session.previewReplace(query, replacement, { ...options, ...whileAlive(page) }),
     ),
   );
   handle('bigfile:extend', (_page, { path }) => replyOf({ grew: false }, () => registry.extend(path)));
   handle('bigfile:promote', (page, { path }) => replyOf({}, () => registry.openBigFile(path, page)));
 
-  handle('encoding:info', (_page, { path }) => replyOf({}, () => sessionFor(path).encodingInfo()));
+  handle('encoding:info', (_page, { path }) => replyOf({}, () => registry.sessionFor(path).encodingInfo()));
   handle('encoding:list', () => ({
     selectable: selectableEncodings().map(choice),
     targets: encodeTargets().map(choice),
   }));
   handle('encoding:set', (_page, { path, encoding }) =>
-    replyOf({}, () => {
-      const change = sessionFor(path).setEncoding(encoding);
-      if (change.changed) {
-        registry.sendToViewsOf(path, 'encoding:changed', { path, encoding: change.encoding });
-      }
-      return change;
-    }),
+    replyOf({}, () => registry.setEncoding(path, encoding)),
   );
 }
 

@@ -5,9 +5,10 @@
 
 import { basename, dirname, join, normalize } from 'node:path';
 import { versionAt } from '../../bigfile/file-version.ts';
-import type { FileBytes, ImageNeighbors, OpenResult } from '../../bridge/families/files.ts';
+import type { FileBytes, ImageNeighbors, OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import type { RowsName } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { imageSequence } from '../../core/image/sequence.ts';
 import { WholeFile } from '../../platform/whole-file.ts';
@@ -43,23 +44,27 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     }
   }
 
-  async function open(page: PageId, path: string): Promise<OpenResult> {
+  /** The answer to a window that shows the file from now on. */
+  function shownFrom(page: PageId, result: OpenSuccess, shown?: RowsName): OpenResult {
+    if (result.channel !== 'indexed') return result;
+    return { ...result, rows: files.registry.showWhole(page, result.path, shown) };
+  }
+
+  async function open(page: PageId, path: string, shown?: RowsName): Promise<OpenResult> {
     const endOpen = files.beginOpen(page, path);
     // From before the reading, so that a change during it is noticed.
     const version = versionAt(path);
     const result = await read(page, path);
-    if (endOpen() && result.error === undefined) {
-      files.registry.showWhole(page, path);
-      ctx.workspaces.ensureWorkspaceRootFor(page, path);
-      ctx.windowActiveFile.set(page, path);
-      void ctx.recordWindowActivity(page, path);
-      ctx.watchFileFor(page, path, version);
-    }
-    return result;
+    if (!endOpen() || result.error !== undefined) return result;
+    ctx.workspaces.ensureWorkspaceRootFor(page, path);
+    ctx.windowActiveFile.set(page, path);
+    void ctx.recordWindowActivity(page, path);
+    ctx.watchFileFor(page, path, version);
+    return shownFrom(page, result, shown);
   }
 
   // One spelling a file: sessions, watches and pushes go by its path.
-  handle('book:open-path', (page, path) => open(page, normalize(path)));
+  handle('book:open-path', (page, path, shown) => open(page, normalize(path), shown));
 
   handle('open-file', async (page, options) => {
     if (ctx.openDialogBusy.has(page)) return null;
@@ -75,21 +80,19 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     }
   });
 
-  handle('book:reload', async (page, path) => {
+  handle('book:reload', async (page, path, options) => {
     if (!path) return { error: '缺少文件路径' };
     const version = versionAt(path);
     try {
-      if (files.registry.isOpen(path)) files.registry.rebuildSession(path, { reader: page });
+      if (files.registry.isOpen(path)) files.registry.rebuildSession(path, { reader: page, ...options });
     } catch (error) {
       return { error: sentenceOf(error) };
     }
     const result = await read(page, path);
-    if (result.error === undefined && ctx.isPageAlive(page)) {
-      files.registry.showWhole(page, path);
-      ctx.watchFileFor(page, path, version);
-      ctx.fileReadAgain(page, path, version);
-    }
-    return result;
+    if (result.error !== undefined || !ctx.isPageAlive(page)) return result;
+    ctx.watchFileFor(page, path, version);
+    ctx.fileReadAgain(page, path, version);
+    return shownFrom(page, result);
   });
 
   handle('book:binary-bytes', async (_page, path) => {

@@ -6,13 +6,16 @@
 import { IndexClosedError, type LineIndex } from '../../bigfile/line-index.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
 import type { AllPushes } from '../../bridge/catalogue.ts';
+import type { EncodingChange } from '../../bridge/families/encoding.ts';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
-import type { ExtendReply } from '../../bridge/families/lines.ts';
+import type { ExtendReply, OfView } from '../../bridge/families/lines.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import type { Rows, RowsName } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { detectKind } from '../../core/text/domains.ts';
+import type { EncodingId } from '../../core/text/encodings.ts';
 import type { BigFileSession } from './session.ts';
 import { createSessions, type Hold, type Rewritten, type Sessions } from './sessions.ts';
 import { FileView } from './view.ts';
@@ -32,8 +35,13 @@ export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | '
   openBigFile(path: string, page?: PageId): IndexedOpen;
   /** Fails for a path that isn't open. */
   viewOf(page: PageId, path: string): FileView;
-  /** The window shows the file anew: rows that an earlier look at it has chosen are gone. */
-  showWhole(page: PageId, path: string): void;
+  /**
+   * The window shows the file anew: rows that an earlier look at it has chosen are gone, unless they are those that it goes
+   * on showing. Answers the rows in force.
+   */
+  showWhole(page: PageId, path: string, shown?: RowsName): Rows;
+  /** Reads the file otherwise, for all windows, and tells them. */
+  setEncoding(path: string, encoding: EncodingId): EncodingChange;
   /**
    * Takes up what was appended to an open file, and answers once all its lines are counted. Another file at the path
    * ends the filters of the old one.
@@ -49,16 +57,21 @@ export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | '
    * window's rows hold, and all are told.
    */
   rewritten(path: string, index: LineIndex, news: Rewritten): void;
-  sendToViewsOf<P extends keyof AllPushes>(path: string, channel: P, payload: AllPushes[P]): void;
+  /** Tells each window that looks at the file, with the rows in force there. */
+  sendToViewsOf<P extends ViewPush>(path: string, channel: P, payload: Omit<AllPushes[P], 'rows'>): void;
   /** Of one path, or of all. */
   dropViews(page: PageId, path?: string): void;
   closeAll(): void;
 }
 
+type ViewPush = {
+  [P in keyof AllPushes]: AllPushes[P] extends OfView ? P : never;
+}[keyof AllPushes];
+
 interface RebuildOptions {
   readonly reader?: PageId | undefined;
   /** A person's choice outlasts the application's own save. */
-  readonly keepEncoding?: boolean;
+  readonly keepEncoding?: boolean | undefined;
 }
 
 interface HeldView {
@@ -89,7 +102,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
   }
 
   function holdView(path: string): HeldView {
-    const hold = sessions.hold(path, ({ linesMoved }) => linesMoved && view.invalidateFilter());
+    const hold = sessions.hold(path, ({ linesMoved }) => linesMoved && view.showWhole());
     const view = new FileView(hold);
     return { view, hold };
   }
@@ -99,7 +112,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     for (const [each, { view, hold }] of [...(views ?? [])]) {
       if (path !== undefined && each !== path) continue;
       views!.delete(each);
-      view.invalidateFilter();
+      view.showWhole();
       hold.release();
     }
     if (views?.size === 0) fileViews.delete(page);
@@ -126,23 +139,25 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
   }
 
   function tellReplaced(path: string, except?: PageId): void {
-    for (const [page] of viewsOf(path)) {
-      if (page !== except) ctx.handlers.push(page, 'bigfile:replaced', { path });
+    for (const [page, { rows }] of viewsOf(path)) {
+      if (page !== except) ctx.handlers.push(page, 'bigfile:replaced', { path, rows });
     }
   }
 
   /** A window that showed rows of its own must not go on taking lines for them. */
   function dropRows(path: string): void {
     for (const [page, view] of viewsOf(path)) {
-      const hadRows = view.filter !== null;
-      view.invalidateFilter();
-      if (hadRows) ctx.handlers.push(page, 'bigfile:replaced', { path });
+      if (!view.hasOwnRows) continue;
+      view.showWhole();
+      ctx.handlers.push(page, 'bigfile:replaced', { path, rows: view.rows });
     }
   }
 
-  function sendToViewsOf<P extends keyof AllPushes>(path: string, channel: P, payload: AllPushes[P]): void {
-    for (const [page] of viewsOf(path)) ctx.handlers.push(page, channel, payload);
-  }
+  const sendToViewsOf: FileRegistry['sendToViewsOf'] = (path, channel, payload) => {
+    for (const [page, { rows }] of viewsOf(path)) {
+      ctx.handlers.push(page, channel, { ...payload, rows } as AllPushes[typeof channel]);
+    }
+  };
 
   function startBuild(session: BigFileSession): void {
     const { path } = session;
@@ -169,7 +184,17 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     dropViews,
     rebuildSession,
     sendToViewsOf,
-    showWhole: (page, path) => void fileViews.get(page)?.get(path)?.view.resetTableView(),
+    showWhole(page, path, shown) {
+      const view = viewOf(page, path);
+      if (view.rows.id !== shown?.rows) view.showWhole();
+      return view.rows;
+    },
+
+    setEncoding(path, encoding) {
+      const change = sessionFor(path).setEncoding(encoding);
+      if (change.changed) sendToViewsOf(path, 'encoding:changed', { path, encoding: change.encoding });
+      return change;
+    },
 
     openBigFile(path, page) {
       // Its window may have closed before the request came: then nothing stays open.
@@ -177,13 +202,13 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       try {
         const { session: known } = opening;
         if (known.closed || known.extend().truncated) rebuildSession(path, { reader: page });
-        // Before the build: its first progress is for this window too.
-        if (page !== undefined) viewOf(page, path);
         const { session } = opening;
+        // Before the build: its first progress is for this window too.
+        const { rows } = page === undefined ? new FileView(opening) : viewOf(page, path);
         // First, so that the answer already tells how many lines a small file has.
         startBuild(session);
         const kind = detectKind(session.name) === 'table' ? 'table' : 'text';
-        return { ...session.open(), kind, channel: 'indexed' };
+        return { ...session.open(), kind, channel: 'indexed', rows };
       } finally {
         opening.release();
       }

@@ -3,10 +3,9 @@
  * of it before the reply; a cancel that follows at once finds its scan.
  */
 
-import type { ResumePoint, ScanOptions } from '../../bridge/families/lines.ts';
+import type { Asked, ResumePoint, ScanOptions } from '../../bridge/families/lines.ts';
 import type { Handlers, Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
-import { replyOf } from './replies.ts';
 import type { FileService } from './service.ts';
 import type { BigFileSession } from './session.ts';
 
@@ -16,9 +15,7 @@ export interface ScanContext {
 }
 
 /** What a page asks for, and what of it the scan needs to begin and to end. */
-interface ScanRequest extends ScanOptions {
-  readonly path: string;
-}
+interface ScanRequest extends ScanOptions, Asked {}
 
 interface ScanRun {
   readonly fromByte: number;
@@ -26,17 +23,16 @@ interface ScanRun {
   readonly shouldAbort: () => boolean;
 }
 
-export function registerScanChannels(ctx: ScanContext, { registry, scanJobs }: FileService): void {
+export function registerScanChannels(ctx: ScanContext, { asked, scanJobs }: FileService): void {
   const { handle, push } = ctx.handlers;
 
-  async function scan<Summary>(
+  async function scan<Summary extends object>(
     page: PageId,
-    { path, jobId, fromByte = 0, fromLine = 0 }: ScanRequest,
+    { path, shown, jobId, fromByte = 0, fromLine = 0 }: ScanRequest,
     work: (session: BigFileSession, run: ScanRun, about: ScanOf) => Promise<Summary>,
   ) {
     const nowhere: ScanEnd = { nextByte: fromByte, nextLine: fromLine, ...NOTHING_SCANNED };
-    return replyOf(nowhere, async () => {
-      const session = registry.sessionFor(path);
+    return asked.ofLines(page, { path, shown }, nowhere, async (session) => {
       const job = scanJobs.beginScanJob(jobId, page, path);
       const shouldAbort = () => job?.canceled === true || !ctx.isPageAlive(page);
       const about = { jobId: jobId ?? '', path, totalBytes: session.index.size };

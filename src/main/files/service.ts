@@ -5,6 +5,7 @@
 
 import type { OpenResult } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { type AskedRows, createAskedRows } from './asked-rows.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
 import { readBook } from './read-book.ts';
 import { createFileRegistry, type FileRegistry, type RegistryContext } from './registry.ts';
@@ -17,6 +18,7 @@ export interface ServiceContext extends RegistryContext {
 
 export interface FileService {
   readonly registry: FileRegistry;
+  readonly asked: AskedRows;
   readonly pictures: BookPictures;
   readonly scanJobs: ScanJobs;
   /** Fails when the file can't be read. Without a page nobody gets a view of it. */
@@ -48,6 +50,7 @@ export function createFileService(ctx: ServiceContext): FileService {
 
   return {
     registry,
+    asked: createAskedRows(registry),
     pictures,
     scanJobs,
     readBook: (path, page) => readBook({ registry, pictures, warn: console.warn }, path, page),

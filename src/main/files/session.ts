@@ -34,6 +34,7 @@ import type {
   ReplaceSampleBatch,
 } from '../../bridge/families/lines.ts';
 import type { FileVersion } from '../../core/app/file-version.ts';
+import type { Reading } from '../../core/app/reading.ts';
 import {
   canReadWholeAsString,
   chooseRenderPath,
@@ -82,19 +83,23 @@ export interface SessionOptions {
   readonly onChanged?: () => void;
 }
 
+let readings = 0;
+
+const newReading = (encoding: EncodingId): Reading => ({ id: ++readings, encoding });
+
 const REPLACED: IndexGrowth = { grew: false, addedLines: 0, truncated: true };
 
 export class BigFileSession {
   readonly path: string;
   readonly name: string;
   readonly detected: EncodingDetection;
-  encoding: EncodingId;
   userChosenEncoding: boolean;
   index: LineIndex;
 
   readonly #runner: ScanRunner | undefined;
   readonly #onChanged: (() => void) | undefined;
   #version: ReadVersion;
+  #reading: Reading;
   /** Another file was found at the path. That holds even if appends make it look like this one, grown. */
   #outdated = false;
   #indexDone: Promise<IndexBuildResult> | null = null;
@@ -108,8 +113,9 @@ export class BigFileSession {
     this.path = path;
     this.name = fileNameOf(path);
     this.detected = detectFileEncoding(path);
-    this.encoding =
-      encoding ?? (this.detected.supported ? (this.detected.id as EncodingId) : DEFAULT_ENCODING);
+    this.#reading = newReading(
+      encoding ?? (this.detected.supported ? (this.detected.id as EncodingId) : DEFAULT_ENCODING),
+    );
     this.userChosenEncoding = encoding !== undefined;
     this.#runner = runner;
     this.#onChanged = onChanged;
@@ -124,6 +130,20 @@ export class BigFileSession {
   /** The version of the file that the lines come from. Edits made on another one don't fit them. */
   get version(): FileVersion {
     return this.#version;
+  }
+
+  /** Another one whenever the lines are others, or are read in another encoding. */
+  get reading(): Reading {
+    return this.#reading;
+  }
+
+  get encoding(): EncodingId {
+    return this.#reading.encoding;
+  }
+
+  /** This session takes the place of one that has read the same lines. In another encoding they are others all the same. */
+  goOnFrom(reading: Reading): void {
+    if (reading.encoding === this.encoding) this.#reading = reading;
   }
 
   get building(): boolean {
@@ -178,7 +198,7 @@ export class BigFileSession {
         throw new Error(`${labelOf(encoding)} 与当前编码的行划分方式不同，无法直接切换`);
       }
       this.index.setEncoding(encoding);
-      this.encoding = encoding;
+      this.#reading = newReading(encoding);
       this.userChosenEncoding = true;
       this.#onChanged?.();
     }
@@ -274,6 +294,8 @@ export class BigFileSession {
    * of it.
    */
   reindex(known?: LineIndex): void {
+    // Its own index comes back when the file could not be replaced: nothing has changed.
+    if (known !== this.index) this.#reading = newReading(this.encoding);
     this.close();
     this.#indexDone = null;
     this.#outdated = false;
@@ -292,27 +314,27 @@ export class BigFileSession {
   // Whole-file work: always on the file and in the encoding that are shown.
 
   async search(query: QueryLike, options: SearchOptions & { readonly limit?: number } = {}) {
-    return streamSearch(await this.#shownPath(), query, { ...options, ...this.#reading(query) });
+    return streamSearch(await this.#shownPath(), query, { ...options, ...this.#scanWith(query) });
   }
 
   async scanAll(query: QueryLike, options: ScanOptions<HitBatch> = {}) {
-    return scanAllHits(await this.#shownPath(), query, { ...options, ...this.#reading(query) });
+    return scanAllHits(await this.#shownPath(), query, { ...options, ...this.#scanWith(query) });
   }
 
   async scanAllReplace(query: QueryLike, replacement: string, options: ScanOptions<ReplaceSampleBatch> = {}) {
     return scanAllReplaceSamples(await this.#shownPath(), query, replacement, {
       ...options,
-      ...this.#reading(query),
+      ...this.#scanWith(query),
     });
   }
 
   /** The numbers of all matching lines. The session keeps nothing of them. */
   async scanFilter(query: QueryLike, shouldAbort?: () => boolean) {
-    return streamFilter(await this.#shownPath(), query, { shouldAbort, ...this.#reading(query) });
+    return streamFilter(await this.#shownPath(), query, { shouldAbort, ...this.#scanWith(query) });
   }
 
   async extract(query: QueryLike, options: ExtractOptions = {}) {
-    return extractLines(await this.#shownPath(), query, { ...options, ...this.#reading(query) });
+    return extractLines(await this.#shownPath(), query, { ...options, ...this.#scanWith(query) });
   }
 
   async previewReplace(
@@ -322,14 +344,14 @@ export class BigFileSession {
   ) {
     return replacePreview(await this.#shownPath(), query, replacement, {
       ...options,
-      ...this.#reading(query),
+      ...this.#scanWith(query),
     });
   }
 
   async saveExtract(query: QueryLike, outPath: string, options: { withLineNumbers?: boolean } = {}) {
     return writeExtract(await this.#shownPath(), query, outPath, {
       ...options,
-      ...this.#reading(query),
+      ...this.#scanWith(query),
       replace: replaceFile,
     });
   }
@@ -340,7 +362,7 @@ export class BigFileSession {
     outPath: string,
     options: { onlyLines?: readonly number[] } = {},
   ) {
-    const all = { ...options, ...this.#reading(query), replace: replaceFile };
+    const all = { ...options, ...this.#scanWith(query), replace: replaceFile };
     return replaceToFile(await this.#shownPath(), query, replacement, outPath, all);
   }
 
@@ -349,7 +371,7 @@ export class BigFileSession {
     return transcodeToFile(await this.#shownPath(), outPath, options);
   }
 
-  #reading(query: QueryLike) {
+  #scanWith(query: QueryLike) {
     // A small file is searched before a thread has started; only an expression might not come to an end here.
     const isQuick = this.index.size <= SCAN_CHUNK_BYTES && normalizeQuery(query).mode === 'plain';
     return { encoding: this.encoding, runner: isQuick ? undefined : this.#runner };

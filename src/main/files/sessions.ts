@@ -97,9 +97,10 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       file.session = open(path, encoding);
       // Closed before its time: the application itself has written the file.
       const isAnother = old.closed || old.fate() === 'replaced';
+      if (!isAnother) file.session.goOnFrom(old.reading);
       old.close();
       if (isAnother) for (const tell of [...file.holders]) tell({ linesMoved: true });
-      if (isAnother || file.session.encoding !== old.encoding) changed.send(path);
+      if (file.session.reading !== old.reading) changed.send(path);
       return { old, isAnother };
     },
 

@@ -14,22 +14,24 @@ export interface TableRowsContext {
   readonly tableWork: RunTableWork;
 }
 
-export function registerTableRowsChannels(ctx: TableRowsContext, { registry }: FileService): void {
+export function registerTableRowsChannels(ctx: TableRowsContext, { registry, asked }: FileService): void {
   const { handle } = ctx.handlers;
   const { viewOf } = registry;
   const work = ctx.tableWork;
 
-  handle('table:sort', (page, { path, ...request }) =>
-    replyOf({ active: false }, () => viewOf(page, path).sortByColumn({ ...request, work })),
+  handle('table:sort', (page, { path, shown, ...request }) =>
+    asked.change(page, { path, shown }, { active: false }, (view) => view.sortByColumn({ ...request, work })),
   );
-  handle('table:filter-column', (page, { path, ...request }) =>
-    replyOf({ active: false }, () => viewOf(page, path).setColumnFilter({ ...request, work })),
+  handle('table:filter-column', (page, { path, shown, ...request }) =>
+    asked.change(page, { path, shown }, { active: false }, (view) =>
+      view.setColumnFilter({ ...request, work }),
+    ),
   );
-  handle('table:facet', (page, { path, ...request }) =>
-    replyOf({ values: [] }, () => viewOf(page, path).facetOfColumn({ ...request, work })),
+  handle('table:facet', (page, { path, shown, ...request }) =>
+    asked.ofRows(page, { path, shown }, { values: [] }, (view) => view.facetOfColumn({ ...request, work })),
   );
-  handle('table:reset-view', (page, { path }) =>
-    replyOf({ active: false }, () => viewOf(page, path).resetTableView()),
+  handle('table:reset-view', (page, of) =>
+    asked.change(page, of, { active: false }, (view) => view.resetTableView()),
   );
 
   handle('table:file-stamp', (page, { path }) =>

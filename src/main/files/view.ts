@@ -3,12 +3,13 @@
  * filtered table. The page scrolls through view rows and need not know which of these it shows.
  *
  * Changes of the rows take effect in the order in which they were asked for. One that is overtaken ends early and
- * answers with what the later one has led to; until then reads answer from the rows in force.
+ * answers with what the later one has led to; until then, and when a change fails, the rows before it stay in force.
  */
 
 import { IndexClosedError } from '../../bigfile/line-index.ts';
 import type { FilterReply, LineCountReply, LinesReply } from '../../bridge/families/lines.ts';
 import type { TableViewReply } from '../../bridge/families/table.ts';
+import type { Rows } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import type { ColumnFacet } from '../../table/facet.ts';
@@ -19,11 +20,13 @@ import { readRows, readWindow } from './line-window.ts';
 import { type BigFileSession, linesToRead } from './session.ts';
 import type { Hold } from './sessions.ts';
 
-export interface ViewFilter {
-  /** Null for the rows of a table, which may stand in any order. */
-  readonly query: QueryLike;
-  /** Row i of the view is this original line. Those that match a query ascend. */
-  readonly lines: Uint32Array;
+/** Replaced as a whole, so that no row is ever read by another's lines. */
+interface InForce {
+  readonly rows: Rows;
+  /** Row i of the view is this original line. Those that match a query ascend. Null: row n is line n. */
+  readonly lines: Uint32Array | null;
+  /** Stays while a text filter shows other rows: the next sort or column filter goes on from it. */
+  readonly order: RowOrder;
 }
 
 export interface TableRequest extends TableShape {
@@ -37,10 +40,12 @@ const MAX_TABLE_ROWS = 200_000;
 
 const UNTOUCHED: RowOrder = { sort: null, filters: new Map() };
 
+let made = 0;
+
 export class FileView {
-  /** Null: row n is line n. */
-  filter: ViewFilter | null = null;
-  tableView: RowOrder = UNTOUCHED;
+  #inForce: InForce;
+  /** What the table's order will be once the changes under way are done. */
+  #wanted = UNTOUCHED;
 
   #changes = 0;
   #lastChange: Promise<unknown> = Promise.resolve();
@@ -49,6 +54,7 @@ export class FileView {
 
   constructor(hold: Pick<Hold, 'session'>) {
     this.#hold = hold;
+    this.#inForce = this.#make(null, null, UNTOUCHED);
   }
 
   get session(): BigFileSession {
@@ -59,10 +65,44 @@ export class FileView {
     return this.session.path;
   }
 
+  /** What the window is served now. */
+  get rows(): Rows {
+    return this.#now.rows;
+  }
+
+  get hasOwnRows(): boolean {
+    return this.#now.lines !== null;
+  }
+
+  /** Lines that are read otherwise, or have other cells, are other rows too, though each stands where it stood. */
+  get #now(): InForce {
+    const { reading } = this.session;
+    const { rows } = this.#inForce;
+    if (rows.reading !== reading) {
+      this.#inForce = { ...this.#inForce, rows: { ...rows, id: ++made, reading } };
+    }
+    return this.#inForce;
+  }
+
+  #make(lines: Uint32Array | null, query: QueryLike | null, order: RowOrder): InForce {
+    const ofTable = lines !== null && query === null;
+    return {
+      lines,
+      order,
+      rows: {
+        id: ++made,
+        reading: this.session.reading,
+        query,
+        sort: ofTable ? order.sort : null,
+        filteredColumns: ofTable ? [...order.filters.keys()] : [],
+      },
+    };
+  }
+
   /** Waits until these rows can be read at once. */
   readable(start: number, count: number): Promise<void> {
     // Tables are sorted once their index is complete, so the last row is the last line wherever it matters.
-    const rows = this.filter?.lines.subarray(start, start + linesToRead(count));
+    const rows = this.#now.lines?.subarray(start, start + linesToRead(count));
     return this.session.indexed(rows ? (rows.at(-1) ?? 0) : start);
   }
 
@@ -70,7 +110,7 @@ export class FileView {
     const { index } = this.session;
     const wanted = linesToRead(count);
     if (!(start >= 0) || wanted === 0) return { lines: [], originalLineNumbers: [] };
-    const rows = this.filter?.lines.subarray(start, start + wanted);
+    const rows = this.#now.lines?.subarray(start, start + wanted);
     const { lines, cut } = await (rows ? readRows(index, rows) : readWindow(index, start, wanted));
     const originalLineNumbers = lines.map((_, i) => (rows ? rows[i]! : start + i));
     // In the page every line is a text.
@@ -78,21 +118,21 @@ export class FileView {
   }
 
   lineCount(): LineCountReply {
-    return this.filter
-      ? { count: this.filter.lines.length, exact: true, filtered: true }
-      : this.session.lineCount();
+    const { lines } = this.#now;
+    return lines ? { count: lines.length, exact: true, filtered: true } : this.session.lineCount();
   }
 
   /** −1 outside the rows. */
   toOriginalLine(viewRow: number): number {
-    return this.filter ? (this.filter.lines[viewRow] ?? -1) : viewRow;
+    const { lines } = this.#now;
+    return lines ? (lines[viewRow] ?? -1) : viewRow;
   }
 
   /** The row of the line, or of the next one that matches the filter; in a table view 0 for a line it doesn't hold. */
   toFilteredIndex(originalLine: number): number {
-    if (!this.filter) return originalLine;
-    const { lines, query } = this.filter;
-    if (query === null) return Math.max(0, lines.indexOf(originalLine));
+    const { lines, rows } = this.#now;
+    if (!lines) return originalLine;
+    if (rows.query === null) return Math.max(0, lines.indexOf(originalLine));
     let [low, high] = [0, lines.length];
     while (low < high) {
       const middle = (low + high) >>> 1;
@@ -107,7 +147,8 @@ export class FileView {
     const { session } = this;
     const { ok, empty, error } = compileQuery(query, session.encoding);
     if (empty) {
-      this.invalidateFilter();
+      this.#changes++;
+      this.#inForce = this.#make(null, null, this.#wanted);
       return this.#filterReply();
     }
     if (!ok) return { ...this.#filterReply(), total: 0, error: error ?? '' };
@@ -116,7 +157,7 @@ export class FileView {
         try {
           const found = await session.scanFilter(query, isOvertaken);
           const { lines, totalLines: total, ms } = found;
-          if (!isOvertaken()) this.filter = { query, lines };
+          if (!isOvertaken()) this.#inForce = this.#make(lines, query, this.#wanted);
           return {
             active: true,
             needle: normalizeQuery(query).text,
@@ -139,8 +180,7 @@ export class FileView {
     dir,
     ...table
   }: TableRequest & { readonly col: number; readonly dir: SortDirection }): Promise<TableViewReply> {
-    this.tableView = { ...this.tableView, sort: dir === 'none' ? null : { col, dir } };
-    return this.rebuildTableView(table);
+    return this.#order({ ...this.#wanted, sort: dir === 'none' ? null : { col, dir } }, table);
   }
 
   /** Without values to keep the column's filter ends; an empty list keeps no row. */
@@ -152,27 +192,29 @@ export class FileView {
     readonly col: number;
     readonly keep: Iterable<string> | null;
   }): Promise<TableViewReply> {
-    const filters = new Map(this.tableView.filters);
+    const filters = new Map(this.#wanted.filters);
     if (keep) filters.set(col, new Set(keep));
     else filters.delete(col);
-    this.tableView = { ...this.tableView, filters };
-    return this.rebuildTableView(table);
+    return this.#order({ ...this.#wanted, filters }, table);
   }
 
-  /** The rows anew from the stored settings: filters first, then the sort. Header lines are never among them. */
-  rebuildTableView({ work, maxRows = MAX_TABLE_ROWS, ...shape }: TableRequest): Promise<TableViewReply> {
-    const order = this.tableView;
+  /** The rows anew: filters first, then the sort. Header lines are never among them. */
+  #order(
+    order: RowOrder,
+    { work, maxRows = MAX_TABLE_ROWS, ...shape }: TableRequest,
+  ): Promise<TableViewReply> {
+    this.#wanted = order;
     return this.#change(
       async (isOvertaken) => {
         const total = await this.#exactLineCount();
-        if (total > maxRows) return { error: tooManyRows(total), active: this.filter !== null };
+        if (total > maxRows) return { error: tooManyRows(total), active: this.hasOwnRows };
         const isWhole = order.sort === null && order.filters.size === 0;
         const lines = isWhole
           ? null
           : await work('rows', { ...(await this.session.shownFile()), ...shape }, order);
         // Another window may have had the file read anew: its rows can be read once it is indexed.
         await this.#exactLineCount();
-        if (!isOvertaken()) this.filter = lines && { query: null, lines };
+        if (!isOvertaken()) this.#inForce = this.#make(lines, null, order);
         return this.#tableReply(total);
       },
       () => this.#tableReply(this.session.lineCount().count),
@@ -181,8 +223,7 @@ export class FileView {
 
   /** Shows the whole file again, in its own order: no sort, no filter of a column or of text. */
   resetTableView(): TableViewReply {
-    this.tableView = UNTOUCHED;
-    this.invalidateFilter();
+    this.showWhole();
     return { active: false, sorted: false, filtered: false };
   }
 
@@ -195,13 +236,14 @@ export class FileView {
   }: TableRequest & { readonly col: number }): Promise<ColumnFacet> {
     const total = await this.#exactLineCount();
     if (total > maxRows) throw new Error(tooManyRows(total));
-    return work('facet', { ...(await this.session.shownFile()), ...shape }, col, this.tableView);
+    return work('facet', { ...(await this.session.shownFile()), ...shape }, col, this.#wanted);
   }
 
-  /** Drops the rows, as their line numbers mean nothing any more, and whatever change of them is under way. */
-  invalidateFilter(): void {
+  /** All lines in the file's own order. Ends whatever change is under way: its line numbers may mean nothing any more. */
+  showWhole(): void {
     this.#changes++;
-    this.filter = null;
+    this.#wanted = UNTOUCHED;
+    this.#inForce = this.#make(null, null, UNTOUCHED);
   }
 
   async #change<Reply>(
@@ -214,11 +256,15 @@ export class FileView {
     this.#lastChange = done;
     try {
       const reply = await done;
-      if (!isOvertaken()) return reply;
+      if (!isOvertaken()) {
+        this.#wanted = this.#now.order;
+        return reply;
+      }
     } catch (error) {
       if (!isOvertaken()) {
         // Another window has read the same file anew: its new index serves as well.
         if (error instanceof IndexClosedError && !this.session.closed) return this.#change(work, outcome);
+        this.#wanted = this.#now.order;
         throw error;
       }
     }
@@ -235,14 +281,15 @@ export class FileView {
   }
 
   #filterReply(): FilterReply {
-    const matched = this.filter?.lines.length ?? 0;
-    return { active: this.filter !== null, matched, total: this.session.index.lineCount, ms: 0 };
+    const matched = this.#now.lines?.length ?? 0;
+    return { active: this.hasOwnRows, matched, total: this.session.index.lineCount, ms: 0 };
   }
 
   #tableReply(total: number): TableViewReply {
-    const { sort, filters } = this.tableView;
-    const state = { active: this.filter !== null, sorted: sort !== null, filtered: filters.size > 0, total };
-    return this.filter ? { ...state, matched: this.filter.lines.length } : state;
+    const { lines, order } = this.#now;
+    const { sort, filters } = order;
+    const state = { active: lines !== null, sorted: sort !== null, filtered: filters.size > 0, total };
+    return lines ? { ...state, matched: lines.length } : state;
   }
 }
 

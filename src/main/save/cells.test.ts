@@ -33,6 +33,7 @@ it('changes one byte for one letter, whatever else the file holds', async () => 
   expect(reply).toEqual({
     ...{ ok: true, touched: 1, lost: 0, stamp: await table.fileStamp(path) },
     lineCount: { count: 40, exact: true, filtered: false },
+    rows: expect.objectContaining({ sort: null }),
   });
   const after = readFileSync(path);
   expect([after.length, differences(after, before)]).toEqual([before.length, 1]);

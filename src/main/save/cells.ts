@@ -35,7 +35,14 @@ export function registerCellChannels(
         view.resetTableView();
         const { session } = hold;
         const stamp = stampOf(session.version);
-        return { ok: true, touched: ops.length, lost: 0, stamp, lineCount: session.lineCount() };
+        return {
+          ok: true,
+          touched: ops.length,
+          lost: 0,
+          stamp,
+          lineCount: session.lineCount(),
+          rows: view.rows,
+        };
       } finally {
         hold.release();
       }

@@ -56,9 +56,7 @@ export function registerTableChannels(ctx: TableContext): void {
     if (!registry.isOpen(path)) return undefined;
     const session = registry.sessionFor(path);
     if (encoding && isSupported(encoding) && !session.userChosenEncoding) {
-      const change = session.setEncoding(encoding);
-      if (change.changed)
-        registry.sendToViewsOf(path, 'encoding:changed', { path, encoding: change.encoding });
+      registry.setEncoding(path, encoding);
     }
     return session.shownFile();
   }

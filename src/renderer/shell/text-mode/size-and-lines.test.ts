@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Pushes } from '../../../bridge/catalogue.ts';
 import type { LineCountReply } from '../../../bridge/families/lines.ts';
+import type { Rows } from '../../../core/app/reading.ts';
 import type { TextFile } from '../open-file.ts';
 import { createStateStore } from '../state.ts';
 import { createIndexStatus } from './size-and-lines.ts';
@@ -9,6 +10,8 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 const MIB = 1024 ** 2;
+
+const rows = { id: 1 } as Rows;
 
 function indexedPage() {
   const store = createStateStore();
@@ -48,9 +51,9 @@ function indexedPage() {
       return (reply: LineCountReply) => ask(reply);
     },
     progress: (path: string, indexedBytes: number, totalBytes: number) =>
-      listeners['bigfile:index-progress']!({ path, indexedBytes, totalBytes, lines: 1 }),
+      listeners['bigfile:index-progress']!({ path, rows, indexedBytes, totalBytes, lines: 1 }),
     done: (path: string, lines: number) =>
-      listeners['bigfile:index-done']!({ path, lines, ms: 451.4, memoryBytes: 40_960 }),
+      listeners['bigfile:index-done']!({ path, rows, lines, ms: 451.4, memoryBytes: 40_960 }),
   };
 }
 
