@@ -4,6 +4,7 @@
  * asks about the very file it reads.
  */
 
+import { createHash } from 'node:crypto';
 import { type BigIntStats, fstatSync, statSync } from 'node:fs';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { FileVersion } from '../core/app/file-version.ts';
@@ -13,11 +14,16 @@ export type Fate = 'same' | 'grown' | 'replaced';
 
 /** A version whose bytes were read. */
 export interface ReadVersion extends FileVersion {
-  /** The last bytes before `size`. A file that was rewritten and is longer now has others there. */
-  readonly tail: Buffer;
+  /**
+   * A hash of bytes from all over the file. One that was rewritten and is longer now has others there, even if it ends in
+   * many equal lines.
+   */
+  readonly sample: string;
 }
 
-const TAIL_BYTES = 4096;
+/** Every byte of a small file; of a large one so many parts, and its end. */
+const SAMPLE_PARTS = 8;
+const PART_BYTES = 32 * 1024;
 
 /** Null when the file is missing or can't be reached. */
 export function versionAt(path: string): FileVersion | null {
@@ -39,7 +45,7 @@ function versionOf({ dev, ino, mtimeNs, size }: BigIntStats): FileVersion {
 
 /** Of an open file, known up to `size`. What is appended meanwhile counts as growth the next time. */
 export function readVersionOf(fd: number, size: number): ReadVersion {
-  return { ...versionOf(fstatSync(fd, { bigint: true })), size, tail: tailOf(fd, size) };
+  return { ...versionOf(fstatSync(fd, { bigint: true })), size, sample: sampleOf(fd, size) };
 }
 
 /** Of what is at the path now. Fails when there is no file. */
@@ -52,7 +58,7 @@ export function fateOf(path: string, fd: number, before: ReadVersion): Fate {
 export function fateOfOpen(fd: number, before: ReadVersion): Fate {
   const { modified, size } = versionOf(fstatSync(fd, { bigint: true }));
   if (size === before.size && modified === before.modified) return 'same';
-  return size > before.size && tailOf(fd, before.size).equals(before.tail) ? 'grown' : 'replaced';
+  return size > before.size && sampleOf(fd, before.size) === before.sample ? 'grown' : 'replaced';
 }
 
 /**
@@ -68,7 +74,13 @@ export async function settledFate(look: () => Fate): Promise<Fate> {
   return look();
 }
 
-function tailOf(fd: number, size: number): Buffer {
-  const tail = Buffer.alloc(Math.min(TAIL_BYTES, size));
-  return tail.subarray(0, readAt(fd, tail, 0, tail.length, size - tail.length));
+function sampleOf(fd: number, size: number): string {
+  const hash = createHash('sha1');
+  const part = Buffer.allocUnsafe(Math.min(PART_BYTES, size));
+  const add = (position: number) =>
+    hash.update(part.subarray(0, readAt(fd, part, 0, Math.min(part.length, size - position), position)));
+  const step = Math.max(PART_BYTES, Math.ceil(size / SAMPLE_PARTS));
+  for (let at = 0; at < size; at += step) add(at);
+  if (step > PART_BYTES) add(size - PART_BYTES);
+  return hash.digest('base64');
 }
