@@ -6,11 +6,12 @@
 
 import { createHash, randomUUID } from 'node:crypto';
 import { constants, fstatSync, rmSync, type Stats } from 'node:fs';
-import { access, type FileHandle, open, readdir, realpath, rename, rm, stat } from 'node:fs/promises';
+import { access, type FileHandle, open, readdir, realpath, rm, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { foldCase } from '../core/project/paths.ts';
 import { withoutFirst } from './reads.ts';
+import { replaceFile } from './replace-file.ts';
 
 /** Appends bytes to the new file. */
 export type Write = (...parts: readonly Uint8Array[]) => Promise<void>;
@@ -22,7 +23,7 @@ export interface NewFileOptions {
   readonly readBack?: (file: string) => Promise<unknown>;
   /** An open file, whose rights and owner the new one gets where none is at the place. */
   readonly model?: number;
-  /** Puts the finished file in place. A caller may pass one that tries again while the target is held. */
+  /** Puts the finished file in place. A caller that does more in this moment passes one around `replaceFile`. */
   readonly replace?: (from: string, to: string) => Promise<unknown>;
 }
 
@@ -36,7 +37,7 @@ process.on('exit', () => {
 export async function writeNewFile<Result>(
   target: string,
   fill: (write: Write, cut: Cut) => Promise<Result>,
-  { readBack, model, replace = rename }: NewFileOptions = {},
+  { readBack, model, replace = replaceFile }: NewFileOptions = {},
 ): Promise<{ readonly result: Result; readonly bytes: number }> {
   // A link stays one: the file it leads to is replaced.
   const path = await realpath(target).catch(() => target);

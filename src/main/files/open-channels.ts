@@ -5,6 +5,7 @@
 
 import { basename, dirname, join, normalize } from 'node:path';
 import { versionAt } from '../../bigfile/file-version.ts';
+import { putBack } from '../../bigfile/replace-file.ts';
 import type { FileBytes, ImageNeighbors, OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
@@ -52,6 +53,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   async function open(page: PageId, path: string, shown?: RowsName): Promise<OpenResult> {
     const endOpen = files.beginOpen(page, path);
+    putBack(path);
     // From before the reading, so that a change during it is noticed.
     const version = versionAt(path);
     const result = await read(page, path);

@@ -12,7 +12,6 @@ import type { PageId } from '../../bridge/transport.ts';
 import { suggestName } from './names.ts';
 import { replyOf } from './replies.ts';
 import type { FileService } from './service.ts';
-import { replaceFile } from './session.ts';
 
 export interface SaveContext {
   readonly handlers: Pick<Handlers, 'handle'>;
@@ -56,7 +55,7 @@ export function registerSaveChannels(ctx: SaveContext, { registry }: FileService
     const source = ctx.extractSourceOf(page);
     return saveAs(page, source, defaultName, async (target) => {
       if (source) await refuseSource(source, target);
-      return writeLines(target, Array.isArray(rows) ? rows : [], { withLineNumbers, replace: replaceFile });
+      return writeLines(target, Array.isArray(rows) ? rows : [], { withLineNumbers });
     });
   });
 

@@ -4,7 +4,6 @@
  */
 
 import { closeSync, fstatSync, statSync } from 'node:fs';
-import { rename } from 'node:fs/promises';
 import { performance } from 'node:perf_hooks';
 import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copies.ts';
 import {
@@ -53,7 +52,6 @@ import {
   unsupportedReason,
 } from '../../core/text/encodings.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
-import { withRenameRetry } from '../rename-retry.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 
 export const MAX_LINES_PER_REQUEST = 2000;
@@ -352,7 +350,6 @@ export class BigFileSession {
     return writeExtract(await this.#shownPath(), query, outPath, {
       ...options,
       ...this.#scanWith(query),
-      replace: replaceFile,
     });
   }
 
@@ -362,12 +359,12 @@ export class BigFileSession {
     outPath: string,
     options: { onlyLines?: readonly number[] } = {},
   ) {
-    const all = { ...options, ...this.#scanWith(query), replace: replaceFile };
+    const all = { ...options, ...this.#scanWith(query) };
     return replaceToFile(await this.#shownPath(), query, replacement, outPath, all);
   }
 
   async transcode(outPath: string, target: EncodingId) {
-    const options = { from: this.encoding, to: target, runner: this.#runner, replace: replaceFile };
+    const options = { from: this.encoding, to: target, runner: this.#runner };
     return transcodeToFile(await this.#shownPath(), outPath, options);
   }
 
@@ -394,9 +391,6 @@ export class BigFileSession {
     return this.path;
   }
 }
-
-/** Puts a finished new file in place, also where another program holds the old one for a moment. */
-export const replaceFile = (from: string, to: string) => withRenameRetry(() => rename(from, to));
 
 function detectFileEncoding(path: string): EncodingDetection {
   const fd = openToRead(path);

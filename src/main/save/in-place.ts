@@ -4,13 +4,13 @@
  * Until then nothing has changed, and no window waits: reads go on from the old file.
  */
 
-import { renameSync } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { encodeEdits } from '../../bigfile/edited-lines.ts';
 import { versionAt, versionOfOpen } from '../../bigfile/file-version.ts';
 import { type LentFile, LineIndex } from '../../bigfile/line-index.ts';
 import { writeNewFile } from '../../bigfile/new-file.ts';
+import { replaceFile } from '../../bigfile/replace-file.ts';
 import { rewriteLines } from '../../bigfile/rewrite.ts';
 import type { InPlaceSaveResult, SaveProgress, SaveRequest, SaveStage } from '../../bridge/families/edit.ts';
 import type { PageId } from '../../bridge/transport.ts';
@@ -22,7 +22,6 @@ import type { FileWatch } from '../app/file-watch.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import { type BigFileSession, INDEX_SLICE_BYTES } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
-import { withRenameRetry } from '../rename-retry.ts';
 import { type ReadingData, shiftReadingData } from './reading-data.ts';
 import { changedMeanwhile, failure, failureOf, Refusal } from './refusal.ts';
 import { ReplacedFiles, type Writer, writerOf } from './writers.ts';
@@ -211,11 +210,9 @@ class Save {
         replace: async (copy, target) => {
           const reason = whyNotNow(await writer);
           if (reason !== undefined) throw new Refusal('in-use', reason);
-          if (this.#isCanceled()) throw new Refusal('canceled', '已取消');
           this.#tellStage('replacing');
-          // From here to the new index nothing else runs: no window meets a closed file.
-          if (!this.#isUntouched(source)) throw changedMeanwhile();
-          await this.#rename(source, copy, target);
+          // From the replacement to the new index nothing else runs: no window reads the old lines as those of the new file.
+          await replaceFile(copy, target, { check: () => this.#refuseLate(source) }).catch(refuseReplacement);
           this.#ctx.rebaseWatch(path);
           this.#tellStage('rebuilding');
           this.#readAnew(written);
@@ -225,23 +222,10 @@ class Save {
     return bytes;
   }
 
-  /** Waits for nothing but its own microtasks. */
-  async #rename(source: LentFile, copy: string, target: string): Promise<void> {
-    const { session } = this.#hold;
-    const known = session.index;
-    // Windows replaces no file that is open.
-    const isHeld = process.platform === 'win32';
-    if (isHeld) {
-      source.giveBack();
-      session.close();
-    }
-    try {
-      await withRenameRetry(() => renameSync(copy, target), { sleep: () => {} });
-    } catch (error) {
-      if (isHeld) session.reindex(known);
-      const { code: cause } = error as NodeJS.ErrnoException;
-      throw new Refusal('replace-failed', `替换原文件失败：${sentenceOf(error)}`, { cause });
-    }
+  /** In the last moment. */
+  #refuseLate(source: LentFile): void {
+    if (this.#isCanceled()) throw new Refusal('canceled', '已取消');
+    if (!this.#isUntouched(source)) throw changedMeanwhile();
   }
 
   #readAnew(written: LineIndex): void {
@@ -294,6 +278,12 @@ class Save {
     const { path } = this.#request;
     this.#ctx.registry.sendToViewsOf(path, 'book:save-progress', { path, stage, ...progress });
   }
+}
+
+function refuseReplacement(error: unknown): never {
+  if (error instanceof Refusal) throw error;
+  const { code: cause } = error as NodeJS.ErrnoException;
+  throw new Refusal('replace-failed', `替换原文件失败：${sentenceOf(error)}`, { cause });
 }
 
 /** Closed, and complete. */

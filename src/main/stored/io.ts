@@ -1,10 +1,10 @@
 /** Every way in which stored files touch the disk, so that a test can stand in for it. */
 
 import type { BigIntStats } from 'node:fs';
-import { mkdir, readdir, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { putBack, replaceFile } from '../../bigfile/replace-file.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { readOrdinary } from '../ordinary-file.ts';
-import { withRenameRetry } from '../rename-retry.ts';
 
 export type Content = string | Iterable<string | Buffer>;
 
@@ -20,11 +20,19 @@ export interface StoreIo {
 
 export function defaultIO(): StoreIo {
   return {
-    readFile: (path, maxBytes) => readOrdinary(path, maxBytes, { followLink: false }),
+    async readFile(path, maxBytes) {
+      const read = () => readOrdinary(path, maxBytes, { followLink: false });
+      try {
+        return await read();
+      } catch (error) {
+        if (!isMissing(error) || !putBack(path)) throw error;
+        return await read();
+      }
+    },
     writeFile: (path, content) => writeFile(path, content, { flag: 'wx', flush: true }),
     mkdir: async (path) => void (await mkdir(path, { recursive: true })),
     readdir,
-    rename: async (from, to) => void (await withRenameRetry(() => rename(from, to))),
+    rename: replaceFile,
   };
 }
 
@@ -42,7 +50,8 @@ export async function foundOrNot<Bytes>(read: () => Promise<Bytes>): Promise<Fil
   try {
     return { found: true, content: await read() };
   } catch (error) {
-    const missing = (error as NodeJS.ErrnoException).code === 'ENOENT';
-    return { found: false, failure: missing ? null : messageOf(error) };
+    return { found: false, failure: isMissing(error) ? null : messageOf(error) };
   }
 }
+
+const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';

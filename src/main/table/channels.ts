@@ -16,7 +16,6 @@ import { addNegation, type CsvProfile, type FileSettings, setColumn, setFile } f
 import { fileNameOf } from '../files/names.ts';
 import { replyOf } from '../files/replies.ts';
 import type { FileService } from '../files/service.ts';
-import { replaceFile } from '../files/session.ts';
 import type { Workspaces } from '../project/workspaces.ts';
 import type { FolderScan } from './scan.ts';
 import type { RunTableWork, TablePlace } from './work.ts';
@@ -99,7 +98,7 @@ export function registerTableChannels(ctx: TableContext): void {
       if (!scan) return { error: '尚未扫描，请先建立引用关系' };
       const target = await ctx.askSavePath(page, join(dirname(path), '体检报告.txt'));
       if (!target) return { canceled: true };
-      await writeNewFile(target, (write) => write(Buffer.from(scan.report)), { replace: replaceFile });
+      await writeNewFile(target, (write) => write(Buffer.from(scan.report)));
       return { ok: true, path: target, canceled: false };
     }),
   );

@@ -4,6 +4,7 @@
  */
 import { statSync } from 'node:fs';
 import path from 'node:path';
+import { putBack } from '../../bigfile/replace-file.ts';
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import { type InitialIntent, initialIntentFromArgv } from '../../core/app/open-args.ts';
 import type { Launch } from '../../platform/system/instance-lock.ts';
@@ -33,6 +34,7 @@ export function intentOfLaunch({ argv, cwd }: Launch): InitialIntent {
 
 function isRealFile(file: string): boolean {
   try {
+    putBack(file);
     return statSync(file).isFile();
   } catch {
     return false;
