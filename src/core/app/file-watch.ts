@@ -3,6 +3,7 @@
  * it is fed; it reads no file and sends nothing.
  */
 
+import { PathMap } from '../project/path-map.ts';
 import type { FileVersion } from './file-version.ts';
 
 export type WatchVerdict = 'baseline' | 'unchanged' | 'changed' | 'gone';
@@ -29,14 +30,14 @@ function classifyChange(previous: FileVersion | null, next: FileVersion | null):
 }
 
 export class FileWatchRegistry<Window> {
-  readonly #entries = new Map<string, WatchEntry<Window>>();
+  readonly #entries = new PathMap<WatchEntry<Window>>();
 
   get size(): number {
     return this.#entries.size;
   }
 
   paths(): string[] {
-    return [...this.#entries.keys()];
+    return this.#entries.paths();
   }
 
   /** A baseline that exists stays: what changed since then is news to its other subscribers. */
@@ -44,7 +45,7 @@ export class FileWatchRegistry<Window> {
     const entry = this.#entries.get(path) ?? { version, gone: false, subscribers: new Set() };
     entry.version ??= version;
     entry.subscribers.add(window);
-    this.#entries.set(path, entry);
+    if (!this.#entries.has(path)) this.#entries.set(path, entry);
   }
 
   /** Without a path: from every file. */

@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import type { DiffOpened, DiffOptions, DiffPair } from '../../bridge/families/diff.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
 import { relativeInProject } from '../../core/project/paths.ts';
 import { fileSettings } from '../../table/folder.ts';
 import type { FileSettings } from '../../table/profile.ts';
@@ -81,7 +82,7 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
 
   registry.onChanged((path) => {
     for (const comparison of [...comparisons.values()].flat()) {
-      if (comparison.paths.includes(path)) comparison.compareAgain();
+      if (comparison.paths.some((each) => isSameFilePath(each, path))) comparison.compareAgain();
     }
   });
 

@@ -14,6 +14,7 @@ import type { PageId } from '../../bridge/transport.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { messageOf } from '../../core/project/json.ts';
+import { PathMap } from '../../core/project/path-map.ts';
 import { detectKind } from '../../core/text/domains.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import type { BigFileSession } from './session.ts';
@@ -83,18 +84,18 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
   const sessions = createSessions(ctx.scanRunner);
   const { sessionFor } = sessions;
   /** By window and path, the least recently used first. */
-  const fileViews = new Map<PageId, Map<string, HeldView>>();
+  const fileViews = new Map<PageId, PathMap<HeldView>>();
 
   function viewOf(page: PageId, path: string): FileView {
     const session = sessionFor(path);
     // A late request of a closed window is answered, but nothing would release its view.
     if (!ctx.isPageAlive(page)) return new FileView({ session });
-    const views = fileViews.get(page) ?? new Map<string, HeldView>();
+    const views = fileViews.get(page) ?? new PathMap<HeldView>();
     fileViews.set(page, views);
     const held = views.get(path) ?? holdView(path);
     views.delete(path);
     views.set(path, held);
-    for (const oldest of views.keys()) {
+    for (const oldest of views.paths()) {
       if (views.size <= MAX_VIEWS_PER_WINDOW) break;
       dropViews(page, oldest);
     }
@@ -109,11 +110,12 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
 
   function dropViews(page: PageId, path?: string): void {
     const views = fileViews.get(page);
-    for (const [each, { view, hold }] of [...(views ?? [])]) {
-      if (path !== undefined && each !== path) continue;
+    for (const each of path === undefined ? (views?.paths() ?? []) : [path]) {
+      const held = views?.get(each);
+      if (!held) continue;
       views!.delete(each);
-      view.showWhole();
-      hold.release();
+      held.view.showWhole();
+      held.hold.release();
     }
     if (views?.size === 0) fileViews.delete(page);
   }

@@ -4,6 +4,7 @@
  */
 
 import type { PageId } from '../../bridge/transport.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
 
 export interface ScanJob {
   /** Once true it stays so. */
@@ -44,7 +45,7 @@ export function createScanJobs(): ScanJobs {
     },
     cancelScanJobs(page, path) {
       for (const [jobId, job] of scanJobs) {
-        if (job.page !== page || (path !== undefined && job.path !== path)) continue;
+        if (job.page !== page || (path !== undefined && !isSameFilePath(job.path, path))) continue;
         job.canceled = true;
         scanJobs.delete(jobId);
       }

@@ -5,6 +5,7 @@
 
 import type { LineIndex } from '../../bigfile/line-index.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
+import { PathMap } from '../../core/project/path-map.ts';
 import { createNotice } from '../../platform/notice.ts';
 import type { Listen } from '../../platform/types.ts';
 import { BigFileSession } from './session.ts';
@@ -55,7 +56,7 @@ interface HeldFile {
 }
 
 export function createSessions(runner: ScanRunner | undefined): Sessions {
-  const files = new Map<string, HeldFile>();
+  const files = new PathMap<HeldFile>();
   const changed = createNotice<string>();
 
   const open = (path: string, encoding?: BigFileSession['encoding']) =>

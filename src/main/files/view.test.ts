@@ -1,5 +1,6 @@
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import type { PageId } from '../../bridge/transport.ts';
+import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
 import { workHere } from '../table/test-support.ts';
 import { testFiles } from './test-support.ts';
 import type { FileView } from './view.ts';
@@ -100,6 +101,24 @@ it('goes on with a sort while another window reads the same file anew', async ()
   const sorted = view.sortByColumn({ ...TABLE, work, headerDepth: 0, col: 0, dir: 'asc' });
   expect(await sorted).toMatchObject({ active: true, matched: 30_001 });
   expect((await view.readLines(0, 2)).lines).toEqual(['1,y', '9,x']);
+});
+
+it('shares one session of a file, however each window writes its path', () => {
+  setPlatformCaseInsensitive('win32');
+  onTestFinished(() => setPlatformCaseInsensitive('linux'));
+  const test = testFiles();
+  const path = test.write('a.txt', 'a\n');
+  const { registry } = test.files;
+  const [one, two] = [1 as PageId, 2 as PageId];
+  registry.openBigFile(path, one);
+  registry.openBigFile(path.toUpperCase(), two);
+  registry.sendToViewsOf(path.toUpperCase(), 'bigfile:replaced', { path });
+  const told = test.pushes.filter(({ channel }) => channel === 'bigfile:replaced');
+  expect(told.map(({ page }) => page)).toEqual([one, two]);
+  registry.dropViews(one, path.toUpperCase());
+  expect(registry.isOpen(path)).toBe(true);
+  registry.dropViews(two, path);
+  expect(registry.isOpen(path)).toBe(false);
 });
 
 it('ends with the file: nobody waits for its index any more', async () => {

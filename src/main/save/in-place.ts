@@ -17,6 +17,7 @@ import type { PageId } from '../../bridge/transport.ts';
 import { type FileVersion, isSameStamp, isSameVersion, stampOf } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { type EditPlan, validateOps } from '../../core/edit/operations.ts';
+import { PathMap } from '../../core/project/path-map.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import type { FileWatch } from '../app/file-watch.ts';
 import type { FileRegistry } from '../files/registry.ts';
@@ -64,7 +65,7 @@ export function whyNotNow(writer: Writer): string | undefined {
 }
 
 export function createSaves(ctx: SavesContext): Saves {
-  const running = new Map<string, { canceled: boolean }>();
+  const running = new PathMap<{ canceled: boolean }>();
   const replaced = new ReplacedFiles();
 
   return {
