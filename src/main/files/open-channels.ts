@@ -37,7 +37,7 @@ const NO_NEIGHBORS: ImageNeighbors = { files: [], index: -1 };
 export function registerOpenChannels(ctx: OpenContext, files: FileService): void {
   const { handle } = ctx.handlers;
 
-  async function read(page: PageId, path: string): Promise<OpenResult> {
+  async function read(path: string, page?: PageId): Promise<OpenResult> {
     try {
       return await files.readBook(path, page);
     } catch (error) {
@@ -56,7 +56,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     putBack(path);
     // From before the reading, so that a change during it is noticed.
     const version = versionAt(path);
-    const result = await read(page, path);
+    const result = await read(path, page);
     if (!endOpen() || result.error !== undefined) return result;
     ctx.workspaces.ensureWorkspaceRootFor(page, path);
     ctx.windowActiveFile.set(page, path);
@@ -74,7 +74,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     try {
       const path = await ctx.pickFile(page);
       if (!path) return null;
-      return await (options?.selectOnly === true ? read(page, path) : open(page, path));
+      return await (options?.selectOnly === true ? read(path) : open(page, path));
     } catch (error) {
       return { error: sentenceOf(error) };
     } finally {
@@ -90,7 +90,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     } catch (error) {
       return { error: sentenceOf(error) };
     }
-    const result = await read(page, path);
+    const result = await read(path, page);
     if (result.error !== undefined || !ctx.isPageAlive(page)) return result;
     ctx.watchFileFor(page, path, version);
     ctx.fileReadAgain(page, path, version);

@@ -13,6 +13,7 @@ import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import { detectKind } from '../../core/text/domains.ts';
@@ -189,6 +190,12 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     showWhole(page, path, shown) {
       const view = viewOf(page, path);
       if (view.rows.id !== shown?.rows) view.showWhole();
+      // Windows lets no other program replace a file that we hold: there only what is shown stays open.
+      if (process.platform === 'win32') {
+        for (const each of fileViews.get(page)?.paths() ?? []) {
+          if (!isSameFilePath(each, path)) dropViews(page, each);
+        }
+      }
       return view.rows;
     },
 

@@ -1,3 +1,4 @@
+import { readFileSync, renameSync } from 'node:fs';
 import { expect, it, onTestFinished } from 'vitest';
 import type { PageId } from '../../bridge/transport.ts';
 import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
@@ -126,4 +127,14 @@ it('ends with the file: nobody waits for its index any more', async () => {
   const facet = view.facetOfColumn({ ...TABLE, col: 0 });
   view.session.close();
   await expect(facet).rejects.toThrow('文件已关闭');
+});
+
+it.runIf(process.platform === 'win32')('lets other programs replace what is no longer shown', async () => {
+  const test = testFiles();
+  const [a, b] = [test.write('a.txt', 'a\n'), test.write('b.txt', 'b\n')];
+  const { reopen } = test.window();
+  await reopen(a);
+  await reopen(b);
+  renameSync(test.write('c.txt', 'c\n'), a);
+  expect(readFileSync(a, 'utf8')).toBe('c\n');
 });
