@@ -71,16 +71,12 @@ function newestBelow(folder) {
 
 /** Makes sure that a browser can show the windows; needs the build, which holds the list of browsers. */
 export async function ensureBrowser() {
-  const { findBrowser } = await import('../dist/find-browser.js');
+  const { findBrowser, whyNoBrowser } = await import('../dist/find-browser.js');
   if (findBrowser()) return;
   if (process.env.KOVI_BROWSER) {
     throw new SetupError(`KOVI_BROWSER 指定的浏览器不存在或不能运行：${process.env.KOVI_BROWSER}`);
   }
-  await ensureSystemPackages(
-    '没有找到 Chromium、Chrome 或 Edge 浏览器',
-    'browser',
-    () => findBrowser() !== null,
-  );
+  await ensureSystemPackages(whyNoBrowser(), 'browser', () => findBrowser() !== null);
 }
 
 /** For the tests: a virtual display, for what a headless browser cannot show, a fast engine, and what unpacks voices. */

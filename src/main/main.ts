@@ -8,7 +8,7 @@ import { getTheme } from '../core/paper/theme.ts';
 import { messageOf } from '../core/project/json.ts';
 import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { startDesktop } from '../platform/desktop.ts';
-import { findBrowser } from '../platform/find-browser.ts';
+import { findBrowser, whyNoBrowser } from '../platform/find-browser.ts';
 import { detectDisplay, NO_DISPLAY_NOTICE } from '../platform/system/display.ts';
 import { type Launch, takeInstanceLock } from '../platform/system/instance-lock.ts';
 import { prefsFileIn, readPrefs } from './app/prefs.ts';
@@ -47,7 +47,7 @@ const reportFile = reportFileFromArgv(launch.argv);
 if (reportFile !== null) process.exit(await writeUpdateReport(reportFile, run.version, updateSource));
 
 const browser = findBrowser();
-if (!browser) stop('没有找到 Chromium、Chrome 或 Edge 浏览器。');
+if (!browser) stop(`${whyNoBrowser()}。`);
 
 const display = detectDisplay();
 if (display === 'headless') console.log(NO_DISPLAY_NOTICE);

@@ -4,6 +4,7 @@ import type { Session } from './browser/connection.ts';
 import { browserFlags, showing } from './browser/flags.ts';
 import { startBrowser } from './browser/process.ts';
 import { prepareProfile } from './browser/profile.ts';
+import { reachableProfile } from './browser/snap.ts';
 import { createNotice } from './notice.ts';
 import { createOrigin, ORIGIN } from './origin.ts';
 import { createQuit, isCancelled } from './quit.ts';
@@ -14,7 +15,8 @@ export type * from './types.ts';
 export { WholeFile } from './whole-file.ts';
 
 /** Answers as soon as the browser's process runs: windows can be opened and requests handled from then on. */
-export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
+export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
+  const options = { ...given, profileDir: reachableProfile(given.browser, given.profileDir) };
   const pageDestroyed = createNotice<PageId>();
   const newWindowRequest = createNotice<NewWindowRequest>();
   const activate = createNotice<void>();

@@ -22,6 +22,14 @@ describe('findBrowser', () => {
       '/b/my',
     ],
     ['no other than the named one', 'linux', { PATH: '/a', KOVI_BROWSER: '/x/my' }, ['/a/chromium'], null],
+    [
+      'a browser that reaches every file before one that does not',
+      'linux',
+      { PATH: '/snap/bin:/b' },
+      ['/snap/bin/chromium', '/b/google-chrome'],
+      '/b/google-chrome',
+    ],
+    ['the closed one where there is no other', 'linux', {}, ['/snap/bin/chromium'], '/snap/bin/chromium'],
     ['the bundle of macOS', 'darwin', { PATH: '/usr/bin', HOME: '/Users/k' }, [MAC_CHROME], MAC_CHROME],
     [
       'the installation of this user',
@@ -36,6 +44,8 @@ describe('findBrowser', () => {
     ],
     ['nothing', 'win32', { PATH: 'C:\\Windows' }, [], null],
   ] as const)('finds %s', (_, platform, env, installed: readonly string[], found) => {
-    expect(findBrowser({ platform, env, isProgram: (file) => installed.includes(file) })).toBe(found);
+    const isProgram = (file: string) => installed.includes(file);
+    const isClosedIn = (file: string) => file.startsWith('/snap/');
+    expect(findBrowser({ platform, env, isProgram, isClosedIn })).toBe(found);
   });
 });

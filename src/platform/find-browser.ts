@@ -1,15 +1,19 @@
 /**
  * Finds the installed Chromium-family browser that shows our windows: the one named by the setting KOVI_BROWSER, else
- * the first on PATH, else one in the usual places of the system. Starts nothing.
+ * the first on PATH, else one in the usual places of the system. One that can't reach every file comes last. Starts
+ * nothing.
  */
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import path from 'node:path';
+import { snapOf } from './browser/snap.ts';
 
 /** What the search sees of the machine; a test brings its own. */
 export interface BrowserSearch {
   readonly platform: NodeJS.Platform;
   readonly env: Readonly<Record<string, string | undefined>>;
   readonly isProgram: (file: string) => boolean;
+  /** The program is closed to most of the disk. */
+  readonly isClosedIn: (file: string) => boolean;
 }
 
 interface KnownBrowsers {
@@ -66,13 +70,35 @@ const LINUX: KnownBrowsers = {
   ],
 };
 
-const thisMachine: BrowserSearch = { platform: process.platform, env: process.env, isProgram };
+const thisMachine: BrowserSearch = {
+  platform: process.platform,
+  env: process.env,
+  isProgram,
+  isClosedIn: (file) => snapOf(file) !== null,
+};
 
 /** The browser's program file, or null when the machine has none (or KOVI_BROWSER names none). */
 export function findBrowser(search: BrowserSearch = thisMachine): string | null {
   const named = search.env.KOVI_BROWSER;
   const candidates = named ? placesOf(named, search) : usualPlaces(search);
-  return candidates.find(search.isProgram) ?? null;
+  let closedIn: string | null = null;
+  for (const file of candidates) {
+    if (!search.isProgram(file)) continue;
+    if (!search.isClosedIn(file)) return file;
+    closedIn ??= file;
+  }
+  return closedIn;
+}
+
+const FLATPAKS = ['org.chromium.Chromium', 'com.google.Chrome', 'com.microsoft.Edge'];
+
+/** For the person, when no browser was found. */
+export function whyNoBrowser(env: BrowserSearch['env'] = process.env, exists = existsSync): string {
+  const roots = ['/var/lib/flatpak', path.posix.join(env.HOME ?? '/', '.local/share/flatpak')];
+  const isFlatpak = roots.some((root) => FLATPAKS.some((id) => exists(`${root}/exports/bin/${id}`)));
+  return isFlatpak
+    ? '只有 Flatpak 版的浏览器，它不能用来显示这里的窗口'
+    : '没有找到 Chromium、Chrome 或 Edge 浏览器';
 }
 
 /** KOVI_BROWSER holds a path, or the bare name of a program on PATH. */

@@ -27,7 +27,10 @@ export interface Bounds {
 export interface DesktopOptions {
   /** The installed browser that carries the windows. */
   readonly browser: string;
-  /** Below the user-data folder. The caller holds the single-instance lock of that folder. */
+  /**
+   * Below the user-data folder, whose single-instance lock the caller holds. A browser that can't write there has its
+   * profile in a folder of its own.
+   */
   readonly profileDir: string;
   /** The built page: index.html and what it loads. */
   readonly pageDir: string;

@@ -100,18 +100,30 @@ it('hands a picture over as a file, whatever its size', async () => {
   writeFileSync(picture, Buffer.alloc(40_000_000, 7));
   const page = await running.open();
   const seen = await page.evaluate(async (picture) => {
-    const { reopen, binaryBytes, imageNeighbors } = window.koviReader;
+    const { reopen, binaryBytes, binaryPart, imageNeighbors } = window.koviReader;
     const open = await reopen(picture);
     const reply = await binaryBytes(picture);
     if (reply.error !== undefined) throw new Error(reply.error);
     const end = new Uint8Array(await reply.bytes.slice(-2).arrayBuffer());
+    const part = await binaryPart(picture, reply.stamp, 39_999_999, 40_000_000);
+    const older = await binaryPart(picture, { ...reply.stamp, mtimeMs: 1 }, 0, 1);
     const missing = await binaryBytes(`${picture}.gone`);
-    return { open, size: reply.bytes.size, end: [...end], missing, neighbors: await imageNeighbors() };
+    return {
+      open,
+      size: reply.bytes.size,
+      end: [...end],
+      part,
+      older,
+      missing,
+      neighbors: await imageNeighbors(),
+    };
   }, picture);
   expect(seen).toMatchObject({
     open: { channel: 'image', bytes: 40_000_000 },
     size: 40_000_000,
     end: [7, 7],
+    part: { bytes: Uint8Array.of(7) },
+    older: { error: '文件在读取时改变了' },
     missing: { error: '文件已不在原位置' },
     neighbors: { files: [picture], index: 0 },
   });

@@ -1,5 +1,6 @@
 /** What the page and the main process tell each other about an open file: what it is, its first screen, its encoding. */
 
+import type { FileStamp } from '../../core/app/file-version.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';
 import type { RenderPath } from '../../core/text/budgets.ts';
 import { method, nothing, one, payload, reply } from '../contract.ts';
@@ -82,7 +83,9 @@ export interface FileBytes {
   arrayBuffer(): Promise<ArrayBuffer>;
 }
 
-export type BinaryBytesReply = { readonly bytes: FileBytes; readonly error?: undefined } | Failure;
+export type BinaryBytesReply =
+  { readonly bytes: FileBytes; readonly stamp: FileStamp; readonly error?: undefined } | Failure;
+export type BinaryPartReply = { readonly bytes: Uint8Array; readonly error?: undefined } | Failure;
 export type AssetReply =
   { readonly bytes: Uint8Array; readonly type: string; readonly error?: undefined } | Failure;
 
@@ -106,6 +109,12 @@ export const fileMethods = {
     reply<OpenResult>,
   ),
   binaryBytes: method('book:binary-bytes', (path: string) => one(path), reply<BinaryBytesReply>),
+  /** For a file that the browser can't read: at least one of these bytes, as long as the file is still the same. */
+  binaryPart: method(
+    'book:binary-part',
+    (path: string, stamp: FileStamp, from: number, to: number) => one({ path, stamp, from, to }),
+    reply<BinaryPartReply>,
+  ),
   imageNeighbors: method('book:image-neighbors', nothing, reply<ImageNeighbors>),
   asset: method(
     'book:asset',

@@ -9,11 +9,13 @@ import { putBack } from '../../bigfile/replace-file.ts';
 import type { FileBytes, ImageNeighbors, OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { isSameStamp, stampOf } from '../../core/app/file-version.ts';
 import type { RowsName } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { imageSequence } from '../../core/image/sequence.ts';
 import { WholeFile } from '../../platform/whole-file.ts';
 import type { FileWatch } from '../app/file-watch.ts';
+import { readOrdinary } from '../ordinary-file.ts';
 import { listDirEntries } from '../project/listing.ts';
 import { sizeOf } from './read-book.ts';
 import type { FileService } from './service.ts';
@@ -31,6 +33,10 @@ export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileReadA
   /** Notes for the next start what the window shows. Never fails. */
   recordWindowActivity(page: PageId, path: string): Promise<void>;
 }
+
+/** More at once would hold up what other windows are sent. */
+const PART_BYTES = 512 * 1024;
+const CHANGED = '文件在读取时改变了';
 
 const NO_NEIGHBORS: ImageNeighbors = { files: [], index: -1 };
 
@@ -100,7 +106,18 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
   handle('book:binary-bytes', async (_page, path) => {
     try {
       await sizeOf(path);
-      return { bytes: fileInPage(path) };
+      return { bytes: fileInPage(path), stamp: stampOf(versionAt(path)!) };
+    } catch (error) {
+      return { error: sentenceOf(error) };
+    }
+  });
+
+  handle('book:binary-part', async (_page, { path, stamp, from, to }) => {
+    try {
+      const bytes = await readOrdinary(path, stamp.size, { from, to: Math.min(to, from + PART_BYTES) });
+      const version = versionAt(path);
+      if (bytes.length === 0 || !version || !isSameStamp(stampOf(version), stamp)) throw new Error(CHANGED);
+      return { bytes };
     } catch (error) {
       return { error: sentenceOf(error) };
     }

@@ -25,7 +25,7 @@ const SETTINGS = {
 export async function prepareProfile(folder: string): Promise<void> {
   const settingsFile = path.join(folder, 'Default', 'Preferences');
   if (!existsSync(settingsFile)) {
-    mkdirSync(path.dirname(settingsFile), { recursive: true });
+    mkdirSync(path.dirname(settingsFile), { recursive: true, mode: 0o700 });
     writeFileSync(settingsFile, JSON.stringify(SETTINGS));
   }
   const until = Date.now() + LONGEST_END_MS;

@@ -103,7 +103,7 @@ export function createPictureDesk(page: FilePage): PictureDesk {
 
 /** Null for what is no picture. What it is its bytes say, whatever its name. */
 async function decode(bytes: FileBytes, alt: string): Promise<HTMLImageElement | null> {
-  const untyped = bytes.slice(0, bytes.size) as unknown as Blob;
+  const untyped = bytes instanceof Blob ? bytes.slice(0, bytes.size) : new Blob([await bytes.arrayBuffer()]);
   const image = element('img', { alt, src: URL.createObjectURL(untyped) });
   const isPicture = await new Promise<boolean>((resolve) => {
     image.onload = () => resolve(true);

@@ -6,6 +6,7 @@ import type { FoggedPicturesContext } from '../fog/fogged-pictures.ts';
 import type { FilePage } from './file-page.ts';
 import type { Info } from './info.ts';
 import type { Zoom } from './open-file.ts';
+import { canRead, SentBytes } from './sent-bytes.ts';
 
 const LONGEST_WAIT_MS = 500;
 
@@ -16,7 +17,8 @@ export async function bytesOf(
 ): Promise<FileBytes> {
   const reply = await koviReader.binaryBytes(path);
   if (reply.error !== undefined) throw new Error(reply.error);
-  return reply.bytes;
+  const { bytes, stamp } = reply;
+  return (await canRead(bytes, stamp)) ? bytes : new SentBytes(koviReader, path, stamp);
 }
 
 /**

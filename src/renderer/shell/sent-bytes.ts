@@ -1,0 +1,66 @@
+/**
+ * Bytes of a file that the browser can't read, as where it came as a snap: they come through the main process, one part after
+ * another. Like those of a `File` they can't be read any more once the file has changed.
+ */
+
+import type { FileBytes } from '../../bridge/families/files.ts';
+import type { FileStamp } from '../../core/app/file-version.ts';
+import type { FilePage } from './file-page.ts';
+
+interface Range {
+  readonly from: number;
+  readonly to: number;
+}
+
+export class SentBytes implements FileBytes {
+  readonly #koviReader: FilePage['koviReader'];
+  readonly #path: string;
+  readonly #stamp: FileStamp;
+  readonly #range: Range;
+
+  constructor(
+    koviReader: FilePage['koviReader'],
+    path: string,
+    stamp: FileStamp,
+    range = { from: 0, to: stamp.size },
+  ) {
+    this.#koviReader = koviReader;
+    this.#path = path;
+    this.#stamp = stamp;
+    this.#range = range;
+  }
+
+  get size(): number {
+    return this.#range.to - this.#range.from;
+  }
+
+  slice(start = 0, end = this.size): SentBytes {
+    const { from, to } = this.#range;
+    const range = { from: Math.min(from + start, to), to: Math.min(from + Math.max(start, end), to) };
+    return new SentBytes(this.#koviReader, this.#path, this.#stamp, range);
+  }
+
+  async arrayBuffer(): Promise<ArrayBuffer> {
+    const all = new Uint8Array(this.size);
+    for (let length = 0; length < all.length; ) {
+      const from = this.#range.from + length;
+      const part = await this.#koviReader.binaryPart(this.#path, this.#stamp, from, this.#range.to);
+      if (part.error !== undefined) throw new Error(part.error);
+      all.set(part.bytes, length);
+      length += part.bytes.length;
+    }
+    return all.buffer;
+  }
+}
+
+/** Whether the browser reads the file itself. It may see its size and yet not be let in. */
+export async function canRead(file: FileBytes, { size }: FileStamp): Promise<boolean> {
+  if (file.size !== size) return false;
+  return file
+    .slice(0, 1)
+    .arrayBuffer()
+    .then(
+      () => true,
+      () => false,
+    );
+}
