@@ -68,17 +68,17 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
   }
 
   /** No page can say or save anything more; what they have said is written all the same. */
-  async function endWithoutWindows(): Promise<void> {
+  async function endWithoutWindows(exitCode: number): Promise<void> {
     if (ending) return;
     ending = true;
     await within(LONGEST_SAVE_MS, options.save(lastUsed ?? lastFocused.wcId));
     await options.release();
-    await desktop.exit(1);
+    await desktop.exit(exitCode);
   }
 
   desktop.onLost((notice) => {
     notice.cancel();
-    void endWithoutWindows();
+    void endWithoutWindows(notice.exitCode);
   });
   desktop.onQuit((notice) => {
     // The shell would end the process together with its last window.

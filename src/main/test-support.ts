@@ -1,7 +1,7 @@
 /** A desktop of windows that are plain records, for tests of what the main process does with them. */
 import type { PageId } from '../bridge/transport.ts';
 import { createNotice } from '../platform/notice.ts';
-import type { AppWindow, Desktop, QuitNotice, WindowId } from '../platform/types.ts';
+import type { AppWindow, Desktop, LossNotice, QuitNotice, WindowId } from '../platform/types.ts';
 
 export interface FakeWindow extends AppWindow {
   /** A page that refuses keeps its window open when it is asked to close. */
@@ -14,7 +14,7 @@ export function createFakeDesktop() {
   const open: FakeWindow[] = [];
   const quit = createNotice<QuitNotice>();
   const allClosed = createNotice<void>();
-  const lost = createNotice<QuitNotice>();
+  const lost = createNotice<LossNotice>();
   let lastId = 0;
 
   function openWindow(): FakeWindow {
@@ -64,6 +64,6 @@ export function createFakeDesktop() {
     exit: async (_code: number) => {},
     /** As the system does when a session ends. */
     askToQuit: () => quit.send({ cancel() {} }),
-    loseWindows: () => lost.send({ cancel() {} }),
+    loseWindows: () => lost.send({ cancel() {}, exitCode: 1 }),
   } satisfies Partial<Record<keyof Desktop | 'askToQuit' | 'loseWindows', unknown>>;
 }

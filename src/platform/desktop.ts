@@ -8,7 +8,7 @@ import { reachableProfile } from './browser/snap.ts';
 import { createNotice } from './notice.ts';
 import { createOrigin, ORIGIN } from './origin.ts';
 import { createQuit, isCancelled } from './quit.ts';
-import type { Desktop, DesktopOptions, NewWindowRequest, QuitNotice } from './types.ts';
+import type { Desktop, DesktopOptions, LossNotice, NewWindowRequest } from './types.ts';
 import { createWindows } from './window/windows.ts';
 
 export type * from './types.ts';
@@ -20,7 +20,7 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
   const pageDestroyed = createNotice<PageId>();
   const newWindowRequest = createNotice<NewWindowRequest>();
   const activate = createNotice<void>();
-  const lost = createNotice<QuitNotice>();
+  const lost = createNotice<LossNotice>();
   let answer: Parameters<MainTransport['handleRequests']>[0] = () => {
     throw new Error('The application is still starting');
   };
@@ -34,10 +34,14 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
     // On Linux a window has the toolkit's colour first, which the browser's own switch for the dark doesn't reach.
     environment: { ...(options.dark && { GTK_THEME: 'Adwaita:dark' }), ...process.env },
     onLost({ code, lastWords }) {
-      console.error(
-        `显示窗口的浏览器意外退出（${code}），阅读器只能关闭，请重新启动。${lastWords && `\n${lastWords}`}`,
-      );
-      if (!isCancelled(lost)) process.exit(1);
+      // The menu bar and the Dock of macOS show the browser, and quit it.
+      const exitCode = code === 0 && options.facts.platform === 'darwin' ? 0 : 1;
+      if (exitCode !== 0) {
+        console.error(
+          `显示窗口的浏览器意外退出（${code}），阅读器只能关闭，请重新启动。${lastWords && `\n${lastWords}`}`,
+        );
+      }
+      if (!isCancelled(lost, { exitCode })) process.exit(exitCode);
     },
   });
   const { browser } = program.connection;

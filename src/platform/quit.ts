@@ -19,7 +19,7 @@ export function createQuit(windows: () => readonly AppWindow[], exit: (code: num
     onQuit: notices.listen,
     onAllWindowsClosed: allClosed.listen,
     quit() {
-      if (isCancelled(notices)) return;
+      if (isCancelled(notices, {})) return;
       quitting++;
       void Promise.all(windows().map((window) => window.close())).then(() => {
         quitting--;
@@ -34,9 +34,10 @@ export function createQuit(windows: () => readonly AppWindow[], exit: (code: num
 }
 
 /** Tells the listeners of an end; true when one of them keeps the application running. */
-export function isCancelled(notices: Notice<QuitNotice>): boolean {
+export function isCancelled<Facts>(notices: Notice<QuitNotice & Facts>, facts: Facts): boolean {
   let cancelled = false;
   notices.send({
+    ...facts,
     cancel() {
       cancelled = true;
     },

@@ -114,6 +114,11 @@ export interface QuitNotice {
   cancel(): void;
 }
 
+export interface LossNotice extends QuitNotice {
+  /** What the process ends with: 0 where the person has quit the carrier itself, as macOS allows. */
+  readonly exitCode: 0 | 1;
+}
+
 /** A request of a page to its own origin that no built file answers. */
 export interface OriginRequest {
   readonly url: URL;
@@ -157,8 +162,8 @@ export interface Desktop {
   exit(code: number): Promise<never>;
 
   readonly onQuit: Listen<QuitNotice>;
-  /** The windows are gone by a fault of their carrier. Ends the process; who cancels that has work left, and calls `exit`. */
-  readonly onLost: Listen<QuitNotice>;
+  /** The windows are gone with their carrier. Ends the process; who cancels that has work left, and calls `exit`. */
+  readonly onLost: Listen<LossNotice>;
   readonly onAllWindowsClosed: Listen<void>;
   /** The page's window closed, or the page crashed. Once a page id. */
   readonly onPageDestroyed: Listen<PageId>;

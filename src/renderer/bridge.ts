@@ -29,4 +29,7 @@ Object.defineProperty(window, 'koviReader', { value: createKoviReader(transport)
 
 reportWindow(send);
 keepWindowsToOurselves(send);
-keepBrowserKeysAway(transport.facts.platform);
+keepBrowserKeysAway(transport.facts.platform, {
+  w: () => window.close(),
+  q: () => void window.koviReader.quit(),
+});

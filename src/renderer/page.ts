@@ -32,6 +32,7 @@ import { wireFileChanges } from './shell/file-changes.ts';
 import type { FilePage } from './shell/file-page.ts';
 import { wireFileTree } from './shell/file-tree.ts';
 import { createInfo } from './shell/info.ts';
+import { nameKeysIn } from './shell/keys/names.ts';
 import { wireKeys } from './shell/keys.ts';
 import { wireLeaving } from './shell/leaving.ts';
 import { wireMenuBar } from './shell/menu-bar.ts';
@@ -54,6 +55,7 @@ const { koviReader } = window;
 const elements = findElements(document);
 document.body.classList.remove('starting');
 document.body.dataset.platform = koviReader.platform;
+nameKeysIn(document);
 document.documentElement.style.setProperty('--mm-w', `${MINIMAP_WIDTH_PX}px`);
 setPlatformCaseInsensitive(koviReader.platform);
 

@@ -84,6 +84,8 @@ export type UpdateProgressEvent =
 
 export const appMethods = {
   memoryInfo: method('app:memory-info', nothing, reply<MemoryReport>),
+  /** Asks every window to close, and ends the application unless one refuses. */
+  quit: method('app:quit', nothing, reply<void>),
   toggleFullscreen: method('toggle-fullscreen', nothing, reply<boolean>),
 } as const;
 

@@ -19,6 +19,7 @@ export function registerWindowControls({ handlers: { handle }, desktop }: Window
     former.set(window, window.state);
     return (await window.setState('fullscreen')) === 'fullscreen';
   });
+  handle('app:quit', () => desktop.quit());
   handle('window:minimize', async (page) => {
     await desktop.windowOf(page)?.setState('minimized');
   });

@@ -12,6 +12,7 @@ import { elementById } from '../dom/element.ts';
 import { wireNotes } from '../notes/notes.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { createInfo } from '../shell/info.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import { alt } from '../shell/keys/press.ts';
 import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
@@ -73,7 +74,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   reader.onLeave(() => {
     // In the field of the search, arrows move in the text.
     const first = document.activeElement?.matches('input') ? 'Esc 后按 ' : '';
-    info.flash(`${first}Alt+← 回到刚才读的地方`);
+    info.flash(withKeys(`${first}Alt+← 回到刚才读的地方`));
   });
 
   page.onChange(['file'], () => {

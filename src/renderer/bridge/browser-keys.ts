@@ -1,6 +1,7 @@
 /**
  * Keeps the browser's keyboard commands away: some thirty of them open its windows, close, reload or zoom ours. What
- * edits or types text stays, and so do the system's own keys for a window.
+ * edits or types text stays, and so do the system's own keys for a window. Those by which macOS closes a window and
+ * quits lead to our own ways of doing so, which ask about unsaved work.
  */
 import { haveLastWord } from './last-word.ts';
 
@@ -9,9 +10,14 @@ export type Key = Pick<
   'key' | 'code' | 'ctrlKey' | 'altKey' | 'metaKey' | 'shiftKey' | 'isComposing' | 'getModifierState'
 >;
 
-export function keepBrowserKeysAway(platform: string): void {
+export function keepBrowserKeysAway(platform: string, onMac: Readonly<Record<'w' | 'q', () => void>>): void {
   haveLastWord('keydown', (event) => {
-    if (isBrowserCommand(event, platform)) event.preventDefault();
+    if (event.defaultPrevented || !isBrowserCommand(event, platform)) return;
+    event.preventDefault();
+    const { ctrlKey, altKey, metaKey, shiftKey, repeat } = event;
+    const name = nameOf(event);
+    const isCommand = platform === 'darwin' && metaKey && !ctrlKey && !altKey && !shiftKey && !repeat;
+    if (isCommand && (name === 'w' || name === 'q')) onMac[name]();
   });
   haveLastWord('wheel', (event) => {
     if (event.ctrlKey) event.preventDefault();

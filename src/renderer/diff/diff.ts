@@ -11,6 +11,7 @@ import { elementById } from '../dom/element.ts';
 import type { Encodings } from '../search/encoding-badge.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { focusReading } from '../shell/keys/focus.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import type { Welcome } from '../shell/welcome.ts';
 import type { Screen } from './screen.ts';
 
@@ -79,7 +80,7 @@ export function wireDiff(page: DiffPage): Diff {
     if (file && over && over !== screen) {
       showStatus('编辑模式里不能对比，请先退出编辑（Esc）');
     } else if (file?.path == null) {
-      showStatus('请先打开一个文件，再按 Ctrl+D 选择要对比的另一个文件');
+      showStatus(withKeys('请先打开一个文件，再按 Ctrl+D 选择要对比的另一个文件'));
     } else if (file.domain === DOMAIN.PDF) {
       showStatus('PDF 是固定版式：没有可逐行对齐的行/段，暂不支持对比');
     } else {

@@ -3,6 +3,7 @@
 import type { FindSide } from '../../core/diff/find.ts';
 import { createChoice } from '../dom/choice.ts';
 import { element } from '../dom/element.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import { createButton, createToggle } from './controls.ts';
 import type { DiffSearchState } from './find.ts';
 import type { DiffView } from './view.ts';
@@ -34,7 +35,7 @@ export function createFindBar(view: DiffView): FindBar {
   const input = element('input', {
     id: 'diff-find-input',
     type: 'text',
-    placeholder: '在两侧文本中查找（Enter 下一处，Shift+Enter 上一处）',
+    placeholder: withKeys('在两侧文本中查找（Enter 下一处，Shift+Enter 上一处）'),
     ariaLabel: '在两侧文本中查找',
     autocomplete: 'off',
     spellcheck: false,
@@ -51,7 +52,9 @@ export function createFindBar(view: DiffView): FindBar {
   });
   caseButton.ariaPressed = String(wasCaseSensitive);
   const count = element('span', { id: 'diff-find-count', role: 'status' });
-  const prev = createButton('diff-find-prev', '‹', '上一处命中（Shift+Enter / Shift+F3）', () => seek(-1));
+  const prev = createButton('diff-find-prev', '‹', withKeys('上一处命中（Shift+Enter / Shift+F3）'), () =>
+    seek(-1),
+  );
   const next = createButton('diff-find-next', '›', '下一处命中（Enter / F3）', () => seek(1));
   const bar = element(
     'div',

@@ -10,6 +10,7 @@ import { valueLabel } from '../../core/view/options.ts';
 import { optionSpec } from '../../core/view/registry.ts';
 import { element } from '../dom/element.ts';
 import { lastPartOf, shortenableName } from '../shell/file-name.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import type { ChangePosition } from './changes.ts';
 import { createButton, createToggle } from './controls.ts';
 import { DIFF_MODE_LABEL, diffSummaryText } from './summary.ts';
@@ -69,7 +70,12 @@ export function createToolbar({ pathA, pathB }: DiffPair, actions: ToolbarAction
     a: createButton('diff-enc-a', '', '', () => actions.openEncoding('a', encodings.a)),
     b: createButton('diff-enc-b', '', '', () => actions.openEncoding('b', encodings.b)),
   };
-  const reload = createButton('diff-reload', '↻', '重新读取两侧文件并重算（Ctrl+R）', actions.reload);
+  const reload = createButton(
+    'diff-reload',
+    '↻',
+    withKeys('重新读取两侧文件并重算（Ctrl+R）'),
+    actions.reload,
+  );
   reload.ariaLabel = '重新对比';
   const modeLabel = element('span', { id: 'diff-mode-label', role: 'status' });
   const modes = MODES.map(([mode, label, title, doing]) => {

@@ -1,6 +1,7 @@
 /** The elements of editing: a sheet over the page, which takes its look from there, and a line under it. */
 
 import { element } from '../dom/element.ts';
+import { withKeys } from '../shell/keys/names.ts';
 
 /** What the line under the text says. */
 export interface EditStatus {
@@ -55,8 +56,8 @@ export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
   saving.role = 'status';
   saving.hidden = true;
   const cancel = button('edit-cancel', '取消', '取消本次保存（原文件不会被改动）');
-  const save = button('edit-save', '保存', '保存到原文件（Ctrl+S）');
-  const exit = button('edit-exit', '退出编辑', '退出编辑（Esc / Ctrl+E）');
+  const save = button('edit-save', '保存', withKeys('保存到原文件（Ctrl+S）'));
+  const exit = button('edit-exit', '退出编辑', withKeys('退出编辑（Esc / Ctrl+E）'));
   cancel.hidden = true;
   save.className = 'primary';
   const words = element(

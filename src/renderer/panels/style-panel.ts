@@ -9,9 +9,10 @@ import { presetsForView } from '../../core/view/segments.ts';
 import { type Choice, createChoice } from '../dom/choice.ts';
 import { element, elementById } from '../dom/element.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import { drawStyleGroups, type StyleGroup } from './style-groups.ts';
 
-const OPT_BUTTON_TITLE = '样式选项（Ctrl+, 打开）\nCtrl+Alt+E 在原文 / 阅读之间切换';
+const OPT_BUTTON_TITLE = withKeys('样式选项（Ctrl+, 打开）\nCtrl+Alt+E 在原文 / 阅读之间切换');
 
 export function wireStylePanel(page: FilePage): void {
   const { state, elements, options } = page;

@@ -10,6 +10,7 @@ import { fmtNum } from '../../core/text/numbers.ts';
 import { describeQuery } from '../../core/text/query.ts';
 import { element, elementById } from '../dom/element.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import { ctrl } from '../shell/keys/press.ts';
 import type { LineApi } from '../text-view/seams.ts';
 import { TextView } from '../text-view/text-view.ts';
@@ -127,7 +128,12 @@ function drawView({ rows, query, source, total, truncated }: ExtractedLines) {
     ),
     lines,
     element('p', { id: 'ex-empty', className: 'ui', hidden: rows.length > 0 }, '没有匹配的行'),
-    element('footer', { className: 'ui' }, status, text('ex-hint', '行号为原文件中的行号 · Ctrl+S 保存')),
+    element(
+      'footer',
+      { className: 'ui' },
+      status,
+      text('ex-hint', withKeys('行号为原文件中的行号 · Ctrl+S 保存')),
+    ),
   );
   return { view, copy, save, lines, status };
 }

@@ -4,6 +4,7 @@
  */
 
 import { type QuerySpec, type QueryValidity, validateQuery } from '../../core/text/query.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import type { TabElements } from './markup.ts';
 
 export interface FindBox {
@@ -33,7 +34,7 @@ export function createFindBox({ field, findBox, chips, queryError, tools, replac
 
   function setCaseChip(counts: boolean): void {
     light(chips.case, counts);
-    chips.case.title = `区分大小写（Alt+C）。当前：${counts ? '区分' : '忽略'}`;
+    chips.case.title = withKeys(`区分大小写（Alt+C）。当前：${counts ? '区分' : '忽略'}`);
   }
 
   const query = (): QuerySpec => ({

@@ -1,6 +1,7 @@
 /** The elements of the search tab and of the preview that lies over the window. What they do stands in the modules beside. */
 
 import { element } from '../dom/element.ts';
+import { withKeys } from '../shell/keys/names.ts';
 
 type Child = Node | string;
 
@@ -22,12 +23,12 @@ export type TabElements = ReturnType<typeof createTabElements>;
 /** Puts the tab around the field, which is there from the start of the page. */
 export function createTabElements(body: HTMLElement, field: HTMLInputElement) {
   const chips = {
-    regex: sign('mode-regex', '.*', '正则匹配', '正则匹配（Alt+R）'),
+    regex: sign('mode-regex', '.*', '正则匹配', withKeys('正则匹配（Alt+R）')),
     case: sign('mode-case', 'Aa', '区分大小写'),
   };
   const hits = {
     count: element('span', { id: 'side-hits', role: 'status' }),
-    previous: sign('text-prev', '▲', '上一个', '上一个（Shift+Enter / ↑）'),
+    previous: sign('text-prev', '▲', '上一个', withKeys('上一个（Shift+Enter / ↑）')),
     next: sign('text-next', '▼', '下一个', '下一个（Enter / ↓）'),
     back: element('button', { type: 'button', id: 'hit-return', hidden: true }),
     list: element('div', { id: 'hit-list', role: 'listbox', ariaLabel: '命中列表', tabIndex: 0 }),
@@ -35,8 +36,8 @@ export function createTabElements(body: HTMLElement, field: HTMLInputElement) {
   };
   const tools = {
     filter: button('text-filter', '过滤', '只显示含关键词的行'),
-    extract: button('text-extract', '提取', '把匹配的行提取到新窗口（Ctrl+Shift+E）'),
-    replace: button('toggle-replace', '替换…', '替换模式（Ctrl+H）'),
+    extract: button('text-extract', '提取', withKeys('把匹配的行提取到新窗口（Ctrl+Shift+E）')),
+    replace: button('toggle-replace', '替换…', withKeys('替换模式（Ctrl+H）')),
     marks: sign('toggle-marks', '★', '常用关键词', '收藏常用关键词'),
   };
   const progress = {

@@ -12,6 +12,7 @@ import { queryIdOf } from '../../core/search/keywords.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import type { QueryValidity } from '../../core/text/query.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import type { TextMode } from '../shell/text-mode/text-mode.ts';
 import type { FileLine } from '../text-view/state.ts';
 import { createHitTexts } from './hit-texts.ts';
@@ -269,8 +270,8 @@ export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch
 
   return {
     placeholder: '搜索（Enter 下一个）',
-    keyHint: 'Enter 下一个 · ↓↑ 逐条 · PageDown 翻屏 · Ctrl+H 替换',
-    missHint: '换一个词，或按 Alt+R 用正则；大小写角标在输入框右侧',
+    keyHint: withKeys('Enter 下一个 · ↓↑ 逐条 · PageDown 翻屏 · Ctrl+H 替换'),
+    missHint: withKeys('换一个词，或按 Alt+R 用正则；大小写角标在输入框右侧'),
     caseCounts: true,
     get total() {
       return hits.length;

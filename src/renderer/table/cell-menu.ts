@@ -6,13 +6,14 @@ import { facetKey } from '../../table/facet.ts';
 import { isSelected, isSingleCell, selectCell } from '../../table/selection.ts';
 import { element } from '../dom/element.ts';
 import { joinTabStops } from '../dom/tab-stop.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import type { TableContext } from './tables.ts';
 
 type Act = 'edit' | 'copy' | 'clear' | 'filter-this';
 
 const ITEMS: readonly (readonly [act: Act, label: string, hint: string] | null)[] = [
   ['edit', '编辑', 'F2'],
-  ['copy', '复制', 'Ctrl+C'],
+  ['copy', '复制', withKeys('Ctrl+C')],
   null,
   ['clear', '清空所选', 'Delete'],
   null,

@@ -10,6 +10,7 @@ import { refusalOf, splitPieces, splitRow } from '../../table/cells.ts';
 import type { CellChange, EditStep, TableEdits } from '../../table/edits.ts';
 import { selectCell } from '../../table/selection.ts';
 import { element } from '../dom/element.ts';
+import { withKeys } from '../shell/keys/names.ts';
 import { ctrl, type KeyRow, key, withoutShift, withShift } from '../shell/keys/press.ts';
 import { growColumn, isReordered, type OpenTable } from './open-table.ts';
 import { isHeaderLine, selectedRows } from './selecting.ts';
@@ -149,7 +150,7 @@ export function createEditing(ctx: TableContext): Editing {
   function reminder(): string | null {
     const edits = shown()?.edits;
     if (!edits || edits.dirtyCount === 0) return null;
-    return `${edits.dirtyCount} 处未保存 · Ctrl+S 保存${edits.canUndo ? ' · Ctrl+Z 撤销' : ''}`;
+    return withKeys(`${edits.dirtyCount} 处未保存 · Ctrl+S 保存${edits.canUndo ? ' · Ctrl+Z 撤销' : ''}`);
   }
 
   /** Behind what the status line tells. */
@@ -190,7 +191,7 @@ export function createEditing(ctx: TableContext): Editing {
     }
     table.edits.apply(step, (line) => texts.get(line)!);
     refreshEdits(table);
-    showStatus(`已清空 ${step.length} 格 · Ctrl+S 保存 · Ctrl+Z 撤销`);
+    showStatus(withKeys(`已清空 ${step.length} 格 · Ctrl+S 保存 · Ctrl+Z 撤销`));
   }
 
   function takeStep(word: string, stepIn: (edits: TableEdits) => EditStep | null): void {

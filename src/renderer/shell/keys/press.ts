@@ -1,19 +1,30 @@
-/** Which press is meant. Names of keys are compared as they stand: "b" is not "B". "Ctrl" is Ctrl or Command. */
+/**
+ * Which press is meant. Names of keys are compared as they stand: "b" is not "B". "Ctrl" is Ctrl or Command, but what
+ * Command with H and M does is for the system to do.
+ */
 
 export type Press = KeyboardEvent;
 export type Meant = (press: Press) => boolean;
+
+const holdsCtrl = ({ ctrlKey, metaKey, key }: Press) => ctrlKey || (metaKey && !/^[hm]$/i.test(key));
+
+/** Beside Command, macOS names a letter as without Shift. */
+const nameOf = ({ key, metaKey, shiftKey }: Press) =>
+  metaKey && shiftKey && key.length === 1 ? key.toUpperCase() : key;
 
 export function key(...names: readonly string[]): Meant {
   return (press) => names.includes(press.key);
 }
 
 export function ctrl(...names: readonly string[]): Meant {
-  return (press) => (press.ctrlKey || press.metaKey) && names.includes(press.key);
+  return (press) => holdsCtrl(press) && names.includes(nameOf(press));
 }
 
-/** Alt alone: with Ctrl it is the key that types a third character. */
+/** Alt alone: with Ctrl it is the key that types a third character. On macOS Alt does, and the letter's place counts. */
 export function alt(...names: readonly string[]): Meant {
-  return (press) => press.altKey && !press.ctrlKey && !press.metaKey && names.includes(press.key);
+  const isMeant = ({ key, code }: Press) =>
+    names.includes(key) || (!/^[a-z]$/i.test(key) && names.some((name) => code === `Key${name}`));
+  return (press) => press.altKey && !press.ctrlKey && !press.metaKey && isMeant(press);
 }
 
 export function withShift(meant: Meant): Meant {

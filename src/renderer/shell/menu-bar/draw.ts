@@ -2,6 +2,7 @@
 
 import type { ActionItem, Menu, MenuItem, ViewModeItem } from '../../../core/view/menus.ts';
 import { element } from '../../dom/element.ts';
+import { withKeys } from '../keys/names.ts';
 
 export function drawMenu({ id, label, items }: Menu): HTMLElement {
   const trigger = element(
@@ -38,7 +39,7 @@ function dressViewMode(row: HTMLButtonElement, item: ViewModeItem): void {
 }
 
 function dressAction(row: HTMLButtonElement, { shortcut }: ActionItem): void {
-  if (shortcut) row.append(part('mi-shortcut', shortcut));
+  if (shortcut) row.append(part('mi-shortcut', withKeys(shortcut)));
 }
 
 const part = (className: string, text: string) => element('span', { className }, text);

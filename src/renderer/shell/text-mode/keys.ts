@@ -3,6 +3,7 @@
 import { editCapabilityOf } from '../../../core/text/domains.ts';
 import { modeLabel, nextPresetIn } from '../../../core/view/modes.ts';
 import { isMarkdownFile } from '../../../parsers/markdown/source.ts';
+import { withKeys } from '../keys/names.ts';
 import { ctrl, ctrlAt, type KeyRow, key, withoutAlt, withShift } from '../keys/press.ts';
 import type { Suggestion } from './suggestion.ts';
 import type { TextPage } from './text-page.ts';
@@ -35,7 +36,7 @@ export function createTextKeys(
     const mode = textView.viewMode;
     const next = nextPresetIn(mode, state.preset);
     if (next) page.options.switchPreset(next);
-    else showStatus(`${modeLabel(mode)}视图没有其它排版可切 —— 按 Ctrl+J 可回到原文`);
+    else showStatus(withKeys(`${modeLabel(mode)}视图没有其它排版可切 —— 按 Ctrl+J 可回到原文`));
   }
 
   function toggleJson(): void {
@@ -97,7 +98,7 @@ export function createTextKeys(
     {
       meant: ctrlAt('BracketLeft', 'shiftKey'),
       possible: shows('json'),
-      act: fold(modes.collapseJsonToTopLevel, '已折到第一层 —— Ctrl+Shift+] 全部展开'),
+      act: fold(modes.collapseJsonToTopLevel, withKeys('已折到第一层 —— Ctrl+Shift+] 全部展开')),
     },
     {
       meant: ctrlAt('BracketRight', 'shiftKey'),

@@ -17,6 +17,7 @@ import { type LensIntent, type ViewSegment, viewLensSegments } from '../../../co
 import { isMarkdownFile } from '../../../parsers/markdown/source.ts';
 import { element } from '../../dom/element.ts';
 import type { Cancelled, ViewModeResult } from '../../text-view/modes.ts';
+import { withKeys } from '../keys/names.ts';
 import { optKey } from '../options/memory.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
 import type { TextPage } from './text-page.ts';
@@ -65,7 +66,9 @@ export function wireViewModes(page: TextPage): ViewModes {
     const evidence = id === 'markdown' ? { shape: 'markdown', confident: true } : state.jsonShape;
     button.classList.toggle('suggest', !active && suggestsMode(evidence, id));
     button.ariaPressed = String(active);
-    button.title = intent.preset ? '查看方式（Ctrl+Alt+E 在原文 / 阅读间切换）' : `切到${label}视图`;
+    button.title = intent.preset
+      ? withKeys('查看方式（Ctrl+Alt+E 在原文 / 阅读间切换）')
+      : `切到${label}视图`;
     button.addEventListener('click', () => void applyLensIntent(intent));
     return button;
   }
@@ -142,7 +145,7 @@ export function wireViewModes(page: TextPage): ViewModes {
 function outcomeOf(mode: SwitchableMode, result: ViewModeResult): string {
   const ms = `${Math.round(result.ms)}ms`;
   if (result.error !== undefined) return `未能切到${modeLabel(mode)}模式：${result.error}`;
-  if (mode === 'markdown') return 'Markdown 阅读 · Ctrl+M 切回原文 · Ctrl+F 在原文中搜索';
+  if (mode === 'markdown') return withKeys('Markdown 阅读 · Ctrl+M 切回原文 · Ctrl+F 在原文中搜索');
   if (mode === 'plain') return `已回到原文 · ${ms}`;
   const folded = result.truncated ? ' · 超深层级已折叠' : '';
   return `JSON 模式 · ${fmtNum(result.viewLines)} 行${folded} · ${ms}`;
