@@ -3,6 +3,7 @@
  * that somebody looks at.
  */
 
+import { LINE_FEED_ENDS, type LineEnds, RETURN_ENDS } from '../core/diff/passed-over.ts';
 import { hashText } from '../core/diff/text-hash.ts';
 import type { EncodingId } from '../core/text/encodings.ts';
 import { decode } from './decoder.ts';
@@ -28,6 +29,7 @@ export interface HashBatch {
   readonly ends: Float64Array;
   /** 1 for a line of white space. */
   readonly blank: Uint8Array;
+  readonly lineEnds: LineEnds;
 }
 
 export class FileShortenedError extends Error {
@@ -60,13 +62,15 @@ export function* hashBytes({ fd, from, to, encoding }: Stretch): Generator<HashB
     const ends = new Float64Array(count);
     const blank = new Uint8Array(count);
     let lineStart = start;
+    let lineEnds = 0;
     for (let line = 0; line < count; line++) {
       const end = hasher.ends[line]!;
+      lineEnds |= bytes[end - 2] === RETURN && end - 1 > lineStart ? RETURN_ENDS : LINE_FEED_ENDS;
       ends[line] = Math.min(to, position + end);
       if (isBlank(bytes, lineStart, end, encoding)) blank[line] = 1;
       lineStart = end;
     }
-    return { count, hashes: hasher.hashes, ends, blank };
+    return { count, hashes: hasher.hashes, ends, blank, lineEnds };
   };
 
   while (position < to) {
@@ -89,16 +93,19 @@ export function* hashBytes({ fd, from, to, encoding }: Stretch): Generator<HashB
       fill();
     }
     hasher.endPart(lineFeed);
+    const lineEnds = bytes[lineFeed - 1] === RETURN ? RETURN_ENDS : LINE_FEED_ENDS;
     forget(lineFeed + 1);
     yield {
       count: 1,
       hashes: hasher.hashes,
       ends: Float64Array.of(Math.min(to, position)),
       blank: new Uint8Array(1),
+      lineEnds,
     };
   }
 }
 
+const RETURN = 0x0d;
 const SPACE = 0x20;
 
 function isBlank(bytes: Buffer, from: number, to: number, encoding: EncodingId): boolean {
@@ -122,13 +129,15 @@ export function* hashTexts(
     const ends = new Float64Array(count);
     const blank = new Uint8Array(count);
     let end = piece.from;
+    let lineEnds = 0;
     for (const [line, text] of texts.entries()) {
+      lineEnds |= text.endsWith('\r') ? RETURN_ENDS : LINE_FEED_ENDS;
       hashText(keyOf(text), hashes, 2 * line);
       end = piece.bytes.indexOf(LINE_FEED, end) + 1 || piece.to;
       ends[line] = piece.start + Math.min(end, piece.to) - piece.from;
       if (text.trim() === '') blank[line] = 1;
     }
-    yield { count, hashes, ends, blank };
+    yield { count, hashes, ends, blank, lineEnds };
   }
   if (walk.end().shortened) throw new FileShortenedError();
 }
@@ -140,6 +149,8 @@ export class HashedLines {
   count = 0;
   hashes = new Int32Array(2 * FIRST_ROOM);
   blank = new Uint8Array(FIRST_ROOM);
+  /** Of all lines that were read. */
+  lineEnds: LineEnds = 0;
   #ends = new Float64Array(FIRST_ROOM);
   /** Where the first line begins. */
   #start: number;
@@ -165,6 +176,7 @@ export class HashedLines {
     this.#ends.set(batch.ends, this.count);
     this.blank.set(batch.blank, this.count);
     this.count = all;
+    this.lineEnds |= batch.lineEnds;
     return true;
   }
 

@@ -118,7 +118,8 @@ it('keeps the columns of a wide table under their names, in both panes', async (
 
   const shift = await bar.evaluate((element) => element.scrollLeft);
   await page.locator('#diff-view').press('End');
-  await eventually(async () => (await visibleRows(page)).at(-1)?.line).toBe(4_999);
+  // The names stand above the rows, since they differ.
+  await eventually(async () => (await visibleRows(page)).at(-1)?.line).toBe(5_000);
   expect(await bar.evaluate((element) => element.scrollLeft)).toBe(shift);
 });
 

@@ -4,6 +4,7 @@
  */
 
 import type { DiffIgnore } from '../../core/diff/ignore.ts';
+import type { PassedOver } from '../../core/diff/passed-over.ts';
 import type { AlignStatus, DiffStats } from '../../core/diff/rows.ts';
 import type { DiffCompare } from '../../table/diff/budget.ts';
 import type { ColumnPair } from '../../table/diff/columns.ts';
@@ -46,7 +47,7 @@ export interface DiffRow {
   readonly status: AlignStatus;
   /**
    * The line from 0, null where the row has none of that side: of the file, in JSON of its sorted form, in books a title or
-   * paragraph, in tables a row of data.
+   * paragraph, in tables a row of data; those of the header are below 0.
    */
   readonly a: number | null;
   readonly b: number | null;
@@ -102,6 +103,8 @@ export interface DiffSummary {
   readonly compare: DiffCompare;
   readonly ignore: DiffIgnore;
   readonly stats: DiffStats;
+  /** In what the files differ beside the rows that aren't equal. */
+  readonly passedOver: readonly PassedOver[];
   /** How many values each side holds; null for anything but JSON. */
   readonly json: { readonly valuesA: number; readonly valuesB: number } | null;
   /** −1 and null where there is none; unless `reliable`, rows were not put together by it. */

@@ -115,6 +115,7 @@ export class Comparison {
         trial = mode === 'text' ? await this.#tryJson(this.#files!) : null;
         this.#modes = trial ? ['json', 'text'] : mode === 'table' ? ['table', 'text'] : [mode];
         this.#isOutdated = true;
+        this.#dropUnseenRule();
       }
       this.#mustBeOpen();
     } finally {
@@ -136,7 +137,7 @@ export class Comparison {
     if (!files.sessions.every(mayBeJson)) return null;
     // Whatever is wrong with a file: as text it can be compared, or says so itself.
     return this.#ctx
-      .startDiff({ mode: 'json', files: files.files, ignore: this.#settings.ignore }, () => {})
+      .startDiff({ mode: 'json', files: files.files, ignore: DEFAULT_DIFF_IGNORE }, () => {})
       .result.catch(() => null);
   }
 
@@ -271,10 +272,16 @@ export class Comparison {
       ...Object.fromEntries(given),
       mode: mode === undefined ? before.mode : mode === 'auto' ? null : mode,
     };
+    this.#dropUnseenRule();
     const names = Object.keys(before) as (keyof ComparisonSettings)[];
     const isChanged = names.some((name) => this.#settings[name] !== before[name]);
     if (isChanged) this.compareAgain();
     return isChanged;
+  }
+
+  /** A comparison of JSON shows no rule for what to ignore, so none may act. */
+  #dropUnseenRule(): void {
+    if (this.#mode === 'json') this.#settings = { ...this.#settings, ignore: DEFAULT_DIFF_IGNORE };
   }
 
   summary(): DiffSummary | NoDiffSummary {

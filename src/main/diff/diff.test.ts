@@ -166,12 +166,46 @@ describe('comparing JSON', () => {
       error: '这个节点不能折叠',
     });
 
-    await window.diff.reconfigure(a, b, { mode: 'text' });
+    await window.diff.reconfigure(a, b, { mode: 'text', ignore: 'case' });
     expect(await nextEnd(files, window)).toMatchObject({ mode: 'text', modeOverride: 'text', total: 12 });
+    // The rule's control is gone with the lines.
+    await window.diff.reconfigure(a, b, { mode: 'json' });
+    expect(await nextEnd(files, window)).toMatchObject({ mode: 'json', ignore: 'none' });
     writeFileSync(a, 'no JSON');
     await window.diff.reconfigure(a, b, { mode: 'auto' });
     await nextEnd(files, window);
     expect((await compared(files, window, [a, b])).opened.modes).toEqual(['text']);
+  });
+});
+
+describe('what the files differ in beside their changes', () => {
+  it.each<[string, string | Buffer, string | Buffer, readonly string[], number]>([
+    ['a.txt', 'a\nb\n', 'a\nb\n', [], 0],
+    ['a.txt', 'a\nb\n', 'a\r\nb\r\n', ['line-ends'], 0],
+    ['a.txt', 'a\nb\n', 'a\nb', ['line-ends'], 0],
+    ['a.txt', 'a\nb\nc\n', 'a\r\nb\nc\n', ['line-ends'], 0],
+    ['a.txt', 'a\r\nb\n', 'a\nb\r\n', ['line-ends'], 0],
+    ['a.txt', 'a\n', '\ufeffa\n', ['encoding'], 0],
+    ['a.txt', '错误\n', Buffer.from('b4edcef30a', 'hex'), ['encoding'], 0],
+    ['a.txt', 'a\nb\n', 'a\nc\n', [], 1],
+    ['a.json', '{"a":1,"b":2}', '{"b":2,\r\n"a":1}', ['line-ends'], 0],
+    ['a.csv', 'id,n\n1,a\n2,b\n', 'id,n\n2,b\n1,a\n', ['order'], 0],
+    ['a.csv', 'id,n\n1,a\n', 'n,id\na,1\n', ['order'], 0],
+    ['a.csv', 'id,n\n1,2.0\n', 'id,n\n1,2\n', ['numbers'], 0],
+    ['a.csv', 'id,n\n1,"a"\n', 'id,n\r\n1,a\r\n', ['quotes', 'line-ends'], 0],
+    ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a\n\n', ['blank-lines'], 0],
+    ['a.csv', 'id;n\n1;a\n', 'id,n\n1,a\n', ['delimiter'], 0],
+    ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a', ['order', 'numbers', 'quotes', 'blank-lines', 'line-ends'], 0],
+    ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a\n', [], 0],
+    ['a.csv', 'id,name\n1,a\n', 'id,name,price\n1,a,2\n', [], 1],
+    ['a.csv', 'id,name\n1,a\n', 'id,title\n1,a\n', [], 1],
+    ['a.csv', '1,N/A\n', '1,pending\n', [], 1],
+    ['a.csv', 'id,n\n1,a,x\n', 'id,n\n1,a,y\n', [], 1],
+  ])('%s: %j and %j', async (name, a, b, passedOver, changed) => {
+    const files = testDiffs();
+    const pair = [files.write(name, a), files.write(`new ${name}`, b)] as const;
+    const { summary } = await compared(files, files.window(), pair);
+    expect(summary).toMatchObject({ passedOver, stats: { added: 0, removed: 0, changed } });
   });
 });
 
@@ -198,11 +232,14 @@ describe('comparing tables', () => {
     });
     expect(rows[0]).toMatchObject({ status: 'equal', bText: '4.0,ink,2\r', bCells: null });
 
-    // A person knows better how many lines the header has.
+    // A person knows better how many lines the header has: here it has a second one, of sums.
     mkdirSync(join(files.folder, '.kovi-reader'));
-    files.write('.kovi-reader/csv.json', '{"version":1,"files":{"a.csv":{"headerRows":2}}}');
+    const settings = { version: 1, files: { 'a.csv': { headerRows: 2 }, 'b.csv': { headerRows: 2 } } };
+    files.write('.kovi-reader/csv.json', JSON.stringify(settings));
     await window.diff.reconfigure(a, b, { compare: 'exact' });
-    expect(await nextEnd(files, window)).toMatchObject({ stats: { changed: 1, removed: 1, added: 1 } });
+    expect(await nextEnd(files, window)).toMatchObject({
+      stats: { equal: 1, changed: 1, removed: 2, added: 1, changedCells: 3 },
+    });
   });
 
   it('shows lines where no key tells the rows apart, unless a person wants the table', async () => {

@@ -47,11 +47,11 @@ export async function fillRows(
   return rows.map(({ status, a, b }): DiffRow => {
     const inA = a === null ? null : textsOfA[atA++]!;
     const inB = b === null ? null : textsOfB[atB++]!;
-    const [depthA, depthB] = mode === 'table' ? table!.depths : [0, 0];
+    const depth = mode === 'table' ? table!.depth : 0;
     const row = {
       status,
-      a: a === null ? null : a - depthA,
-      b: b === null ? null : b - depthB,
+      a: a === null ? null : a - depth,
+      b: b === null ? null : b - depth,
       aLine: a === null ? null : a + 1,
       bLine: b === null ? null : b + 1,
       aText: inA?.text ?? null,

@@ -20,7 +20,7 @@ export interface Summarized {
 }
 
 export function summaryOf({ result, settings, modes, isBlocked, encodings }: Summarized): DiffSummary {
-  const { mode, stats, json, table, truncated, coarse, blockAligned, runs } = result;
+  const { mode, stats, passedOver, json, table, truncated, coarse, blockAligned, runs } = result;
   return {
     ready: true,
     mode,
@@ -29,6 +29,7 @@ export function summaryOf({ result, settings, modes, isBlocked, encodings }: Sum
     compare: settings.compare,
     ignore: settings.ignore,
     stats,
+    passedOver,
     json: json && { valuesA: json[0].values, valuesB: json[1].values },
     key: table?.key ?? { aCol: -1, bCol: -1, name: null, reliable: false },
     columns: {

@@ -1,6 +1,7 @@
 /** What a comparison has come to, in words: for the toolbar, and with the mode for the line at the top of the window. */
 
 import type { DiffMode, DiffSummary } from '../../bridge/families/diff.ts';
+import type { PassedOver } from '../../core/diff/passed-over.ts';
 
 export const DIFF_MODE_LABEL: Readonly<Record<DiffMode, string>> = {
   table: '表格对齐',
@@ -38,4 +39,37 @@ function lessThanExact({ blockAligned, coarse, truncated }: DiffSummary): string
   if (blockAligned) return '差异区间过大，按块对比';
   if (coarse) return '差异区间过大，按整段替换';
   return truncated ? '差异过大，部分区段按整段替换' : '';
+}
+
+const PASSED_OVER: Readonly<Record<PassedOver, string>> = {
+  order: '顺序',
+  numbers: '数字写法',
+  quotes: '引号',
+  delimiter: '分隔符',
+  'blank-lines': '空行',
+  'line-ends': '换行符',
+  encoding: '编码',
+  looks: '排版与图片',
+};
+/** More names than these are only counted; the tooltip has them all. */
+const MOST_NAMES = 3;
+
+/** What no row tells: the columns that one table alone has, and in what else the files differ. */
+export function diffNotes({ mode, columns, passedOver }: DiffSummary): readonly (readonly string[])[] {
+  const onlyIn = (status: 'added' | 'removed') =>
+    mode === 'table'
+      ? columns.order.flatMap((column) => (column.status === status ? column.name || '（未命名列）' : []))
+      : [];
+  const notes = [
+    ['新增列', ...onlyIn('added')],
+    ['删除列', ...onlyIn('removed')],
+    ['未比较', ...passedOver.map((each) => PASSED_OVER[each])],
+  ];
+  return notes.filter(({ length }) => length > 1);
+}
+
+export function noteText([label, ...names]: readonly string[]): string {
+  const isLong = label !== '未比较' && names.length > MOST_NAMES;
+  const shown = isLong ? names.slice(0, MOST_NAMES) : names;
+  return `${label}：${shown.join('、')}${isLong ? ` 等 ${names.length} 列` : ''}`;
 }

@@ -13,7 +13,7 @@ import { lastPartOf, shortenableName } from '../shell/file-name.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import type { ChangePosition } from './changes.ts';
 import { createButton, createToggle } from './controls.ts';
-import { DIFF_MODE_LABEL, diffSummaryText } from './summary.ts';
+import { DIFF_MODE_LABEL, diffNotes, diffSummaryText, noteText } from './summary.ts';
 
 export interface ToolbarActions {
   swap(): void;
@@ -90,6 +90,7 @@ export function createToolbar({ pathA, pathB }: DiffPair, actions: ToolbarAction
     ...modes.map(([, each]) => each),
   );
   const words = text('diff-summary');
+  const beside = text('diff-notes');
   const prev = createButton('diff-prev', '‹', '上一处改动（p）', () => actions.seekChange(-1));
   const next = createButton('diff-next', '›', '下一处改动（n）', () => actions.seekChange(1));
   const place = element('span', { id: 'diff-pos', role: 'status' });
@@ -143,7 +144,7 @@ export function createToolbar({ pathA, pathB }: DiffPair, actions: ToolbarAction
     element('span', { id: 'diff-enc', role: 'group', ariaLabel: '两侧文件编码' }, encodings.a, encodings.b),
     createButton('diff-swap', '⇄', '交换两侧（旧 ↔ 新）', actions.swap),
     reload,
-    ...[modeLabel, modeSwitch, words],
+    ...[modeLabel, modeSwitch, words, beside],
     element('span', { className: 'diff-steps' }, prev, place, next),
     labelled('diff-key-label', '主键', keys, keyHint),
     labelled('diff-ignore-label', '忽略', ignore),
@@ -214,6 +215,9 @@ export function createToolbar({ pathA, pathB }: DiffPair, actions: ToolbarAction
       modeLabel.textContent = DIFF_MODE_LABEL[mode];
       const [counts, ...notes] = diffSummaryText(result).split(' · ');
       words.replaceChildren(element('b', {}, counts!), ...notes.map((note) => ` · ${note}`));
+      const unseen = diffNotes(result);
+      beside.textContent = unseen.map(noteText).join(' · ');
+      beside.title = unseen.map(([label, ...names]) => `${label}：${names.join('、')}`).join('\n');
       ignore.value = result.ignore;
       compare.value = result.compare;
       for (const [each, control] of modes) {

@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { readRuns, totalOf } from '../../core/diff/runs.ts';
 import { syntheticColumnNames } from '../schema.ts';
 import { alignColumns } from './columns.ts';
-import { compareByPlace, compareTables, structureRecommendation, type TableOptions } from './compare.ts';
+import { compareTables, structureRecommendation, type TableOptions } from './compare.ts';
 import type { ComparedTable } from './table.ts';
 
 /** The first line names the columns, unless the table has no header. */
@@ -95,6 +95,41 @@ describe('comparing tables', () => {
     expect(rowsOf(table(a), table(b), options)).toEqual(expected);
   });
 
+  it.each<[string, ComparedTable, ComparedTable, readonly (string | number)[]]>([
+    [
+      'a renamed column shows above the rows',
+      table(['id,name', '1,a']),
+      table(['id,title', '1,a']),
+      ['changed 0 0', 'equal 1 1'],
+    ],
+    [
+      'of two lines the one that differs is changed',
+      table(['id,n', 'key,int', '1,2'], { depth: 2 }),
+      table(['id,n', 'key,str', '1,2'], { depth: 2 }),
+      ['equal 0 0', 'changed 1 1', 'equal 2 2', 1],
+    ],
+    [
+      'other places of the columns are no difference',
+      table(['id,n', '1,2']),
+      table(['n,id', '2,1']),
+      ['equal 1 1'],
+    ],
+    [
+      'a second line that one side alone has is data',
+      table(['id,n', 'key,int', '1,2'], { depth: 2 }),
+      table(['id,n', '1,2']),
+      ['removed 1 -', 'equal 2 1'],
+    ],
+    [
+      'so is a whole header',
+      table(['id,n', '1,2']),
+      table(['1,2', '2,3'], { depth: 0 }),
+      ['removed 0 -', 'equal 1 0', 'added - 1'],
+    ],
+  ])('compares headers: %s', (_, a, b, expected) => {
+    expect(rowsOf(a, b)).toEqual(expected);
+  });
+
   it('takes the first column of a table without a header, where it tells the rows apart', () => {
     const headless = (...lines: string[]) => table(lines, { depth: 0 });
     expect(rowsOf(headless('1,a', '2,b'), headless('2,b', '1,c'))).toEqual(['equal 1 0', 'changed 0 1', 1]);
@@ -102,8 +137,9 @@ describe('comparing tables', () => {
   });
 
   it('compares by place when a person wants it', () => {
-    const { runs, stats } = compareByPlace(table(['n', 'a', 'b', 'c']), table(['n', 'a', 'x']), 'semantic');
-    expect(readRuns(runs, 0, 9).map(({ status }) => status)).toEqual(['equal', 'changed', 'removed']);
+    const [a, b] = [table(['n', 'a', 'b', 'c']), table(['n', 'a', 'x'])];
+    const { runs, stats } = compareTables(a, b, { ...SETTINGS, isForced: true });
+    expect(readRuns(runs!, 0, 9).map(({ status }) => status)).toEqual(['equal', 'changed', 'removed']);
     expect(stats).toMatchObject({ equal: 1, changed: 1, removed: 1, changedCells: 1 });
   });
 

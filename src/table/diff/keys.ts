@@ -1,9 +1,11 @@
 /** Which column tells the rows of a table apart, and the rows of two tables put together by it. */
 
+import { LINE_FEED_ENDS, type LineEnds, RETURN_ENDS } from '../../core/diff/passed-over.ts';
 import { hashText } from '../../core/diff/text-hash.ts';
 import { splitColumn } from '../cells.ts';
 import { columnIsUnique, detectKeyColumn, looksLikeForeignKey } from '../references.ts';
 import { isBlankRow } from '../schema.ts';
+import { visualWidth } from '../widths.ts';
 import { MAX_TABLE_KEYS } from './budget.ts';
 import { cellsOfLine } from './cells.ts';
 import { type ComparedTable, dataLines, dataRowCount } from './table.ts';
@@ -54,6 +56,12 @@ export interface KeyedRows {
   readonly partner: Int32Array;
   /** The lines of rows that have no key but hold something. */
   readonly keyless: readonly number[];
+  readonly blankRows: number;
+  /** The most cells of a row. */
+  readonly widest: number;
+  /** Of the widest key, in character cells. */
+  readonly keyWidth: number;
+  readonly lineEnds: LineEnds;
 }
 
 export interface PairedRows {
@@ -105,13 +113,21 @@ function readRows(
   const lines = new Int32Array(room);
   const digests = new Int32Array(2 * room);
   const keyless: number[] = [];
-  let rows = 0;
-  for (const { text, line } of dataLines(table)) {
+  let [rows, blankRows, widest, keyWidth, lineEnds] = [0, 0, 0, 0, 0];
+  for (const { text, line, hasReturn } of dataLines(table)) {
     const key = splitColumn(text, table.delim, keyCol).trim();
+    lineEnds |= hasReturn ? RETURN_ENDS : LINE_FEED_ENDS;
     if (key === '') {
-      if (!isBlankRow(cellsOfLine(text, table.delim))) keyless.push(line);
-      continue;
+      if (isBlankRow(cellsOfLine(text, table.delim))) {
+        blankRows++;
+        continue;
+      }
+      keyless.push(line);
     }
+    widest = Math.max(widest, cellCount(text, table.delim));
+    if (key === '') continue;
+    // No character takes more than two cells.
+    if (2 * key.length > keyWidth) keyWidth = Math.max(keyWidth, visualWidth(key));
     if (rows === MAX_TABLE_KEYS || !take(key, rows)) return null;
     hashText(textOf(text, table), digests, 2 * rows);
     lines[rows++] = line;
@@ -120,8 +136,15 @@ function readRows(
     lines: lines.subarray(0, rows),
     digests,
     partner: new Int32Array(rows).fill(-1),
-    keyless,
+    ...{ keyless, blankRows, widest, keyWidth, lineEnds },
   };
+}
+
+function cellCount(line: string, delim: string): number {
+  if (line.includes('"')) return cellsOfLine(line, delim).length;
+  let count = 1;
+  for (let at = line.indexOf(delim); at >= 0; at = line.indexOf(delim, at + delim.length)) count++;
+  return count;
 }
 
 /** Engines keep the whole text that a longer part was cut from. */

@@ -25,11 +25,15 @@ export interface DataLine {
   readonly line: number;
   /** Without its end. */
   readonly text: string;
+  readonly hasReturn: boolean;
 }
 
 export function* dataLines(table: ComparedTable): Generator<DataLine, void, void> {
   for (let start = table.depth; start < table.lineCount; start += LINES_AT_ONCE) {
     const texts = table.readLines(start, Math.min(LINES_AT_ONCE, table.lineCount - start));
-    for (const [at, text] of texts.entries()) yield { line: start + at, text: withoutReturns(text) };
+    for (const [at, line] of texts.entries()) {
+      const text = withoutReturns(line);
+      yield { line: start + at, text, hasReturn: text.length < line.length };
+    }
   }
 }

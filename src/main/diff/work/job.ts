@@ -4,6 +4,7 @@ import type { PackedTexts } from '../../../bigfile/scan/packed-texts.ts';
 import type { DiffKey, DiffMode, DiffProgress } from '../../../bridge/families/diff.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
 import type { DiffIgnore } from '../../../core/diff/ignore.ts';
+import type { PassedOver } from '../../../core/diff/passed-over.ts';
 import type { DiffStats } from '../../../core/diff/rows.ts';
 import { statsOf } from '../../../core/diff/runs.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';
@@ -42,6 +43,7 @@ export interface DiffResult extends LineComparison {
   /** "text" also for tables that couldn't be compared as such. */
   readonly mode: DiffMode;
   readonly stats: DiffStats;
+  readonly passedOver: readonly PassedOver[];
   /** The lines of JSON and books; those of other files stand in the files. */
   readonly texts: Both<PackedTexts> | null;
   /** Of books: 1 for each line that is a title. */
@@ -63,7 +65,8 @@ export interface TableResult {
   /** Null for a comparison by lines. */
   readonly widths: Both<readonly number[]> | null;
   readonly delims: Both<string>;
-  readonly depths: Both<number>;
+  /** Lines above the data, on both sides. */
+  readonly depth: number;
   readonly degraded: boolean;
   readonly degradedReason: 'no-key' | 'too-large' | null;
   readonly recommend: 'text' | null;
@@ -73,6 +76,6 @@ export type DiffMessage =
   { readonly progress: DiffProgress } | { readonly result: DiffResult } | { readonly error: string };
 
 export function resultOf(mode: DiffMode, lines: LineComparison, more: Partial<DiffResult> = {}): DiffResult {
-  const nothing = { texts: null, titles: null, json: null, table: null };
+  const nothing = { passedOver: [], texts: null, titles: null, json: null, table: null };
   return { mode, ...lines, stats: statsOf(lines.runs), ...nothing, ...more };
 }

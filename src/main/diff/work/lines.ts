@@ -6,32 +6,42 @@
 import { commonEnds } from '../../../bigfile/common-ends.ts';
 import { decode } from '../../../bigfile/decoder.ts';
 import { HashedLines, hashBytes, hashTexts, type Stretch } from '../../../bigfile/line-hashes.ts';
-import { readAt } from '../../../bigfile/reads.ts';
+import { endsWithLineFeed, readAt } from '../../../bigfile/reads.ts';
 import { type AlignSide, alignSides } from '../../../core/diff/align.ts';
 import { alignBlocks } from '../../../core/diff/blocks.ts';
 import { MAX_ALIGN_CHARS, MAX_BLOCK_ALIGN_LINES, MAX_HASHED_ALIGN_LINES } from '../../../core/diff/budget.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
 import { numberHashes } from '../../../core/diff/hash-numbers.ts';
 import { type DiffIgnore, normalizeLine } from '../../../core/diff/ignore.ts';
+import { haveOtherEnds } from '../../../core/diff/passed-over.ts';
 import { RunWriter } from '../../../core/diff/runs.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';
 import { withFiles } from './files.ts';
 import { type Both, type ComparedFile, type DiffResult, resultOf } from './job.ts';
+import { isAllCommon, passedOverIn } from './passed-over.ts';
 import type { Report } from './report.ts';
 
 export function compareLineFiles(files: Both<ComparedFile>, ignore: DiffIgnore, report: Report): DiffResult {
-  return resultOf(
-    'text',
-    withFiles(files, (a, b) => compareLines(a, b, ignore, report)),
-  );
+  const { lineEnds, areSame, ...lines } = withFiles(files, (a, b) => compareLines(a, b, ignore, report));
+  const result = resultOf('text', lines);
+  const found = lineEnds ? (['line-ends'] as const) : [];
+  return { ...result, passedOver: passedOverIn(files, result.stats, found, ['line-ends'], areSame) };
 }
 
-export function compareLines(a: Stretch, b: Stretch, ignore: DiffIgnore, report: Report): LineComparison {
+export interface ComparedLines extends LineComparison {
+  /** Equal lines end differently. */
+  readonly lineEnds: boolean;
+  /** Whether the bytes are the same, where that was looked at. */
+  readonly areSame: boolean | undefined;
+}
+
+export function compareLines(a: Stretch, b: Stretch, ignore: DiffIgnore, report: Report): ComparedLines {
   const haveSameBytes = withoutMark(a.encoding) === withoutMark(b.encoding);
   const largest = Math.max(a.to - a.from, b.to - b.from);
   const ends = haveSameBytes
     ? commonEnds(a, b, (bytes) => report('trim', bytes, largest, 0, 0.45))
     : { prefix: 0, suffix: 0, a, b };
+  const areSame = haveSameBytes ? isAllCommon(a, b, ends) : undefined;
   const keyOf = (text: string) => normalizeLine(text, ignore);
   const sideOf = (stretch: Stretch): Side => {
     const hashes = haveSameBytes && ignore === 'none' ? hashBytes(stretch) : hashTexts(stretch, keyOf);
@@ -43,6 +53,11 @@ export function compareLines(a: Stretch, b: Stretch, ignore: DiffIgnore, report:
   const write = new RunWriter();
   const prefix = ends.prefix + dropCommonStart(inA, inB);
   write.equal(0, 0, prefix);
+  const finish = () => ({
+    runs: write.finish(),
+    lineEnds: hasOpenEnd(a) !== hasOpenEnd(b) || haveOtherEnds(inA.lineEnds, inB.lineEnds),
+    areSame,
+  });
   const isShortA = readOn(sides[0], (done, total) => report('read-a', done, total, 0.45, 0.2));
   const isShortB = readOn(sides[1], (done, total) => report('read-b', done, total, 0.65, 0.2));
   report('align', 0, 1, 0.85, 0);
@@ -51,14 +66,17 @@ export function compareLines(a: Stretch, b: Stretch, ignore: DiffIgnore, report:
     write.removed(prefix, linesA);
     write.added(prefix, linesB);
     write.equal(prefix + linesA, prefix + linesB, ends.suffix);
-    return { runs: write.finish(), truncated: true, coarse: true, blockAligned: false };
+    return { ...finish(), truncated: true, coarse: true, blockAligned: false };
   }
   const tail = commonTail(inA, inB);
   const counts = [inA.count - tail, inB.count - tail] as const;
   const aligned = alignRest(sides, counts, keyOf, write, prefix);
   write.equal(prefix + counts[0], prefix + counts[1], tail + ends.suffix);
-  return { runs: write.finish(), ...aligned };
+  return { ...finish(), ...aligned };
 }
+
+/** The last line has no line feed. */
+const hasOpenEnd = ({ fd, from, to }: Stretch) => to > from && !endsWithLineFeed({ fd, size: to });
 
 /** What is left of a file between the common ends. */
 interface Side {

@@ -1,12 +1,13 @@
 /** Compares two files as tables, or by their lines where no key tells their rows apart. */
 
 import { MAX_ALIGN_LINES } from '../../../core/diff/budget.ts';
-import { compareByPlace, compareTables } from '../../../table/diff/compare.ts';
+import { compareTables } from '../../../table/diff/compare.ts';
 import type { ComparedTable } from '../../../table/diff/table.ts';
-import { columnWidthsOfLines, WIDTH_SAMPLE_ROWS } from '../../../table/widths.ts';
+import { COL_MAX_WIDTH, columnWidthsOfLines, WIDTH_SAMPLE_ROWS } from '../../../table/widths.ts';
 import { readTableHeader } from '../../table/read.ts';
 import { type Both, type DiffJob, type DiffResult, resultOf, type TableResult } from './job.ts';
 import { compareLineFiles } from './lines.ts';
+import { passedOverIn } from './passed-over.ts';
 import type { Report } from './report.ts';
 import { openTableLines, type TableLines } from './table-lines.ts';
 
@@ -15,6 +16,8 @@ type TableJob = Extract<DiffJob, { mode: 'table' }>;
 /** Of both files together; their lines are kept in memory up to here. */
 const MAX_MEMORY_BYTES = 256 * 1024 * 1024;
 
+/** Of what no row of compared tables tells. */
+const OF_TABLES = ['order', 'numbers', 'quotes', 'blank-lines', 'line-ends'] as const;
 const NO_KEY = { aCol: -1, bCol: -1, name: null, reliable: false } as const;
 const NO_COLUMNS = { matched: [], order: [], overlap: 0 } as const;
 
@@ -52,21 +55,21 @@ function compareOpened(
   isLarge: boolean,
   report: Report,
 ): DiffResult {
-  const { compare, keyColumnName, isForced } = job;
-  const { runs, stats, ...found } = compareTables(a, b, { compare, keyColumnName, isLarge });
+  const { compare, keyColumnName, isForced, files } = job;
+  const found = compareTables(a, b, { compare, keyColumnName, isLarge, isForced });
+  const { runs, stats, keyWidths, passedOver, ...about } = found;
+  const { key } = about;
   const table: TableResult = {
-    ...found,
-    widths: [widthsOf(a), widthsOf(b)],
+    ...about,
+    widths: [widthsOf(a, key.aCol, keyWidths[0]), widthsOf(b, key.bCol, keyWidths[1])],
     delims: [a.delim, b.delim],
-    depths: [a.depth, b.depth],
-    degraded: runs === null,
+    degraded: !key.reliable,
     degradedReason: null,
   };
-  const byPlace = runs === null && isForced && !isLarge ? compareByPlace(a, b, compare) : null;
-  const aligned = byPlace ?? (runs && { runs, stats });
-  if (aligned) {
+  if (runs) {
     const whole = { truncated: false, coarse: false, blockAligned: false };
-    return resultOf('table', { runs: aligned.runs, ...whole }, { stats: aligned.stats, table });
+    const all = passedOverIn(files, stats, passedOver, OF_TABLES);
+    return resultOf('table', { runs, ...whole }, { stats, table, passedOver: all });
   }
   const asLines = { ...table, widths: null, recommend: null };
   return {
@@ -77,6 +80,10 @@ function compareOpened(
   };
 }
 
-function widthsOf(table: ComparedTable): readonly number[] {
-  return columnWidthsOfLines(table.readLines(table.depth, WIDTH_SAMPLE_ROWS), table.delim, table.names);
+/** Ids grow along a table: the first rows don't tell how wide they get. */
+function widthsOf(table: ComparedTable, keyCol: number, keyWidth: number): readonly number[] {
+  const first = table.readLines(table.depth, WIDTH_SAMPLE_ROWS);
+  return columnWidthsOfLines(first, table.delim, table.names).map((width, col) =>
+    col === keyCol ? Math.max(width, Math.min(COL_MAX_WIDTH, keyWidth)) : width,
+  );
 }

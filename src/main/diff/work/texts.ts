@@ -1,5 +1,6 @@
 /** Compares what is no line of a file: JSON by its structure, books by their paragraphs. */
 
+import { readFile } from 'node:fs/promises';
 import { packTexts } from '../../../bigfile/scan/packed-texts.ts';
 import { bookLines } from '../../../core/diff/book-lines.ts';
 import { compareTexts } from '../../../core/diff/comparison.ts';
@@ -12,15 +13,20 @@ import { readBookTexts } from '../../files/archive.ts';
 import { fileNameOf } from '../../files/names.ts';
 import { readText, withFiles } from './files.ts';
 import { type Both, type ComparedFile, type DiffResult, type JsonNodes, resultOf } from './job.ts';
+import { passedOverIn } from './passed-over.ts';
 import type { Report } from './report.ts';
 
 export function compareJson(files: Both<ComparedFile>, ignore: DiffIgnore, report: Report): DiffResult {
-  const [a, b] = withFiles(files, (a, b) => [canonicalOf(readText(a)), canonicalOf(readText(b))] as const);
+  const [textA, textB] = withFiles(files, (a, b) => [readText(a), readText(b)] as const);
+  const [a, b] = [canonicalOf(textA), canonicalOf(textB)];
   report('align', 0, 1, 1, 0);
-  return resultOf('json', compareTexts(a.lines, b.lines, ignore), {
+  const result = resultOf('json', compareTexts(a.lines, b.lines, ignore), {
     texts: [packTexts(a.lines), packTexts(b.lines)],
     json: [packNodes(a), packNodes(b)],
   });
+  const found = textA.includes('\r') === textB.includes('\r') ? [] : (['line-ends'] as const);
+  // Of white space and the order of keys every summary tells.
+  return { ...result, passedOver: passedOverIn(files, result.stats, found, []) };
 }
 
 function canonicalOf(text: string): CanonicalJson {
@@ -48,8 +54,14 @@ export async function compareBooks(
   report('align', 0, 1, 1, 0);
   return resultOf('doc', compareTexts(a.lines, b.lines, ignore), {
     texts: [packTexts(a.lines), packTexts(b.lines)],
+    passedOver: (await haveSameContent(pathA, pathB)) ? [] : ['looks'],
     titles: [Uint8Array.from(a.isTitle, Number), Uint8Array.from(b.isTitle, Number)],
   });
+}
+
+async function haveSameContent(pathA: string, pathB: string): Promise<boolean> {
+  const [a, b] = await Promise.all([readFile(pathA), readFile(pathB)]);
+  return a.equals(b);
 }
 
 async function linesOfBook(path: string) {
