@@ -94,7 +94,8 @@ describe('aligning lines', () => {
       expect(all.flatMap((row) => row.a ?? [])).toEqual([...a.keys()]);
       expect(all.flatMap((row) => row.b ?? [])).toEqual([...b.keys()]);
       const equal = all.filter(({ status }) => status === 'equal');
-      expect(equal.every((row) => a[row.a!] === b[row.b!])).toBe(true);
+      const readSame = all.filter((row) => row.a !== null && row.b !== null && a[row.a] === b[row.b]);
+      expect(readSame).toEqual(equal);
       // Anchors are lines that stand once on each side: cutting there may cost a common line, never add one.
       if (options.blankLines === 'content') expect(equal.length).toBeLessThanOrEqual(commonLines(a, b));
       if (run % 5) expect(truncated).toBe(false);

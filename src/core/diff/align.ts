@@ -67,8 +67,11 @@ export function alignSides(
   const { runs, truncated } = alignContent(inA.numbers, inB.numbers, count, options);
   const paired = pairChanges(
     runs,
-    (place) => a.keyOf(inA.lines[place]!),
-    (place) => b.keyOf(inB.lines[place]!),
+    {
+      keyOfA: (place) => a.keyOf(inA.lines[place]!),
+      keyOfB: (place) => b.keyOf(inB.lines[place]!),
+      areEqual: (i, j) => inA.numbers[i] === inB.numbers[j],
+    },
     options,
   );
   if (!separate) return { runs: paired, truncated };

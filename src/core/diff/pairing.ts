@@ -13,22 +13,22 @@ export interface PairingOptions {
 }
 
 /** The comparison key of a line, by its number. */
-export type KeyOf = (line: number) => string;
+type KeyOf = (line: number) => string;
 
-export function pairChanges(
-  runs: DiffRuns,
-  keyOfA: KeyOf,
-  keyOfB: KeyOf,
-  options: PairingOptions = {},
-): DiffRuns {
+export interface PairedTexts {
+  readonly keyOfA: KeyOf;
+  readonly keyOfB: KeyOf;
+  areEqual(a: number, b: number): boolean;
+}
+
+export function pairChanges(runs: DiffRuns, texts: PairedTexts, options: PairingOptions = {}): DiffRuns {
   const write = new RunWriter();
   /** The removed lines right before the run. */
   let removed = NOTHING;
   for (const { status, a, b, count } of runsFrom(runs)) {
     const added = status === 'added' ? { from: b, count } : NOTHING;
-    const pairs =
-      options.pairing === 'position' ? null : pairRunBySimilarity(removed, added, keyOfA, keyOfB, options);
-    writePairs(write, removed, added, pairs);
+    const pairs = options.pairing === 'position' ? null : pairRunBySimilarity(removed, added, texts, options);
+    writePairs(write, removed, added, pairs, texts);
     removed = status === 'removed' ? { from: a, count } : NOTHING;
     if (status === 'equal') write.equal(a, b, count);
   }
@@ -45,8 +45,20 @@ const NOTHING: Lines = { from: 0, count: 0 };
 
 type PairedPlaces = readonly (readonly [number, number])[];
 
-function writePairs(write: RunWriter, removed: Lines, added: Lines, pairs: PairedPlaces | null): void {
+function writePairs(
+  write: RunWriter,
+  removed: Lines,
+  added: Lines,
+  pairs: PairedPlaces | null,
+  { areEqual }: PairedTexts,
+): void {
   let [i, j] = [0, 0];
+  /** A search that gave up may have left lines that read the same. */
+  const pair = () => {
+    const [a, b] = [removed.from + i++, added.from + j++];
+    if (areEqual(a, b)) write.equal(a, b);
+    else write.changed(a, b);
+  };
   const leaveUpTo = (toI: number, toJ: number) => {
     write.removed(removed.from + i, toI - i);
     write.added(added.from + j, toJ - j);
@@ -55,12 +67,11 @@ function writePairs(write: RunWriter, removed: Lines, added: Lines, pairs: Paire
   if (pairs) {
     for (const [a, b] of pairs) {
       leaveUpTo(a, b);
-      write.changed(removed.from + i++, added.from + j++);
+      pair();
     }
   } else {
     // Where nothing is alike, or there are too many to compare, the places decide.
-    i = j = Math.min(removed.count, added.count);
-    write.changed(removed.from, added.from, i);
+    while (i < removed.count && j < added.count) pair();
   }
   leaveUpTo(removed.count, added.count);
 }
@@ -69,8 +80,7 @@ function writePairs(write: RunWriter, removed: Lines, added: Lines, pairs: Paire
 function pairRunBySimilarity(
   removed: Lines,
   added: Lines,
-  keyOfA: KeyOf,
-  keyOfB: KeyOf,
+  { keyOfA, keyOfB, areEqual }: PairedTexts,
   { minSimilarity = MIN_PAIR_SIMILARITY, maxPairCandidates = MAX_PAIR_CANDIDATES }: PairingOptions = {},
 ): PairedPlaces | null {
   const [n, m] = [removed.count, added.count];
@@ -98,7 +108,9 @@ function pairRunBySimilarity(
         score = best[at - 1]!;
         choice = LEAVE_B;
       }
-      const likeness = a.key === b.key ? -1 : diceCoefficient(a.tokens, b.tokens);
+      const isSame = areEqual(removed.from + i - 1, added.from + j - 1);
+      // Texts that were not read any more are as good as unlike.
+      const likeness = isSame ? 1 : a.key === b.key ? -1 : diceCoefficient(a.tokens, b.tokens);
       const together = best[at - width - 1]! + likeness;
       // Sums of fractions differ in their last bits by the order of adding.
       if (likeness >= minSimilarity && together > score + 1e-9) {
