@@ -87,7 +87,7 @@ describe('aligning lines', () => {
       });
       const options: AlignOptions = {
         blankLines: run % 2 ? 'content' : 'separator',
-        maxWork: run % 5 ? 1e6 : 50,
+        work: { remaining: run % 5 ? 1e6 : 50 },
       };
       const { runs, truncated } = alignLines(a, b, options);
       const all = allOf(runs);

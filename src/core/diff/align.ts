@@ -12,7 +12,7 @@ import { type PairingOptions, pairChanges } from './pairing.ts';
 import type { AlignStatus } from './rows.ts';
 import { type DiffRun, type DiffRuns, RunWriter, runsFrom } from './runs.ts';
 
-export interface AlignOptions extends PairingOptions, Omit<CommonLinesOptions, 'giveUp'> {
+export interface AlignOptions extends PairingOptions, CommonLinesOptions {
   readonly ignore?: DiffIgnore;
   /** "content": blank lines are compared like any other. */
   readonly blankLines?: 'separator' | 'content';

@@ -1,45 +1,36 @@
 import { expect, it } from 'vitest';
-import { alignBlocks } from './blocks.ts';
+import { matchBlocks } from './blocks.ts';
 import { Numbering } from './matching.ts';
-import { RunWriter, runsFrom } from './runs.ts';
 
-/** Ten lines a block. */
-function blocksOf(a: readonly string[], b: readonly string[], maxDetailRows = 1000) {
+/** Ten lines a block. What belongs together, as stretches of lines of A with their distance to those of B. */
+function stretchesOf(a: readonly string[], b: readonly string[], maxDetailRows = 1000) {
   const numbering = new Numbering();
-  const sideOf = (lines: readonly string[]) => ({
-    numbers: numbering.of(lines),
-    isBlank: () => false,
-    keyOf: (line: number) => lines[line]!,
-  });
-  const write = new RunWriter();
-  const { truncated } = alignBlocks(sideOf(a), sideOf(b), write, 100, {
-    blockLines: 10,
-    maxDetailRows,
-  });
-  const runs = [...runsFrom(write.finish())];
-  return [truncated, ...runs.map(({ status, count, a, b }) => `${count} ${status} ${a} ${b}`)];
+  const [inA, inB] = [numbering.of(a), numbering.of(b)];
+  const range = { aLo: 0, aHi: a.length, bLo: 0, bHi: b.length };
+  const pairs = matchBlocks(range, inA, inB, { blockLines: 10, maxDetailRows });
+  const stretches: [from: number, to: number, distance: number][] = [];
+  for (const [at, line] of pairs.a.entries()) {
+    expect(b[pairs.b[at]!]).toBe(a[line]);
+    const distance = pairs.b[at]! - line;
+    const last = stretches.at(-1);
+    if (last && last[1] === line && last[2] === distance) last[1]++;
+    else stretches.push([line, line + 1, distance]);
+  }
+  return stretches;
 }
 
 it('compares line by line only where blocks differ, as far as the limit allows', () => {
   const a = Array.from({ length: 55 }, (_, line) => `line ${line}`);
   const b = a.with(12, 'line twelve').with(33, 'line thirty-three');
-  const equal = (count: number, from: number) => `${count} equal ${100 + from} ${100 + from}`;
-  expect(blocksOf(a, b)).toEqual([
-    false,
-    equal(12, 0),
-    '1 changed 112 112',
-    equal(20, 13),
-    '1 changed 133 133',
-    equal(21, 34),
+  expect(stretchesOf(a, b)).toEqual([
+    [0, 12, 0],
+    [13, 33, 0],
+    [34, 55, 0],
   ]);
-  expect(blocksOf(a, b, 25)).toEqual([
-    true,
-    equal(12, 0),
-    '1 changed 112 112',
-    equal(17, 13),
-    '10 removed 130 -1',
-    '10 added -1 130',
-    equal(15, 40),
+  expect(stretchesOf(a, b, 25)).toEqual([
+    [0, 12, 0],
+    [13, 30, 0],
+    [40, 55, 0],
   ]);
-  expect(blocksOf(a, a.slice(20))).toEqual([false, '20 removed 100 -1', '35 equal 120 100']);
+  expect(stretchesOf(a, a.slice(20))).toEqual([[20, 55, -20]]);
 });

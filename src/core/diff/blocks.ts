@@ -1,89 +1,67 @@
 /**
- * Compares stretches that are too long to compare each line with every other one: in blocks of lines first, and line by line
- * only where two blocks differ, as far as the limit allows.
+ * What two stretches have in common where no line stands once and which are too long for a search: blocks of equal lines,
+ * and line by line what lies in two blocks that differ, as far as the limit allows.
  */
 
-import { type AlignSide, alignSides, type LineAlignment } from './align.ts';
 import { BLOCK_ALIGN_LINES, MAX_BLOCK_DETAIL_ROWS } from './budget.ts';
-import { type RunWriter, readRuns, totalOf } from './runs.ts';
+import { commonLines } from './common-lines.ts';
+import type { Pairs, Range } from './matching.ts';
 
 export interface BlockLimits {
   readonly blockLines?: number;
   readonly maxDetailRows?: number;
 }
 
-/** Writes the rows of both sides, `from` being the number of their first lines in the files. */
-export function alignBlocks(
-  a: AlignSide,
-  b: AlignSide,
-  write: RunWriter,
-  from: number,
+export function matchBlocks(
+  { aLo, aHi, bLo, bHi }: Range,
+  a: Int32Array,
+  b: Int32Array,
   { blockLines = BLOCK_ALIGN_LINES, maxDetailRows = MAX_BLOCK_DETAIL_ROWS }: BlockLimits = {},
-): { readonly truncated: boolean } {
+): Pairs {
   const blocks = new BlockNumbers(blockLines);
-  const asLines = (side: AlignSide): AlignSide => ({
-    numbers: blocks.of(side.numbers),
-    isBlank: () => false,
-    keyOf: () => '',
-  });
-  const [blocksOfA, blocksOfB] = [asLines(a), asLines(b)];
-  const { runs, truncated } = alignSides(blocksOfA, blocksOfB, blocks.count, {
-    blankLines: 'content',
-    pairing: 'position',
-  });
-
+  const [blocksA, blocksB] = [blocks.of(a.subarray(aLo, aHi)), blocks.of(b.subarray(bLo, bHi))];
+  const same = commonLines(blocksA, blocksB, blocks.count);
+  const shorter = Math.min(aHi - aLo, bHi - bLo);
+  const found = { a: new Int32Array(shorter), b: new Int32Array(shorter) };
+  let pairs = 0;
   let left = maxDetailRows;
-  let isCut = truncated;
-  for (const block of readRuns(runs, 0, totalOf(runs))) {
-    const inA = linesOfBlock(block.a, blockLines, a);
-    const inB = linesOfBlock(block.b, blockLines, b);
-    if (block.status === 'equal') write.equal(from + inA.start, from + inB.start, inA.count);
-    else if (block.status === 'changed' && inA.count + inB.count <= left) {
-      const detail = alignParts(partOf(a, inA), partOf(b, inB));
-      write.append(detail.runs, from + inA.start, from + inB.start);
-      left -= totalOf(detail.runs);
-      isCut ||= detail.truncated;
-    } else {
-      write.removed(from + inA.start, inA.count);
-      write.added(from + inB.start, inB.count);
-      isCut ||= block.status === 'changed';
+  const linesOf = (lines: Int32Array, lo: number, hi: number, block: number) =>
+    lines.subarray(lo + block * blockLines, Math.min(hi, lo + (block + 1) * blockLines));
+
+  function compareLines(i: number, j: number): void {
+    const [inA, inB] = [linesOf(a, aLo, aHi, i), linesOf(b, bLo, bHi, j)];
+    const isSame = blocksA[i] === blocksB[j];
+    const cost = isSame ? 0 : inA.length + inB.length;
+    if (cost > left) return;
+    left -= cost;
+    const places = isSame ? null : commonInFew(inA, inB);
+    for (let at = 0; at < (places?.a.length ?? inA.length); at++) {
+      found.a[pairs] = aLo + i * blockLines + (places ? places.a[at]! : at);
+      found.b[pairs++] = bLo + j * blockLines + (places ? places.b[at]! : at);
     }
   }
-  return { truncated: isCut };
+
+  let [atA, atB] = [0, 0];
+  for (let at = 0; at <= same.a.length; at++) {
+    const [toA, toB] = [same.a[at] ?? blocksA.length, same.b[at] ?? blocksB.length];
+    while (atA < toA && atB < toB) compareLines(atA++, atB++);
+    if (at < same.a.length) compareLines(toA, toB);
+    [atA, atB] = [toA + 1, toB + 1];
+  }
+  return { a: found.a.slice(0, pairs), b: found.b.slice(0, pairs) };
 }
 
-/** With few numbers, since aligning takes room for each. */
-function alignParts(a: AlignSide, b: AlignSide): LineAlignment {
+/** With few numbers, since a comparison takes room for each. */
+function commonInFew(a: Int32Array, b: Int32Array): Pairs {
   const known = new Map<number, number>();
-  const renumbered = (side: AlignSide): AlignSide => ({
-    ...side,
-    numbers: side.numbers.map((line) => {
+  const renumbered = (lines: Int32Array) =>
+    lines.map((line) => {
       const number = known.get(line) ?? known.size;
       known.set(line, number);
       return number;
-    }),
-  });
-  const sides = [renumbered(a), renumbered(b)] as const;
-  return alignSides(...sides, known.size);
-}
-
-interface Part {
-  readonly start: number;
-  readonly count: number;
-}
-
-function linesOfBlock(block: number | null, blockLines: number, { numbers }: AlignSide): Part {
-  if (block === null) return { start: 0, count: 0 };
-  const start = block * blockLines;
-  return { start, count: Math.min(blockLines, numbers.length - start) };
-}
-
-function partOf(side: AlignSide, { start, count }: Part): AlignSide {
-  return {
-    numbers: side.numbers.subarray(start, start + count),
-    isBlank: (line) => side.isBlank(start + line),
-    keyOf: (line) => side.keyOf(start + line),
-  };
+    });
+  const [inA, inB] = [renumbered(a), renumbered(b)];
+  return commonLines(inA, inB, known.size);
 }
 
 /** Gives blocks of the same lines the same number. */

@@ -14,8 +14,10 @@ export const MAX_ALIGN_WORK = 20_000_000;
 export const MAX_ALIGN_LINES = 500_000;
 /** UTF-16 units of the lines of both sides that are held as texts: catches few, very long ones. */
 export const MAX_ALIGN_CHARS = 64_000_000;
-/** Of each side, where 64 bits stand for each line. */
-export const MAX_HASHED_ALIGN_LINES = 2_000_000;
+/** Of each side, where 64 bits stand for each line: all that is known of them takes 1 GB. */
+export const MAX_HASHED_ALIGN_LINES = 12_000_000;
+/** Of each side: longer texts are cut where they have a stretch in common. */
+export const MAX_UNCUT_LINES = 100_000;
 export const MAX_ANCHOR_DEPTH = 64;
 
 /** Windows of lines serve as anchors where no single line is unique, as in dialogues. */
@@ -24,12 +26,10 @@ export const GRAM_WINDOW = 8;
 export const MIN_GRAM_RANGE = 512;
 export const MAX_GRAM_LINES = 300_000;
 
-// Beyond, lines are compared in blocks
+// Longer ranges in which no line is unique are compared in blocks
 
 export const BLOCK_ALIGN_LINES = 1_000;
-/** Of each side: their hashes take 160 MB each. */
-export const MAX_BLOCK_ALIGN_LINES = 8_000_000;
-/** Rows that changed blocks may add when they are aligned line by line. */
+/** Of both sides, in changed blocks that are aligned line by line. */
 export const MAX_BLOCK_DETAIL_ROWS = 100_000;
 
 // Pairing removed with added lines

@@ -5,13 +5,14 @@
 
 import { Anchors } from './anchors.ts';
 import { MAX_ALIGN_EDIT_DISTANCE, MAX_ALIGN_WORK, MAX_ANCHOR_DEPTH } from './budget.ts';
-import { myersMatchesIn, NO_PAIRS, type Pairs, type Range } from './matching.ts';
+import { myersMatchesIn, NO_PAIRS, type Pairs, type Range, type Work } from './matching.ts';
 
 export interface CommonLinesOptions {
   readonly maxDistance?: number;
-  readonly maxWork?: number;
+  /** Shared by the comparisons that get the same record. */
+  readonly work?: Work;
   /** What belongs together where a stretch is beyond the limits; by default nothing does. */
-  readonly giveUp?: (range: Range) => Pairs;
+  readonly giveUp?: (range: Range, a: Int32Array, b: Int32Array) => Pairs;
 }
 
 export interface CommonLines extends Pairs {
@@ -28,10 +29,9 @@ export function commonLines(
 ): CommonLines {
   const {
     maxDistance = MAX_ALIGN_EDIT_DISTANCE,
-    maxWork = MAX_ALIGN_WORK,
+    work = { remaining: MAX_ALIGN_WORK },
     giveUp = () => NO_PAIRS,
   } = options;
-  const work = { remaining: maxWork };
   const shorter = Math.min(a.length, b.length);
   const found = { a: new Int32Array(shorter), b: new Int32Array(shorter) };
   let pairs = 0;
@@ -51,6 +51,10 @@ export function commonLines(
   function search(range: Range, depth: number): void {
     const { aLo, aHi, bLo, bHi } = range;
     if (aLo === aHi || bLo === bHi) return;
+    if (aHi - aLo === 1 && bHi - bLo === 1) {
+      if (a[aLo] === b[bLo]) put(aLo, bLo);
+      return;
+    }
     const fixed = depth < MAX_ANCHOR_DEPTH ? anchors.find(range) : NO_PAIRS;
     if (fixed.a.length > 0) {
       let [atA, atB] = [aLo, bLo];
@@ -66,7 +70,7 @@ export function commonLines(
     }
     const matches = work.remaining > 0 ? myersMatchesIn(a, b, range, maxDistance, work) : null;
     truncated ||= matches === null;
-    const together = matches ?? giveUp(range);
+    const together = matches ?? giveUp(range, a, b);
     for (let at = 0; at < together.a.length; at++) put(together.a[at]!, together.b[at]!);
   }
 

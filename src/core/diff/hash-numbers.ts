@@ -23,6 +23,12 @@ export function numberHashes(a: Hashes, b: Hashes): NumberedLines {
     for (let line = 0; line < numbers.length; line++) {
       const first = hashes[2 * line]!;
       const second = hashes[2 * line + 1]!;
+      // Both texts mostly go on alike, and memory is slow where it is read here and there.
+      const likely = line === 0 ? 0 : numbers[line - 1]! + 1;
+      if (likely < count && known[2 * likely] === first && known[2 * likely + 1] === second) {
+        numbers[line] = likely;
+        continue;
+      }
       let slot = (first ^ (second >>> 7)) & mask;
       // A slot holds a number plus one, 0 for none.
       for (;;) {

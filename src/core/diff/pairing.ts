@@ -84,7 +84,8 @@ function pairRunBySimilarity(
   { minSimilarity = MIN_PAIR_SIMILARITY, maxPairCandidates = MAX_PAIR_CANDIDATES }: PairingOptions = {},
 ): PairedPlaces | null {
   const [n, m] = [removed.count, added.count];
-  if (n === 0 || m === 0 || n * m > maxPairCandidates) return null;
+  // One line beside one needs no look at its text.
+  if (n * m < 2 || n * m > maxPairCandidates) return null;
   const tokensOf = ({ from, count }: Lines, keyOf: KeyOf) =>
     Array.from({ length: count }, (_, at) => {
       const key = keyOf(from + at);

@@ -4,7 +4,7 @@ import { afterAll, describe, expect, it } from 'vitest';
 import { encode } from '../../../bigfile/decoder.ts';
 import { randomNumbers, temporaryFolder } from '../../../bigfile/test-support.ts';
 import { type DiffIgnore, normalizeLine } from '../../../core/diff/ignore.ts';
-import { readRuns, totalOf } from '../../../core/diff/runs.ts';
+import { readRuns, statsOf, totalOf } from '../../../core/diff/runs.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';
 import { compareLines } from './lines.ts';
 
@@ -28,7 +28,7 @@ function comparison(folder: string, a: Side, b: Side, ignore: DiffIgnore = 'none
   });
   const result = compareLines(stretches[0]!, stretches[1]!, ignore, () => {});
   for (const { fd } of stretches) closeSync(fd);
-  return { ...result, rows: readRuns(result.runs, 0, totalOf(result.runs)) };
+  return { ...result, rows: readRuns(result.runs, 0, totalOf(result.runs)), stats: statsOf(result.runs) };
 }
 
 describe('comparing lines by their hashes', () => {
@@ -73,6 +73,28 @@ describe('comparing lines by their hashes', () => {
     ] as const) {
       const { rows } = comparison(folder, { text: a.join(from) }, { text: b.join(to) });
       expect(rows.map(({ status }) => status)).toEqual(['equal', 'changed', 'equal', 'equal', 'changed']);
+    }
+  });
+
+  it('cuts long files where they have a stretch in common, and finds each scattered edit', () => {
+    const a = Array.from({ length: 150_000 }, (_, line) =>
+      line % 7 ? `request ${line}` : `ok ${line % 90}`,
+    );
+    const b = a.flatMap((line, at) => {
+      const edit = at % 10_000 === 5_000 ? (at / 5_000) % 4 : 0;
+      return edit === 1 ? [] : edit === 3 ? [`new ${at}`, line] : [line];
+    });
+    // A block has moved to the end.
+    const moved = b.splice(30_000, 400);
+    const { rows, stats, coarse } = comparison(
+      folder,
+      { text: a.join('\n') },
+      { text: [...b, ...moved].join('\n') },
+    );
+    expect(stats).toMatchObject({ added: 7 + 400, removed: 8 + 400, changed: 0 });
+    expect(coarse).toBe(false);
+    for (const side of ['a', 'b'] as const) {
+      expect(rows.flatMap((row) => row[side] ?? []).every((line, at) => line === at)).toBe(true);
     }
   });
 

@@ -4,19 +4,16 @@
  */
 
 import { commonEnds } from '../../../bigfile/common-ends.ts';
-import { decode } from '../../../bigfile/decoder.ts';
 import { HashedLines, hashBytes, hashTexts, type Stretch } from '../../../bigfile/line-hashes.ts';
-import { endsWithLineFeed, readAt } from '../../../bigfile/reads.ts';
-import { type AlignSide, alignSides } from '../../../core/diff/align.ts';
-import { alignBlocks } from '../../../core/diff/blocks.ts';
-import { MAX_ALIGN_CHARS, MAX_BLOCK_ALIGN_LINES, MAX_HASHED_ALIGN_LINES } from '../../../core/diff/budget.ts';
+import { endsWithLineFeed } from '../../../bigfile/reads.ts';
+import { MAX_HASHED_ALIGN_LINES } from '../../../core/diff/budget.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
-import { numberHashes } from '../../../core/diff/hash-numbers.ts';
 import { type DiffIgnore, normalizeLine } from '../../../core/diff/ignore.ts';
 import { haveOtherEnds } from '../../../core/diff/passed-over.ts';
 import { RunWriter } from '../../../core/diff/runs.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';
 import { withFiles } from './files.ts';
+import { alignHashed, type HashedSide } from './hashed-sides.ts';
 import { type Both, type ComparedFile, type DiffResult, resultOf } from './job.ts';
 import { isAllCommon, passedOverIn } from './passed-over.ts';
 import type { Report } from './report.ts';
@@ -43,7 +40,7 @@ export function compareLines(a: Stretch, b: Stretch, ignore: DiffIgnore, report:
     : { prefix: 0, suffix: 0, a, b };
   const areSame = haveSameBytes ? isAllCommon(a, b, ends) : undefined;
   const keyOf = (text: string) => normalizeLine(text, ignore);
-  const sideOf = (stretch: Stretch): Side => {
+  const sideOf = (stretch: Stretch): HashedSide => {
     const hashes = haveSameBytes && ignore === 'none' ? hashBytes(stretch) : hashTexts(stretch, keyOf);
     return { stretch, lines: new HashedLines(stretch.from, hashes) };
   };
@@ -70,7 +67,7 @@ export function compareLines(a: Stretch, b: Stretch, ignore: DiffIgnore, report:
   }
   const tail = commonTail(inA, inB);
   const counts = [inA.count - tail, inB.count - tail] as const;
-  const aligned = alignRest(sides, counts, keyOf, write, prefix);
+  const aligned = alignHashed(sides, counts, keyOf, write, prefix);
   write.equal(prefix + counts[0], prefix + counts[1], tail + ends.suffix);
   return { ...finish(), ...aligned };
 }
@@ -78,47 +75,15 @@ export function compareLines(a: Stretch, b: Stretch, ignore: DiffIgnore, report:
 /** The last line has no line feed. */
 const hasOpenEnd = ({ fd, from, to }: Stretch) => to > from && !endsWithLineFeed({ fd, size: to });
 
-/** What is left of a file between the common ends. */
-interface Side {
-  readonly stretch: Stretch;
-  readonly lines: HashedLines;
-}
-
 /** Answers whether there are few enough lines to be compared. */
 function readOn(
-  { lines, stretch: { from, to } }: Side,
+  { lines, stretch: { from, to } }: HashedSide,
   onRead: (done: number, total: number) => void,
 ): boolean {
-  while (lines.count <= MAX_BLOCK_ALIGN_LINES && lines.readOn()) {
+  while (lines.count <= MAX_HASHED_ALIGN_LINES && lines.readOn()) {
     onRead(lines.startOf(lines.count) - from, to - from);
   }
-  return lines.count <= MAX_BLOCK_ALIGN_LINES;
-}
-
-/** Writes the rows of the first lines of both sides, `from` being their number in the files. */
-function alignRest(
-  [a, b]: Both<Side>,
-  counts: Both<number>,
-  keyOf: (text: string) => string,
-  write: RunWriter,
-  from: number,
-): Omit<LineComparison, 'runs'> {
-  const hashesOf = ({ lines }: Side, count: number) => lines.hashes.subarray(0, 2 * count);
-  const numbers = numberHashes(hashesOf(a, counts[0]), hashesOf(b, counts[1]));
-  const texts = { left: MAX_ALIGN_CHARS };
-  const sideOf = ({ lines, stretch }: Side, numbersOfSide: Int32Array): AlignSide => ({
-    numbers: numbersOfSide,
-    isBlank: (line) => lines.blank[line] === 1,
-    keyOf: (line) => keyOf(readText(stretch, lines.startOf(line), lines.startOf(line + 1), texts)),
-  });
-  const sides = [sideOf(a, numbers.a), sideOf(b, numbers.b)] as const;
-  if (Math.max(...counts) > MAX_HASHED_ALIGN_LINES) {
-    const { truncated } = alignBlocks(...sides, write, from);
-    return { truncated, coarse: true, blockAligned: true };
-  }
-  const { runs, truncated } = alignSides(...sides, numbers.count);
-  write.append(runs, from, from);
-  return { truncated, coarse: false, blockAligned: false };
+  return lines.count <= MAX_HASHED_ALIGN_LINES;
 }
 
 const withoutMark = (encoding: EncodingId) => (encoding === 'utf8-bom' ? 'utf8' : encoding);
@@ -148,13 +113,4 @@ function commonTail(a: HashedLines, b: HashedLines): number {
   let equal = 0;
   while (equal < shorter && areEqual(a, a.count - 1 - equal, b, b.count - 1 - equal)) equal++;
   return equal;
-}
-
-/** The text of a line, or "" once too much was read: such lines are paired by their places. */
-function readText({ fd, encoding }: Stretch, start: number, end: number, texts: { left: number }): string {
-  texts.left -= end - start;
-  if (texts.left < 0) return '';
-  const bytes = Buffer.allocUnsafe(end - start);
-  readAt(fd, bytes, 0, bytes.length, start);
-  return decode(bytes, encoding).replace(/\n$/, '');
 }
