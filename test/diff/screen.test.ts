@@ -157,9 +157,16 @@ it('opens from the command line of any folder, and goes with its window', async 
   const page = await app.nextPage();
   await eventually(() => page.title()).toBe('old.csv ↔ new.csv — Kovi Reader');
   await eventually(() => page.locator('#diff-summary').textContent()).toBe('+0 -0 ~1（1 格）');
+  const compare = page.locator('#diff-compare-select');
+  await compare.selectOption('exact');
   await page.click('#diff-swap');
   await eventually(() => page.locator('#diff-pair').textContent()).toBe('new.csv → old.csv');
   await eventually(() => page.locator('#diff-summary').textContent()).toBe('+0 -0 ~1（1 格）');
+  expect(await compare.inputValue()).toBe('exact');
+  write('new.csv', ['id,n', '1,2', '2,3']);
+  await page.click('#diff-reload');
+  await eventually(() => page.locator('#diff-summary').textContent()).toBe('两侧内容相同');
+  expect(await compare.inputValue()).toBe('exact');
   const closed = page.waitForEvent('close');
   // The window may be gone before the key is up again.
   await page.keyboard.press('Escape').catch(() => {});

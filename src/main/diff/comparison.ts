@@ -51,6 +51,14 @@ export interface FileChanged {
 }
 
 export const NOT_COMPARED = '对比视图不存在，请先发起对比';
+const CANCELLED = '对比已取消';
+
+const DEFAULT_SETTINGS: ComparisonSettings = {
+  compare: DEFAULT_DIFF_COMPARE,
+  keyColumnName: null,
+  ignore: DEFAULT_DIFF_IGNORE,
+  mode: null,
+};
 
 /** Work under way. With another one in its place nobody waits for it any more. */
 interface Run {
@@ -69,27 +77,29 @@ export class Comparison {
   #files: HeldPair | null = null;
   /** The first is that in which the pair was opened; none before that. */
   #modes: readonly DiffMode[] = [];
-  #settings: ComparisonSettings = {
-    compare: DEFAULT_DIFF_COMPARE,
-    keyColumnName: null,
-    ignore: DEFAULT_DIFF_IGNORE,
-    mode: null,
-  };
+  #settings: ComparisonSettings;
   #run: Run | null = null;
   /** The tables are too large to be compared as such. */
   #isBlocked = false;
   #isClosed = false;
   /** While the pair is being opened it isn't known how to compare it. */
   #isOpening = true;
+  /** Ends the opening under way. */
+  #stopOpening: (() => void) | null = null;
   #isOutdated = false;
   /** The files as they were compared, or as the page has been told that they are. */
   #versions: Both<FileVersion | null> = [null, null];
   #lastOpening: Promise<unknown> = Promise.resolve();
 
-  constructor(ctx: ComparisonContext, paths: Both<string>, notices: ComparisonNotices) {
+  /** `like`: one of the same files, whose settings are taken over, and the encodings with the files that it holds. */
+  constructor(ctx: ComparisonContext, paths: Both<string>, notices: ComparisonNotices, like?: Comparison) {
     this.#ctx = ctx;
     this.paths = paths;
     this.#notices = notices;
+    this.#settings = DEFAULT_SETTINGS;
+    if (!like) return;
+    this.#settings = like.#settings;
+    if (like.#files) this.#files = new HeldPair(ctx.registry, paths);
   }
 
   /** Compares what is on the disk now. Answers how; the result is told later. */
@@ -104,15 +114,21 @@ export class Comparison {
     const isNew = this.#modes.length === 0;
     if (isNew) this.#settings = { ...this.#settings, ...options };
     this.#isOpening = true;
+    const stopped = new Promise<never>((_, stop) => {
+      this.#stopOpening = () => stop(new Error(CANCELLED));
+    });
+    // Nobody may be waiting when it comes.
+    stopped.catch(() => {});
     let trial: DiffResult | null = null;
     try {
       const mode = modeOfPair(this.paths);
       if (mode !== 'doc') {
         this.#files ??= new HeldPair(this.#ctx.registry, this.paths);
-        this.#isOutdated = (await this.#files.takeUpChanges()) || this.#isOutdated;
+        this.#isOutdated = (await Promise.race([this.#files.takeUpChanges(), stopped])) || this.#isOutdated;
       }
-      if (isNew || this.#isOutdated || mode === 'doc') {
-        trial = mode === 'text' ? await this.#tryJson(this.#files!) : null;
+      // Of a table something else may have been settled.
+      if (isNew || this.#isOutdated || mode !== 'text') {
+        trial = mode === 'text' ? await this.#tryJson(this.#files!, stopped) : null;
         this.#modes = trial ? ['json', 'text'] : mode === 'table' ? ['table', 'text'] : [mode];
         this.#isOutdated = true;
         this.#dropUnseenRule();
@@ -120,6 +136,7 @@ export class Comparison {
       this.#mustBeOpen();
     } finally {
       this.#isOpening = false;
+      this.#stopOpening = null;
     }
     // The page hears first that the pair is open.
     if (this.#isOutdated || !(this.shown || this.#run)) this.#start(trial);
@@ -133,12 +150,13 @@ export class Comparison {
   }
 
   /** Only a comparison tells whether both files are JSON. Null: they aren't. */
-  async #tryJson(files: HeldPair): Promise<DiffResult | null> {
+  async #tryJson(files: HeldPair, stopped: Promise<never>): Promise<DiffResult | null> {
     if (!files.sessions.every(mayBeJson)) return null;
+    const job = { mode: 'json', files: files.files, ignore: DEFAULT_DIFF_IGNORE } as const;
+    const thread = this.#ctx.startDiff(job, () => {});
+    stopped.catch(() => thread.end());
     // Whatever is wrong with a file: as text it can be compared, or says so itself.
-    return this.#ctx
-      .startDiff({ mode: 'json', files: files.files, ignore: DEFAULT_DIFF_IGNORE }, () => {})
-      .result.catch(() => null);
+    return Promise.race([thread.result.catch(() => null), stopped]);
   }
 
   /** Drops the result. Nobody hears of work that was under way. */
@@ -254,9 +272,10 @@ export class Comparison {
 
   /** Whether there was anything to be cancelled. */
   cancel(): boolean {
-    if (!this.#run) return false;
+    if (!this.#run && !this.#stopOpening) return false;
+    this.#stopOpening?.();
     this.#end();
-    this.#notices.failed('对比已取消', true);
+    this.#notices.failed(CANCELLED, true);
     return true;
   }
 
@@ -309,6 +328,7 @@ export class Comparison {
 
   close(): void {
     this.#isClosed = true;
+    this.#stopOpening?.();
     this.#find.stop();
     this.#end();
     this.#files?.release();

@@ -13,7 +13,7 @@ import { fileNameOf } from '../files/names.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import type { ProjectStore } from '../project/store.ts';
 import type { Workspaces } from '../project/workspaces.ts';
-import { Comparison, NOT_COMPARED } from './comparison.ts';
+import { Comparison, type ComparisonNotices, NOT_COMPARED } from './comparison.ts';
 import type { StartDiff } from './thread.ts';
 
 export interface ComparisonsContext {
@@ -48,14 +48,18 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
   function create(page: PageId, pair: DiffPair): Comparison {
     const tableSettings = (path: string) =>
       settingsOf(ctx.workspaces.projectStoreForWindow(page, path), path);
-    const comparison = new Comparison({ registry, startDiff, tableSettings }, [pair.pathA, pair.pathB], {
+    const notices: ComparisonNotices = {
       progress: (progress) => push(page, 'diff:progress', { ...pair, ...progress }),
       done: (summary) => push(page, 'diff:done', { ...pair, summary }),
       failed(message, cancelled) {
         if (!cancelled) ctx.logError(`[diff] 对齐失败：${message}`);
         push(page, 'diff:error', { ...pair, message, cancelled });
       },
-    });
+    };
+    // With its sides exchanged a comparison goes on as it was. The page opens it before it closes the old one.
+    const exchanged = find(page, { pathA: pair.pathB, pathB: pair.pathA });
+    const paths = [pair.pathA, pair.pathB] as const;
+    const comparison = new Comparison({ registry, startDiff, tableSettings }, paths, notices, exchanged);
     comparisons.set(page, [...(comparisons.get(page) ?? []), comparison]);
     polling ??= setInterval(tellOfChanges, POLL_INTERVAL_MS).unref();
     return comparison;

@@ -109,6 +109,39 @@ describe('comparing two files', () => {
     expect(files.pushes.filter(({ channel }) => channel === 'diff:done')).toEqual([]);
   });
 
+  it('goes on as it was chosen when its sides are exchanged', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const a = files.write('a.json', '{"a":"É"}');
+    const b = files.write('b.json', '{"a":"é"}');
+    await compared(files, window, [a, b]);
+    await window.encoding.set(a, 'latin1');
+    await nextEnd(files, window);
+    await window.diff.reconfigure(a, b, { mode: 'text', ignore: 'whitespace' });
+    await nextEnd(files, window);
+    const opening = window.diff.open(b, a);
+    await window.diff.close(a, b);
+    expect(await opening).toMatchObject({ ok: true });
+    expect(await nextEnd(files, window)).toMatchObject({
+      ...{ mode: 'text', ignore: 'whitespace', encodingA: { id: 'utf8' }, encodingB: { id: 'latin1' } },
+    });
+  });
+
+  it('can be cancelled while it finds out what the files are', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const end = vi.fn();
+    files.startDiff.mockReturnValueOnce({ result: new Promise(() => {}), end });
+    const [a, b] = [files.write('a.json', '{}'), files.write('b.json', '{}')];
+    const opening = window.diff.open(a, b);
+    await vi.waitUntil(() => files.startDiff.mock.calls.length > 0);
+    expect((await window.diff.cancel(a, b)).ok).toBe(true);
+    expect(end).toHaveBeenCalled();
+    expect(await nextEnd(files, window)).toMatchObject({ cancelled: true });
+    expect(await opening).toEqual({ error: '对比已取消' });
+    expect(files.files.registry.isOpen(a)).toBe(false);
+  });
+
   it.each([
     ['a.txt', 'a.txt', '两个文件相同，无法对比'],
     ['a.pdf', 'b.txt', 'PDF 是固定版式：没有可逐行对齐的行/段，暂不支持对比'],

@@ -49,6 +49,8 @@ export function wireDiff(page: DiffPage): Diff {
     const turn = ++wanted;
     const { openScreen } = await import('./screen.ts');
     if (turn !== wanted) return;
+    const isShown = screen?.pair.pathA === pathA && screen.pair.pathB === pathB;
+    if (isShown) return screen!.refresh!();
     state.over?.close();
     screen = openScreen(
       { page, fontSize: fontSize(), showStatus, exit, leave, enter: (a, b) => void enter(a, b) },

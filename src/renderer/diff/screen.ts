@@ -118,12 +118,11 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
     page.commands.run('file.refresh');
   }
 
-  /** Reads both files again. */
+  /** Reads both files again. What was chosen stays, since the comparison does. */
   async function reload(): Promise<void> {
     begin('正在重新对比…', '正在重新读取两侧文件…');
     toolbar.showPosition(null);
-    await api.close(pathA, pathB).catch(() => {});
-    if (!closed.aborted) await open('重新对比失败');
+    await open('重新对比失败');
   }
 
   async function compareAgain(change: DiffChange, doing: string): Promise<void> {
@@ -229,7 +228,8 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
     close() {
       closing.abort();
       for (const end of listening) end();
-      void api.close(pathA, pathB).catch(() => {});
+      // Not at once: the comparison that takes its place is asked for first, and holds the files as they are read here.
+      queueMicrotask(() => void api.close(pathA, pathB).catch(() => {}));
       document.body.classList.remove('diff-domain', 'diff-split');
       section.remove();
     },
