@@ -9,7 +9,7 @@ import { hitsInCells } from '../../table/diff/cell-hits.ts';
 import { cellsOfLine } from '../../table/diff/cells.ts';
 import { type CellLayoutEntry, type DiffCell, fitChangedCell, rowCells } from '../../table/diff/layout.ts';
 import { element } from '../dom/element.ts';
-import { type ColumnWindow, startsOf, type TableColumns } from './columns.ts';
+import type { ColumnWindow, TableColumns } from './columns.ts';
 import type { DiffLayout } from './row.ts';
 import type { ReadRow } from './row-cache.ts';
 import { appendMarked, type FindMarks } from './words.ts';
@@ -36,19 +36,32 @@ export function cellsOf(read: ReadRow, { layout, delims }: TableColumns): readon
 
 const onSide = (side: DiffSide, { aCol, bCol }: CellLayoutEntry) => (side === 'a' ? aCol : bCol);
 
-/** Where the column of a hit begins, in characters; null while it is among those that are drawn. */
-export function hiddenColumnOf(
+/** The place of the column that has to be drawn for a hit to be seen; null for none. */
+export function columnOfHit(
   { side, col, start, len }: DiffSearchHit,
   read: ReadRow,
-  { layout, widths, delims, window }: DrawnColumns,
+  { layout, delims }: TableColumns,
 ): number | null {
+  const placeOf = (inFile: number) => layout.findIndex((each) => onSide(side, each) === inFile);
+  if (col !== null) return orNone(placeOf(col));
   const line = (side === 'a' ? read.row.aText : read.row.bText) ?? '';
-  const inLine = () => hitsInCells(line, delims[side], [{ start, len, index: 0 }]).inCells;
-  const inFile = col ?? inLine().findIndex((ranges) => ranges.length > 0);
-  const column = layout.findIndex((each) => onSide(side, each) === inFile);
-  const isDrawn = column >= window.from && column < window.to;
-  return column < 0 || isDrawn ? null : startsOf(widths)[column]!;
+  const { inCells, behind } = hitsInCells(line, delims[side], [{ start, len, index: 0 }]);
+  const inCell = inCells.findIndex((ranges) => ranges.length > 0);
+  if (inCell >= 0) return orNone(placeOf(inCell));
+  // A separator is drawn before the column that follows it.
+  const before = placeOf(behind.findIndex((ranges) => ranges.length > 0));
+  return before < 0 ? null : Math.min(before + 1, layout.length - 1);
 }
+
+/** The place of the first column in which a row has changed; null for a row that came or went as a whole. */
+export function changedColumnOf({ row }: ReadRow, { layout }: TableColumns): number | null {
+  if (row.status !== 'changed') return null;
+  const isChanged = ({ matchIndex, status }: CellLayoutEntry) =>
+    row.changedCols.length > 0 ? row.changedCols.includes(matchIndex) : status !== 'common';
+  return orNone(layout.findIndex(isChanged));
+}
+
+const orNone = (place: number) => (place < 0 ? null : place);
 
 /** The hits in one text of a row, and which of them may be the current one. */
 type Hits = readonly [hits: readonly HitRange[], current: number];

@@ -69,6 +69,11 @@ export class RowCache {
     return Promise.all(blocks).then(inOrder);
   }
 
+  /** A row that is at hand. */
+  kept(at: number): ReadRow | undefined {
+    return this.#kept.get(at);
+  }
+
   #keep(at: number, row: ReadRow): void {
     this.#kept.delete(at);
     this.#kept.set(at, row);

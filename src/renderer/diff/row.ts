@@ -19,8 +19,10 @@ export type DiffLayout = 'unified' | 'split';
 export interface Drawing {
   readonly layout: DiffLayout;
   readonly marks: FindMarks;
-  /** Characters that each side may have where old and new stand beside each other. */
+  /** Characters that each side may have where old and new stand beside each other, unless the reader was led there. */
   readonly sideCharacters: number;
+  /** The row to which the reader was led; −1 for none. */
+  readonly soughtRow: number;
   /** Columns of text in a pane of the split layout; the whole of a longer line is its tooltip. */
   readonly paneCharacters: number;
   /** What is folded of a JSON comparison, by the node; null for any other. */
@@ -65,7 +67,8 @@ export function drawRow(read: ReadRow, aligned: number, view: number, drawing: D
 }
 
 function columnOf(read: ReadRow, aligned: number, drawing: Drawing): HTMLElement[] {
-  const { marks, sideCharacters, columns } = drawing;
+  const { marks, soughtRow, columns } = drawing;
+  const sideCharacters = aligned === soughtRow ? Number.POSITIVE_INFINITY : drawing.sideCharacters;
   const { row, a, b } = read;
   const body = element('span', { className: 'diff-line-body' });
   const hits = { a: marks.of(aligned, 'a'), b: marks.of(aligned, 'b') };

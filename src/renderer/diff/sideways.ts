@@ -59,16 +59,3 @@ export function createSideways(
     },
   };
 }
-
-const MARGIN_PX = 100;
-/** So near to the right edge something still shows. */
-const EDGE_PX = 6;
-
-/** Moves what scrolls sideways until a mark lies well inside its box, and not at all where it can be seen. */
-export function bringIntoSight(mark: Element, box: Element, scroller: Element): void {
-  const { left, right } = mark.getBoundingClientRect();
-  const edges = box.getBoundingClientRect();
-  const margin = Math.min(MARGIN_PX, edges.width / 5);
-  if (left < edges.left + margin) scroller.scrollLeft += left - edges.left - margin;
-  else if (right > edges.right - EDGE_PX) scroller.scrollLeft += right - edges.right + margin;
-}

@@ -3,12 +3,11 @@
  * a person has chosen to see; the rows, the changes and the hits have modules of their own.
  */
 
-import type { DiffPair, DiffSide, DiffSummary } from '../../bridge/families/diff.ts';
+import type { DiffPair, DiffSearchHit, DiffSide, DiffSummary } from '../../bridge/families/diff.ts';
 import { DEFAULT_FOLD_CONTEXT, type RowRange } from '../../core/diff/fold.ts';
 import { LINE_HEIGHT } from '../../core/paper/typography.ts';
 import { VirtualList } from '../virtual-list/virtual-list.ts';
 import { wireAutoScroll } from './auto-scroll.ts';
-import { hiddenColumnOf } from './cells.ts';
 import { Changes } from './changes.ts';
 import { type ColumnWindow, columnWindow, type TableColumns } from './columns.ts';
 import { type DiffSearchState, Find } from './find.ts';
@@ -16,7 +15,8 @@ import { characterWidth, paneCharacters, sideCharacters } from './fit.ts';
 import type { Overview } from './overview.ts';
 import { createResult, type DiffApi, foldRows, type Item, type Result, readItems } from './result.ts';
 import { type DiffLayout, type Drawing, drawRow, drawRuler } from './row.ts';
-import { bringIntoSight, createSideways, type Sideways } from './sideways.ts';
+import { createSideways, type Sideways } from './sideways.ts';
+import { Sight, type SightContext } from './sight.ts';
 import { showTableHead } from './table-head.ts';
 
 export interface ViewContext {
@@ -54,8 +54,7 @@ export class DiffView {
   #fontSize = 13;
   #drawing: Drawing | null = null;
   #redrawing = 0;
-  /** The current hit may lie beside the viewport. */
-  #isHitSought = false;
+  readonly #sight: Sight;
 
   constructor(ctx: ViewContext) {
     const { host, bar, closed, api, pair } = ctx;
@@ -69,21 +68,19 @@ export class DiffView {
     });
     this.#sideways = createSideways(host, bar, isSplit, () => this.#followSideways());
     this.#stopAutoScroll = wireAutoScroll(host, bar, isSplit, closed);
+    this.#sight = new Sight(this.#aboutRows());
     this.changes = new Changes(this);
     this.find = new Find({
       search: (options) => api.search(pathA, pathB, options),
       stopSearch: () => void api.searchCancel(pathA, pathB).catch(() => {}),
       topRow: () => this.changes.topRow,
-      reveal: ({ row }) => {
-        this.#isHitSought = true;
-        return this.reveal(row);
-      },
+      reveal: (hit) => this.reveal(hit.row, hit),
       redraw: () => void this.list.render(true),
       onChange: ctx.onFind,
     });
     this.list.onChange(() => {
       this.#sideways.measure(this.list.win);
-      if (this.#isHitSought) this.#showHit();
+      this.#sight.follow();
       this.changes.follow();
       ctx.onPaint();
     });
@@ -105,6 +102,7 @@ export class DiffView {
     const result = createResult(api, pair, summary);
     this.result = result;
     this.changes.forget();
+    this.#sight.forget();
     // There is nothing to fold between changes that were not told apart.
     if (summary.coarse) this.isOnlyDifferences = false;
     section.style.setProperty('--diff-gutter-ch', String(digitsOf(result)));
@@ -210,8 +208,8 @@ export class DiffView {
     this.#foldInPlace(result);
   }
 
-  /** Brings a row of the result to the middle, also one that was folded. */
-  reveal(aligned: number): boolean {
+  /** Brings a row of the result to the middle, also one that was folded, and in it the hit or else the first change into sight. */
+  reveal(aligned: number, hit: DiffSearchHit | null = null): boolean {
     const { result, list } = this;
     if (!result) return false;
     if (result.folded.size > 0) {
@@ -222,6 +220,7 @@ export class DiffView {
     if (fold) this.#open(fold);
     const row = result.shown.find(aligned);
     if (row === null) return false;
+    this.#sight.lead(aligned, hit);
     list.gotoLine(row, 'center');
     void list.render(true);
     return true;
@@ -246,6 +245,7 @@ export class DiffView {
     return {
       layout: this.layout,
       marks: this.find,
+      soughtRow: this.#sight.row,
       sideCharacters: sideCharacters(host, this.#fontSize),
       paneCharacters: paneCharacters(host, digitsOf(result), isJson),
       nodes: isJson ? folded : null,
@@ -258,6 +258,7 @@ export class DiffView {
     if (item.aligned === null) return drawRuler(item.foldStart, item.foldCount);
     const line = drawRow(item.read, item.aligned, row, this.#drawing!);
     this.changes.mark(line, item.aligned);
+    this.#sight.draws(item.aligned);
     return line;
   }
 
@@ -318,21 +319,22 @@ export class DiffView {
     this.#redrawing = requestAnimationFrame(() => void this.list.render(true));
   }
 
-  /** Moves to the current hit once its row is drawn; in a wide table its column may have to be drawn first. */
-  #showHit(): void {
-    const { host } = this.#ctx;
-    const mark = this.list.win.querySelector('.diff-hit-cur');
-    if (mark) {
-      this.#isHitSought = false;
-      bringIntoSight(mark, mark.closest('.diff-side') ?? host, this.#scroller);
-      return;
-    }
-    const { hit } = this.find.state;
-    const columns = this.#drawing?.columns;
-    const read = hit && columns ? this.result?.rows.read([hit.row]) : null;
-    if (!read || read instanceof Promise) return;
-    const left = hiddenColumnOf(hit!, read[0]!, columns!);
-    if (left !== null) this.#scroller.scrollLeft = left * characterWidth(host);
+  #aboutRows(): SightContext {
+    const view = this;
+    return {
+      host: this.#ctx.host,
+      get scroller() {
+        return view.#scroller;
+      },
+      get columns() {
+        return view.#drawing?.columns ?? null;
+      },
+      lineOf(aligned) {
+        const row = view.result?.shown.find(aligned) ?? -1;
+        return view.list.win.querySelector(`:scope > [data-line-no="${row}"]`);
+      },
+      rowOf: (aligned) => view.result?.rows.kept(aligned),
+    };
   }
 
   // Keys

@@ -1,0 +1,99 @@
+/**
+ * Brings into sight what the reader was led to: a hit, or the first change of a row, however wide the row is. It waits until
+ * the row was drawn for it: what the page shows before that still has the marks of the last place.
+ */
+
+import type { DiffSearchHit } from '../../bridge/families/diff.ts';
+import { changedColumnOf, columnOfHit, type DrawnColumns } from './cells.ts';
+import { startsOf } from './columns.ts';
+import { characterWidth } from './fit.ts';
+import type { ReadRow } from './row-cache.ts';
+
+export interface SightContext {
+  readonly host: HTMLElement;
+  /** What moves the text sideways. */
+  readonly scroller: HTMLElement;
+  /** The element of a row of the result, while it is drawn. */
+  lineOf(aligned: number): HTMLElement | null;
+  rowOf(aligned: number): ReadRow | undefined;
+  readonly columns: DrawnColumns | null;
+}
+
+interface Target {
+  readonly row: number;
+  /** Null: the first change. */
+  readonly hit: DiffSearchHit | null;
+}
+
+const CHANGES = '.diff-inline-del, .diff-inline-ins';
+
+export class Sight {
+  /** The row to which the reader was led last; −1 for none. It is drawn as far as it goes. */
+  row = -1;
+  readonly #ctx: SightContext;
+  #target: Target | null = null;
+  #isDrawn = false;
+
+  constructor(ctx: SightContext) {
+    this.#ctx = ctx;
+  }
+
+  /** To be called before the row is drawn with its marks. */
+  lead(row: number, hit: DiffSearchHit | null): void {
+    this.row = row;
+    this.#target = { row, hit };
+    this.#isDrawn = false;
+  }
+
+  forget(): void {
+    this.row = -1;
+    this.#target = null;
+  }
+
+  /** A row is being drawn. */
+  draws(aligned: number): void {
+    if (aligned === this.#target?.row) this.#isDrawn = true;
+  }
+
+  /** After each paint. In a wide table the column may have to be drawn first. */
+  follow(): void {
+    const { scroller, host, columns, lineOf, rowOf } = this.#ctx;
+    const target = this.#isDrawn ? this.#target : null;
+    const line = target && lineOf(target.row);
+    const read = target && rowOf(target.row);
+    if (!line || !read) return;
+    const { hit } = target;
+    const column = columns && (hit ? columnOfHit(hit, read, columns) : changedColumnOf(read, columns));
+    if (columns && column !== null && (column < columns.window.from || column >= columns.window.to)) {
+      scroller.scrollLeft = startsOf(columns.widths)[column]! * characterWidth(host);
+      return;
+    }
+    const change = columns ? `[data-col="${column}"]` : CHANGES;
+    const mark = line.querySelector(hit ? '.diff-hit-cur' : change);
+    if (mark) bringIntoSight(mark, host, scroller);
+    // All of an added or removed line has changed: it is read from its beginning.
+    else if (!hit) scroller.scrollLeft = 0;
+    if (mark || !hit) this.#target = null;
+  }
+}
+
+const MARGIN_PX = 100;
+/** So near to the right edge something still shows. */
+const EDGE_PX = 6;
+
+/** Moves what scrolls sideways until a mark lies well inside what shows of its text, and not at all where it can be seen. */
+function bringIntoSight(mark: Element, host: HTMLElement, scroller: Element): void {
+  const box = mark.closest<HTMLElement>('.diff-side') ?? host;
+  // The numbers stay where they are, and cover what lies under them.
+  const numbers = mark.closest('.diff-side, .diff-line')!.querySelectorAll(':scope > .diff-line-no');
+  const from = numbers[numbers.length - 1]?.getBoundingClientRect().right ?? 0;
+  const to = box.getBoundingClientRect().left + box.clientWidth;
+  const { left, right } = mark.getBoundingClientRect();
+  const margin = Math.min(MARGIN_PX, (to - from) / 5);
+  const isAtStart = right + scroller.scrollLeft < to - margin;
+  if (left < from) scroller.scrollLeft = isAtStart ? 0 : scroller.scrollLeft + left - from - margin;
+  else if (right > to - EDGE_PX) {
+    // Of a mark wider than the window its beginning shows.
+    scroller.scrollLeft += Math.min(right - to + margin, left - from - margin);
+  }
+}
