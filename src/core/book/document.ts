@@ -14,14 +14,85 @@ export interface DocumentModel {
 export interface Chapter {
   /** "正文" stands for text before any heading. */
   readonly title: string;
+  /** The text of the chapter before goes on here, under the same title: no heading, and no row in the contents. */
+  readonly continues?: boolean;
   readonly paragraphs: readonly string[];
   /** As long as `paragraphs`; without it every paragraph is an ordinary one. */
   readonly kinds?: readonly ParagraphKind[];
   /** As long as `paragraphs`: for a figure the name of its picture in the archive, else null. */
   readonly assets?: readonly (string | null)[];
+  /** As long as `paragraphs`; null for one that is set plainly. */
+  readonly looks?: readonly (ParagraphLook | null)[];
 }
 
 export type ParagraphKind = 'p' | 'h2' | 'h3' | 'cap' | 'note' | 'fig';
+
+/**
+ * How a paragraph is set beyond its kind. All of it stands beside the text and adds no character to it. Places count the
+ * UTF-16 units before them.
+ */
+export interface ParagraphLook {
+  /** Stands in the line of the paragraph before it: right behind it, or with a gap, as the cells of a table's row do. */
+  readonly joins?: 'line' | 'cell';
+  /** The chapter's title, which is drawn here and not as a heading of its own. */
+  readonly isTitle?: boolean;
+  /** The number that stands before a step of a list. */
+  readonly marker?: string;
+  /** How many quotations it stands in. */
+  readonly inset?: number;
+  /** A blank line before it: another scene begins. */
+  readonly isApart?: boolean;
+  /** In their order. */
+  readonly breaks?: readonly LineBreak[];
+  /** By their start, an outer one before those in it. They never overlap otherwise. */
+  readonly spans?: readonly TextSpan[];
+  /** Those within the text, such as characters that no font has, in their order. */
+  readonly pictures?: readonly TextPicture[];
+  /** In their order. */
+  readonly references?: readonly BookReference[];
+}
+
+export interface LineBreak {
+  /** Behind the blank that stands for it in the text. */
+  readonly at: number;
+  /** How many lines end there: 2 leave one of them empty. */
+  readonly lines: number;
+  /** The room before the next line, in characters. */
+  readonly indent: number;
+}
+
+/** `ruby` holds a text with its reading (`rt`), and the brackets around that (`rp`), which nobody sees. */
+export type TextSpanKind = 'sup' | 'sub' | 'ruby' | 'rt' | 'rp' | 'math';
+
+export interface TextSpan {
+  readonly start: number;
+  readonly end: number;
+  readonly kind: TextSpanKind;
+  /** Of a formula: its MathML as the book has it. It is drawn in place of the characters. */
+  readonly source?: string;
+}
+
+export interface TextPicture {
+  readonly at: number;
+  /** The name of the picture in the archive. */
+  readonly asset: string;
+  readonly alt: string;
+}
+
+/** Leads from the text to a note, which may stand in another chapter. */
+export interface BookReference {
+  readonly start: number;
+  /** The same as `start` where the text has no mark of its own. */
+  readonly end: number;
+  readonly note: Passage;
+}
+
+/** Paragraphs of a chapter from `from` on, without `to`. */
+export interface Passage {
+  readonly chapter: number;
+  readonly from: number;
+  readonly to: number;
+}
 
 export interface TocEntry {
   readonly label: string;

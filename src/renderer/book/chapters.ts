@@ -4,9 +4,9 @@
  * novel of three million characters, whatever its chapters are.
  */
 
-import type { DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
+import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
 import { estimateLines, hasHeading, isLatin, isPlate } from '../../core/book/length.ts';
-import { type Part, partsOf, partWith } from '../../core/book/parts.ts';
+import { partsOf, partWith } from '../../core/book/parts.ts';
 import { MARGIN } from '../../core/paper/layout.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
@@ -14,7 +14,7 @@ import { pullUpLastCharacters } from './last-lines.ts';
 import type { Paper } from './paper.ts';
 import { headingElement, paragraphElement } from './paragraphs.ts';
 
-export interface ChapterBox extends Part {
+export interface ChapterBox extends Passage {
   readonly element: HTMLElement;
   /** Holds the text: how far it reaches is the chapter's length. */
   readonly flow: HTMLElement;
@@ -167,7 +167,7 @@ export function placeOf({ dataset }: HTMLElement): ParagraphPlace {
   return { chapter: Number(dataset.ch), paragraph: Number(dataset.p) };
 }
 
-function createBox(part: Part): ChapterBox {
+function createBox(part: Passage): ChapterBox {
   const flow = element('div', { className: 'flow' });
   return {
     ...part,
