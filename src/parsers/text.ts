@@ -4,6 +4,7 @@
  */
 
 import { BODY_TITLE, type Chapter, type DocumentModel } from '../core/book/document.ts';
+import { cutLongParagraphs } from './long-paragraphs.ts';
 
 /** Matched against a whole trimmed line. */
 const CHAPTER_PATTERNS: readonly RegExp[] = [
@@ -19,7 +20,7 @@ export function parseText(content: string, fallbackTitle = '未命名'): Documen
   let title = BODY_TITLE;
   let from = 0;
   const closeChapter = (end: number) => {
-    const paragraphs = splitParagraphs(lines.slice(from, end));
+    const paragraphs = paragraphsOf(lines.slice(from, end));
     if (paragraphs.length > 0) chapters.push({ title, paragraphs });
   };
   for (const [at, line] of lines.entries()) {
@@ -31,7 +32,7 @@ export function parseText(content: string, fallbackTitle = '未命名'): Documen
   closeChapter(lines.length);
   if (chapters.length > 0) return { title: titleOf(lines) || fallbackTitle, chapters };
 
-  const paragraphs = splitParagraphs(lines);
+  const paragraphs = paragraphsOf(lines);
   return {
     title: fallbackTitle,
     chapters: paragraphs.length > 0 ? [{ title: BODY_TITLE, paragraphs }] : [],
@@ -51,6 +52,11 @@ function cleanHeading(line: string): string {
 function titleOf(lines: readonly string[]): string {
   const first = lines.find((line) => line.trim() !== '') ?? '';
   return /^\s*#\s/.test(first) ? cleanHeading(first) : '';
+}
+
+function paragraphsOf(lines: readonly string[]): readonly string[] {
+  const whole = splitParagraphs(lines).map((text) => ({ text }));
+  return cutLongParagraphs(whole, (first) => first).map(({ text }) => text);
 }
 
 function splitParagraphs(lines: readonly string[]): string[] {

@@ -4,6 +4,7 @@
  */
 
 import { BODY_TITLE, type Chapter, type DocumentModel } from '../../core/book/document.ts';
+import { cutLongParagraphs } from '../long-paragraphs.ts';
 import { type DocxBlock, readBlocks } from './paragraphs.ts';
 
 const DOCUMENT = 'word/document.xml';
@@ -13,10 +14,14 @@ const STYLES = 'word/styles.xml';
 export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '未命名'): DocumentModel {
   const source = files.get(DOCUMENT);
   if (source === undefined) throw new Error(`不是有效的 .docx：缺少 ${DOCUMENT}`);
-  const blocks = readBlocks(source, files.get(STYLES) ?? '');
+  const blocks = cutLongParagraphs(readBlocks(source, files.get(STYLES) ?? ''), goingOn);
   const chapters = chaptersOf(blocks);
   if (chapters.length === 0) throw new Error('.docx 中未提取到正文');
   return { title: blocks.find(({ level }) => level === 1)?.text ?? fallbackTitle, chapters };
+}
+
+function goingOn(block: DocxBlock): DocxBlock {
+  return { ...block, list: false };
 }
 
 function chaptersOf(blocks: readonly DocxBlock[]): Chapter[] {

@@ -57,6 +57,7 @@ interface Frame {
 }
 
 interface Inline {
+  isOpen: boolean;
   readonly bold: boolean;
   readonly fontSize: number;
   readonly link: string | null;
@@ -105,10 +106,14 @@ class ChapterScan {
   readonly #notes: string[] = [];
   /** Open blocks; the first gets the text outside them all. */
   readonly #frames: Frame[] = [newFrame('', '')];
+  /** How many blocks of each tag are open. */
+  readonly #openBlocks = new Map<string, number>();
   /** Open inline elements by their tag, the innermost last. */
   readonly #inlines = new Map<string, Inline[]>();
-  /** Those that set a size. */
+  /** Those that set a size; closed ones go when they come last. */
   readonly #sized: Inline[] = [];
+  /** Open links to a place in this document. */
+  #localLinks = 0;
   /** Ids that wait for the next block. */
   #ids: string[] = [];
   #boldDepth = 0;
@@ -150,7 +155,7 @@ class ChapterScan {
     this.#flush();
     if (selfClosing) return;
     this.#note ??= [];
-    if (name === 'div') this.#frames.push(newFrame(name, attributes, true));
+    if (name === 'div') this.#openFrame(name, attributes, true);
   }
 
   #endNote(): void {
@@ -164,9 +169,9 @@ class ChapterScan {
       attrOf(attributes, 'src') || attrOf(attributes, 'xlink:href') || attrOf(attributes, 'href') || '';
     const { path } = readLink(reference);
     if (this.#note || !path || !PICTURE.test(path) || isIconWidth(attrOf(attributes, 'width'))) return;
-    const anchors = this.#inlines.get('a') ?? [];
-    if (FOOTNOTE_ICON.test(attributes) && (name === 'image' || anchors.length > 0)) return;
-    if (anchors.some((anchor) => anchor.link?.startsWith('#'))) return;
+    const isLinked = (this.#inlines.get('a')?.length ?? 0) > 0;
+    if (FOOTNOTE_ICON.test(attributes) && (name === 'image' || isLinked)) return;
+    if (this.#localLinks > 0) return;
     this.#flush();
     const alt = collapseSpace(decodeEntities(attrOf(attributes, 'alt') ?? ''));
     this.#emit({ kind: 'fig', text: GENERIC_ALT.test(alt) ? '' : alt, asset: resolvePath(this.#path, path) });
@@ -177,8 +182,9 @@ class ChapterScan {
     if (selfClosing) return;
     const bold = name === 'b' || name === 'strong' || isBoldStyle(attributes);
     const link = name === 'a' ? attrOf(attributes, 'href') : null;
-    const inline = { bold, fontSize: fontSizePx(attributes), link, visible: this.#visible };
+    const inline = { isOpen: true, bold, fontSize: fontSizePx(attributes), link, visible: this.#visible };
     if (bold) this.#boldDepth += 1;
+    if (link?.startsWith('#')) this.#localLinks += 1;
     if (inline.fontSize > 0) this.#sized.push(inline);
     const open = this.#inlines.get(name);
     if (open) open.push(inline);
@@ -188,9 +194,11 @@ class ChapterScan {
   #closeInline(name: string): void {
     const inline = this.#inlines.get(name)?.pop();
     if (!inline) return;
-    const { bold, fontSize, link, visible } = inline;
+    const { bold, link, visible } = inline;
+    inline.isOpen = false;
     if (bold) this.#boldDepth -= 1;
-    if (fontSize > 0) this.#sized.splice(this.#sized.lastIndexOf(inline), 1);
+    if (link?.startsWith('#')) this.#localLinks -= 1;
+    while (this.#sized.at(-1)?.isOpen === false) this.#sized.pop();
     // A reference that shows a number of its own needs none.
     const number =
       link && visible === this.#visible ? this.#footnotes.get(link.replace(/^#/, '')) : undefined;
@@ -203,19 +211,25 @@ class ChapterScan {
     this.#flush();
     // After the flush: the id belongs to this block, not to the text before it.
     this.#addId(attributes);
-    if (!selfClosing) this.#frames.push(newFrame(name, attributes));
+    if (!selfClosing) this.#openFrame(name, attributes);
   }
 
   /** An end without a beginning closes nothing. */
   #closeBlock(name: string): void {
-    const at = this.#frames.findLastIndex(({ tag }) => tag === name);
-    while (at > 0 && this.#frames.length > at) this.#closeFrame();
+    const open = this.#openBlocks.get(name) ?? 0;
+    while (open > 0 && this.#openBlocks.get(name) === open) this.#closeFrame();
+  }
+
+  #openFrame(name: string, attributes: string, footnote = false): void {
+    this.#frames.push(newFrame(name, attributes, footnote));
+    this.#openBlocks.set(name, (this.#openBlocks.get(name) ?? 0) + 1);
   }
 
   #closeFrame(): void {
     if (this.#frame.footnote) this.#endNote();
     this.#flush();
-    this.#frames.pop();
+    const { tag } = this.#frames.pop()!;
+    this.#openBlocks.set(tag, this.#openBlocks.get(tag)! - 1);
   }
 
   get #frame(): Frame {

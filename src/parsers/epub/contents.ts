@@ -99,7 +99,8 @@ function scanNcxToc(document: readonly Tag[]): Draft[] {
       if (draft) draft.link ??= linkOf(tag, 'src');
     }
   }
-  return drafts.filter((draft) => !open.includes(draft));
+  const unfinished = new Set(open);
+  return drafts.filter((draft) => !unfinished.has(draft));
 }
 
 function isOpening(tag: Tag, name: string): boolean {

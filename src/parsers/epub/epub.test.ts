@@ -135,3 +135,25 @@ it.each<[message: string, files: Record<string, string>]>([
 ])('fails with "%s"', (message, files) => {
   expect(() => parseEpub(new Map(Object.entries(files)))).toThrow(message);
 });
+
+it('takes no longer for a book whose tags are never closed, or that repeats itself', () => {
+  const timeOf = (body: string, list = '', spine = '') => {
+    const files = entries({ 'a.xhtml': `<body><p>a</p>${body}</body>` }, nav(list));
+    const book = files.get('OEBPS/a.opf')!.replace('</spine>', `${spine}</spine>`);
+    const started = performance.now();
+    parseEpub(new Map([...files, ['OEBPS/a.opf', book]]));
+    return performance.now() - started;
+  };
+  const honest = timeOf('<p>a</p>'.repeat(20_000));
+  const size = 'style="font-size:9px"';
+  for (const time of [
+    timeOf('<p>a</li>'.repeat(20_000)),
+    timeOf('<a href="x"><img src="a.png"/>'.repeat(20_000)),
+    timeOf(`<b ${size}>`.repeat(10_000) + `<i ${size}>`.repeat(10_000) + '</b>'.repeat(10_000)),
+    timeOf('', `${'<li>x</li>'.repeat(20_000)}<li><a href="Text/a.xhtml">a</a></li>`),
+    timeOf('', '<li>x'.repeat(20_000)),
+    timeOf('<p>a</p>'.repeat(2000), '', '<itemref idref="c0"/>'.repeat(2000)),
+  ]) {
+    expect(time).toBeLessThan(12 * honest + 50);
+  }
+});

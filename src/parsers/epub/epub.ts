@@ -4,7 +4,8 @@
  */
 
 import type { Chapter, DocumentModel } from '../../core/book/document.ts';
-import { type Block, xhtmlToBlocks } from './chapter-text.ts';
+import { cutLongParagraphs } from '../long-paragraphs.ts';
+import { type Block, type ChapterText, xhtmlToBlocks } from './chapter-text.ts';
 import { readContents } from './contents.ts';
 import { type Entries, readPackage } from './package.ts';
 import { type ContentsTarget, mapTocEntries } from './rows.ts';
@@ -21,11 +22,17 @@ export function parseEpub(files: Entries, fallbackTitle = '未命名'): Document
 
   const chapters: Chapter[] = [];
   const targets: ContentsTarget[] = [];
+  const read = new Map<string, ChapterText>();
   for (const path of book.spine) {
-    const { blocks, notes } = xhtmlToBlocks(files.get(path) ?? '', path);
+    const text = read.get(path) ?? xhtmlToBlocks(files.get(path) ?? '', path);
+    read.set(path, text);
+    const { blocks, notes } = text;
     if (blocks.length === 0) continue;
     const title = labels.get(path) ?? titleOf(blocks, path, chapters.length + 1);
-    const paragraphs = [...withoutLeadingTitle(blocks, title), ...noteBlocks(notes)];
+    const paragraphs = cutLongParagraphs(
+      [...withoutLeadingTitle(blocks, title), ...noteBlocks(notes)],
+      ({ kind, text }) => ({ kind, text }),
+    );
     chapters.push({
       title,
       paragraphs: paragraphs.map(({ text }) => text),

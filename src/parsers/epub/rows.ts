@@ -1,6 +1,7 @@
 /** Leads each entry of a book's contents to a paragraph, and adds the chapters that no entry names. */
 
 import type { TocEntry } from '../../core/book/document.ts';
+import { firstWhere } from '../../core/book/first-where.ts';
 import type { ContentsEntry } from './contents.ts';
 
 export interface ContentsTarget {
@@ -11,28 +12,39 @@ export interface ContentsTarget {
   readonly anchors: ReadonlyMap<string, number>;
 }
 
+type Target = Pick<TocEntry, 'chapter' | 'paragraph'>;
+
 /** Empty when no entry leads into a chapter. */
 export function mapTocEntries(
   entries: readonly ContentsEntry[],
   chapters: readonly ContentsTarget[],
 ): readonly TocEntry[] {
   const chapterOf = new Map(chapters.map(({ path }, chapter) => [path, chapter] as const).toReversed());
-  const targets = entries.map(({ path, fragment }) => {
+  const paragraphsOf = new Map<number, (fragment: string) => number>();
+  const targetOf = ({ path, fragment }: ContentsEntry): Target | undefined => {
     const chapter = chapterOf.get(path ?? '');
-    return chapter === undefined
-      ? undefined
-      : { chapter, paragraph: paragraphOf(chapters[chapter]!.anchors, fragment) };
-  });
+    if (chapter === undefined) return undefined;
+    const paragraphOf = paragraphsOf.get(chapter) ?? paragraphFinder(chapters[chapter]!.anchors);
+    paragraphsOf.set(chapter, paragraphOf);
+    return { chapter, paragraph: paragraphOf(fragment) };
+  };
 
   const rows: TocEntry[] = [];
-  for (const [at, { label, depth, path }] of entries.entries()) {
+  /** Where entries lead that stand below, the nearest last: each deeper than those behind it. */
+  const below: { readonly depth: number; readonly target: Target }[] = [];
+  for (const entry of entries.toReversed()) {
+    const { label, depth, path } = entry;
     // The title of a part leads to its first chapter.
     const target =
       path === null
-        ? targets.find((found, later) => later > at && found && entries[later]!.depth > depth)
-        : targets[at];
+        ? below[firstWhere(below.length, (at) => below[at]!.depth <= depth) - 1]?.target
+        : targetOf(entry);
     if (target) rows.push({ label, depth, ...target });
+    if (!target || path === null) continue;
+    while (below.length > 0 && below.at(-1)!.depth <= depth) below.pop();
+    below.push({ depth, target });
   }
+  rows.reverse();
   if (rows.length === 0) return [];
 
   const named = new Set(rows.map(({ chapter }) => chapter));
@@ -45,11 +57,12 @@ export function mapTocEntries(
 }
 
 /** Some tools write the id in another letter case than the link. */
-function paragraphOf(anchors: ReadonlyMap<string, number>, fragment: string): number {
-  if (!fragment) return 0;
-  const exact = anchors.get(fragment);
-  if (exact !== undefined) return exact;
-  const folded = fragment.toLowerCase();
-  for (const [id, paragraph] of anchors) if (id.toLowerCase() === folded) return paragraph;
-  return 0;
+function paragraphFinder(anchors: ReadonlyMap<string, number>): (fragment: string) => number {
+  let folded: Map<string, number> | undefined;
+  return (fragment) => {
+    const exact = fragment ? anchors.get(fragment) : 0;
+    if (exact !== undefined) return exact;
+    folded ??= new Map([...anchors].toReversed().map(([id, paragraph]) => [id.toLowerCase(), paragraph]));
+    return folded.get(fragment.toLowerCase()) ?? 0;
+  };
 }

@@ -4,6 +4,7 @@
  */
 
 import type { BookPlace, BookRange } from '../../core/book/document.ts';
+import { firstWhere } from '../../core/book/first-where.ts';
 import { textPointAt } from '../fog/hit.ts';
 import type { ChapterBox } from './chapters.ts';
 
@@ -73,15 +74,4 @@ export function boxOf(paragraph: HTMLElement, offset: number): DOMRect {
   }
   // Figures have no characters, nor have empty paragraphs.
   return range.getClientRects()[0] ?? paragraph.getClientRects()[0] ?? paragraph.getBoundingClientRect();
-}
-
-/** The first index for which holds what never ceases to hold; `count` when there is none. */
-export function firstWhere(count: number, holds: (index: number) => boolean): number {
-  let [low, high] = [0, count];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (holds(middle)) high = middle;
-    else low = middle + 1;
-  }
-  return low;
 }

@@ -1,8 +1,9 @@
 /** A book as one scroll. Chapters out of sight keep their room and are not laid out. */
 
+import { firstWhere } from '../../core/book/first-where.ts';
 import type { ChapterBox, Chapters } from './chapters.ts';
 import { type Flow, type HeldPlace, START } from './flow.ts';
-import { boxOf, firstPlace, firstWhere } from './places.ts';
+import { boxOf, firstPlace } from './places.ts';
 
 /** One step of reading, as a share of the height. */
 const STEP = 0.92;
