@@ -213,7 +213,7 @@ export interface Sample {
 }
 
 export const SAMPLES: Readonly<Record<string, Sample>> = {
-  'a Chinese novel of version 2': { files: chineseNovel(), rows: 13 },
+  'a Chinese novel of version 2': { files: chineseNovel(), rows: 12 },
   'a publisher’s book': { files: publishedBook(), rows: 6 },
   'a word processor’s export': { files: exportedReport(), rows: 3 },
   'a book written in markup': { files: markupManual(), rows: 4 },

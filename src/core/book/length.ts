@@ -32,10 +32,10 @@ export function isPlate({ paragraphs, kinds }: Chapter): boolean {
   return paragraphs.length <= 1 && kinds?.[0] === 'fig';
 }
 
-/** A picture alone has no heading, and neither has text that comes before any. */
+/** A picture alone has no heading, nor has text that comes before any, or that goes on with the chapter before. */
 export function hasHeading(chapter: Chapter, index: number): boolean {
-  const { title } = chapter;
-  return !isPlate(chapter) && title.trim() !== '' && !(index === 0 && title === BODY_TITLE);
+  const { title, continues } = chapter;
+  return !continues && !isPlate(chapter) && title.trim() !== '' && !(index === 0 && title === BODY_TITLE);
 }
 
 const CLOSING = '」』）〕】》〉”’、。，．：；';

@@ -10,8 +10,8 @@ export interface BookLines {
 
 /** Titles have lines of their own, so a new chapter doesn't look like changed sentences. */
 export function bookLines({ chapters }: DocumentModel): BookLines {
-  const all = chapters.flatMap(({ title, paragraphs }) => [
-    { text: title.trim(), isTitle: true },
+  const all = chapters.flatMap(({ title, continues, paragraphs }) => [
+    { text: continues ? '' : title.trim(), isTitle: true },
     ...paragraphs.map((text) => ({ text, isTitle: false })),
   ]);
   const shown = all.filter(({ text }) => text !== '');

@@ -14,28 +14,30 @@ const STYLES = 'word/styles.xml';
 export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '未命名'): DocumentModel {
   const source = files.get(DOCUMENT);
   if (source === undefined) throw new Error(`不是有效的 .docx：缺少 ${DOCUMENT}`);
-  const blocks = cutLongParagraphs(readBlocks(source, files.get(STYLES) ?? ''), goingOn);
+  const blocks = cutLongParagraphs(readBlocks(source, files.get(STYLES) ?? ''), (first) => first);
   const chapters = chaptersOf(blocks);
   if (chapters.length === 0) throw new Error('.docx 中未提取到正文');
   return { title: blocks.find(({ level }) => level === 1)?.text ?? fallbackTitle, chapters };
 }
 
-function goingOn(block: DocxBlock): DocxBlock {
-  return { ...block, list: false };
-}
-
 function chaptersOf(blocks: readonly DocxBlock[]): Chapter[] {
   const chapterLevel = chapterLevelOf(blocks);
-  const chapters: { readonly title: string; readonly paragraphs: string[] }[] = [];
-  for (const { level, list, text } of blocks) {
-    if (level > 0 && level === chapterLevel) {
-      chapters.push({ title: text, paragraphs: [] });
-    } else if (level === 0 || level > chapterLevel) {
-      if (chapters.length === 0) chapters.push({ title: BODY_TITLE, paragraphs: [] });
-      chapters.at(-1)!.paragraphs.push(list && level === 0 ? `· ${text}` : text);
+  const chapters: { readonly title: string; readonly blocks: DocxBlock[] }[] = [];
+  for (const block of blocks) {
+    if (block.level > 0 && block.level === chapterLevel) {
+      chapters.push({ title: block.text, blocks: [] });
+    } else if (block.level === 0 || block.level > chapterLevel) {
+      if (chapters.length === 0) chapters.push({ title: BODY_TITLE, blocks: [] });
+      chapters.at(-1)!.blocks.push(block);
     }
   }
-  return chapters.filter(({ paragraphs }) => paragraphs.length > 0);
+  return chapters
+    .filter((chapter) => chapter.blocks.length > 0)
+    .map(({ title, blocks }) => ({
+      title,
+      paragraphs: blocks.map(({ text }) => text),
+      ...(blocks.some(({ look }) => look) && { looks: blocks.map(({ look }) => look) }),
+    }));
 }
 
 /** The topmost level that occurs twice: a single heading above the others is the title. 0 without headings. */

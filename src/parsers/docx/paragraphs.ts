@@ -1,50 +1,103 @@
 /** The paragraphs of a Word document's XML with what tells headings and list items. Paragraphs in tables are like any other. */
 
+import type { LineBreak, ParagraphLook, TextSpan } from '../../core/book/document.ts';
 import { attrOf, decodeEntities, readTags } from '../markup.ts';
 
 export interface DocxBlock {
   /** Of a heading, 1 to 6; 0 for body text. */
   readonly level: number;
-  readonly list: boolean;
-  /** Never empty; manual line breaks are line feeds. */
+  /** Never empty; manual line breaks are line feeds, and an item of a list begins with a dot. */
   readonly text: string;
+  readonly look: ParagraphLook | null;
 }
 
 /** A paragraph while it is read. */
 interface Draft {
   text: string;
+  endsBlank: boolean;
   style?: string;
   outline?: string;
   list: boolean;
+  /** Stands in a further cell of a table's row. */
+  readonly joins: boolean;
+  readonly spans: TextSpan[];
 }
+
+const newDraft = (joins = false): Draft => ({
+  text: '',
+  endsBlank: false,
+  list: false,
+  joins,
+  spans: [],
+});
+
+const LIST_MARK = '· ';
+
+const RAISED: Readonly<Record<string, TextSpan['kind']>> = { superscript: 'sup', subscript: 'sub' };
 
 export function readBlocks(source: string, styles: string): DocxBlock[] {
   const headingStyles = readHeadingStyles(styles);
   const blocks: DocxBlock[] = [];
-  let draft: Draft = { text: '', list: false };
+  let draft = newDraft();
+  /** The blocks before the row of the table that is read. */
+  let row = 0;
   const endParagraph = () => {
-    const text = draft.text.replace(/[ \t]+/g, ' ').trim();
-    if (text) blocks.push({ level: headingLevel(draft, headingStyles), list: draft.list, text });
-    draft = { text: '', list: false };
+    const level = headingLevel(draft, headingStyles);
+    const mark = draft.list && level === 0 ? LIST_MARK : '';
+    const text = `${mark}${draft.text.trimEnd()}`;
+    if (text !== mark) blocks.push({ level, text, look: lookOf(draft, text, mark.length) });
+    draft = newDraft();
   };
   /** Text boxes come twice: the second time for programs that can't show the first. */
   let fallbacks = 0;
   let inText = false;
+  let raised: TextSpan['kind'] | undefined;
   for (const { name, closing, selfClosing, attributes, text } of readTags(source)) {
     if (name === 'mc:fallback' && !selfClosing) fallbacks += closing ? -1 : 1;
     if (fallbacks > 0) continue;
-    if (inText) draft.text += decodeEntities(text);
+    if (inText) addText(draft, decodeEntities(text), raised);
     inText = name === 'w:t' && !closing && !selfClosing;
     if (closing) {
       // A text box stands inside a paragraph. What follows its first paragraph is one of its own.
       if (name === 'w:p') endParagraph();
-    } else if (name === 'w:tab') draft.text += '\t';
-    else if (name === 'w:br') draft.text += '\n';
+    } else if (name === 'w:tab') addText(draft, '\t');
+    else if (name === 'w:br') addText(draft, '\n');
+    else if (name === 'w:r') raised = undefined;
+    else if (name === 'w:vertalign') raised = RAISED[attrOf(attributes, 'w:val') ?? ''];
+    else if (name === 'w:tr') row = blocks.length;
+    else if (name === 'w:tc') draft = newDraft(blocks.length > row);
     else if (name === 'w:numpr') draft.list = true;
     else if (name === 'w:pstyle') draft.style ??= attrOf(attributes, 'w:val') ?? undefined;
     else if (name === 'w:outlinelvl') draft.outline ??= attrOf(attributes, 'w:val') ?? undefined;
   }
   return blocks;
+}
+
+/** Blanks in a row are one, and none begins the paragraph. */
+function addText(draft: Draft, text: string, raised?: TextSpan['kind']): void {
+  const start = draft.text.length;
+  const single = text.replace(/[ \t]+/g, ' ');
+  const added = start === 0 ? single.trimStart() : draft.endsBlank ? single.replace(/^ /, '') : single;
+  if (!added) return;
+  draft.text += added;
+  draft.endsBlank = added.endsWith(' ');
+  if (raised) draft.spans.push({ start, end: draft.text.length, kind: raised });
+}
+
+/** The draft's text stands in the whole one from `start` on. */
+function lookOf({ joins, spans }: Draft, text: string, start: number): ParagraphLook | null {
+  const breaks = Array.from(text.matchAll(/\n+/g), ({ 0: ends, index }): LineBreak => {
+    return { at: index + ends.length, lines: ends.length, indent: 0 };
+  });
+  const raised = spans
+    .map((span) => ({ ...span, start: start + span.start, end: Math.min(start + span.end, text.length) }))
+    .filter((span) => span.end > span.start);
+  if (!joins && breaks.length === 0 && raised.length === 0) return null;
+  return {
+    ...(joins && { joins: 'cell' }),
+    ...(breaks.length > 0 && { breaks }),
+    ...(raised.length > 0 && { spans: raised }),
+  };
 }
 
 function headingLevel(

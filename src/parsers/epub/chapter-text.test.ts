@@ -9,7 +9,7 @@ function read(body: string, path = 'Text/c.xhtml'): string[] {
   );
   return [
     ...blocks.map(({ kind, text, asset }) => [kind, text, asset].filter(Boolean).join(' ')),
-    ...notes.map((note) => `* ${note}`),
+    ...notes.map(({ text }) => `* ${text}`),
   ];
 }
 
@@ -54,26 +54,124 @@ it.each<[what: string, body: string, blocks: string[]]>([
     ['fig say "A&B" Text/Don\'t.png', 'fig Text/Q&A.png'],
   ],
   ['a vector picture', '<svg><image xlink:href="/a.svg"/></svg>', ['fig a.svg']],
-  ['what is no figure', '<img src="a.png" width="20"/><img src="a"/><a href="#n"><img src="a.png"/></a>', []],
+  [
+    'pictures in a text',
+    '<p>他姓<img src="a.png" width="20"/>，<a href="#n"><img src="b.png"/></a>名三<img src="c"/></p>',
+    ['p 他姓，名三'],
+  ],
+  [
+    'small pictures without a text, and a narrow one that is high',
+    '<p><img src="a.png" width="20"/></p>a<img src="b.png" width="20" height="400"/>',
+    ['fig Text/a.png', 'p a', 'fig Text/b.png'],
+  ],
   ['a picture of a fifth of the width', '<img src="a.png" width="20%"/>', ['fig Text/a.png']],
   [
     'a footnote before its reference',
     '<aside epub:type="footnote" id="n1"><p>说明</p></aside><p>正文 <a href="#n1"><img src="n.png"/></a>。</p>',
-    ['p 正文[1]。', '* 说明'],
+    ['p 正文[1]。', '* [1] 说明'],
   ],
   [
     'a reference with a number',
     '<p>a<a href="#n1">1</a></p><aside class="footnote" id="n1">b</aside>',
-    ['p a1', '* b'],
+    ['p a1', '* [1] b'],
   ],
   [
     'footnotes in blocks',
-    '<div class="footnotes"><div class="footnote">a<div>b</div></div><div class="note">c</div></div><p>d</p>',
-    ['p d', '* a b', '* c'],
+    '<div class="footnotes"><div class="footnote">a<div>b</div></div><div class="endnote-footnote">c</div></div><p>d</p>',
+    ['p d', '* [1] a b', '* [2] c'],
   ],
   ['an empty footnote', '<aside epub:type="footnote"/><div class="note"/><p>a</p>', ['p a']],
+  [
+    'boxes where they stand',
+    '<p>a</p><aside><p>不要</p><img src="a.png"/></aside><div class="note"><p>关闭</p><p>电脑</p></div><p>b</p>',
+    ['p a', 'p 不要', 'fig Text/a.png', 'p 关闭', 'p 电脑', 'p b'],
+  ],
+  [
+    'a box to which a reference leads, and which leads back',
+    '<p>a<a id="r" href="#n">*</a> <a href="#m">b</a></p><aside><p id="n"><a href="#r">*</a> c</p></aside><aside id="m">d</aside>',
+    ['p a* b', 'p d', '* [1] c'],
+  ],
+  [
+    'each note of a container, without its own number',
+    `<p>a<a id="r1" href="c.xhtml#n1">1</a>b<a id="r2" href="#n2"><img src="n.png"/></a></p>
+    <div class="footnotes"><h4>注</h4><p id="n1">[<a href="#r1">1</a>] c</p><p>d</p><p><a id="n2" href="#r2">2.</a> e</p></div>`,
+    ['p a1b[2]', 'h3 注', '* [1] c d', '* [2] e'],
+  ],
+  [
+    'a formula without its annotation',
+    '<p>a<m:math><m:mi>x</m:mi><m:annotation>\\frac</m:annotation></m:math>b</p>',
+    ['p axb'],
+  ],
 ])('%s', (_, body, blocks) => {
   expect(read(body)).toEqual(blocks);
+});
+
+/** What stands beside the text of each block. */
+const looks = (body: string) => xhtmlToBlocks(`<body>${body}</body>`).blocks.map(({ look }) => look);
+
+it.each<[what: string, body: string, looks: unknown[]]>([
+  [
+    'lines that end',
+    '<p><br/>a <br/> b<br/><br/>c<br/></p>',
+    [
+      {
+        breaks: [
+          { at: 2, lines: 1, indent: 0 },
+          { at: 4, lines: 2, indent: 0 },
+        ],
+      },
+    ],
+  ],
+  ['lines of code', '<pre>\nif (a)\n\t<b>b</b>\n</pre>', [{ breaks: [{ at: 7, lines: 1, indent: 4 }] }]],
+  [
+    'raised characters and readings',
+    '<p>10<sup> 8 </sup><ruby>春<rp>(</rp><rt>chūn</rt><rp>)</rp></ruby><span style="vertical-align:sub">2</span></p>',
+    [
+      {
+        spans: [
+          { start: 3, end: 4, kind: 'sup' },
+          { start: 5, end: 12, kind: 'ruby' },
+          { start: 6, end: 7, kind: 'rp' },
+          { start: 7, end: 11, kind: 'rt' },
+          { start: 11, end: 12, kind: 'rp' },
+          { start: 12, end: 13, kind: 'sub' },
+        ],
+      },
+    ],
+  ],
+  [
+    'a formula',
+    '<m:math><m:mi>x</m:mi><m:mspace width="1em"/></m:math>',
+    [{ spans: [{ start: 0, end: 1, kind: 'math', source: '<math><mi>x</mi><mspace width="1em"/></math>' }] }],
+  ],
+  [
+    'pictures of characters',
+    '<p>姓<img src="a.png" width="16" alt="喆"/> 名</p>',
+    [{ pictures: [{ at: 1, asset: 'a.png', alt: '喆' }] }],
+  ],
+  [
+    'pictures that part a text, and one on a line of its own',
+    '<p>他姓<img src="a.png"/>，名三。<br/><img src="b.png"/><br/>后来</p>',
+    [undefined, { joins: 'line' }, { joins: 'line' }, undefined, undefined],
+  ],
+  [
+    'steps with their numbers',
+    `<ol start="3"><li>a<ol type="i"><li><p>b</p><p>c</p></li></ol></li><li>5) d</li><li>e</li></ol>
+    <ul><li>f</li></ul><nav><ol><li>g</li></ol></nav>`,
+    [{ marker: '3.' }, { marker: 'i.' }, undefined, undefined, { marker: '5.' }, undefined, undefined],
+  ],
+  [
+    'quotations and rules',
+    '<hr/><blockquote>a<blockquote><p>b</p></blockquote></blockquote><hr/><p>c</p><hr/>',
+    [{ inset: 1 }, { inset: 2 }, { isApart: true }],
+  ],
+  [
+    'the cells of a row',
+    '<table><tr><td>a</td><td><p>b</p><p>c</p></td></tr><tr><td>d</td></tr></table>',
+    [undefined, { joins: 'cell' }, undefined, undefined],
+  ],
+])('tells how %s are set', (_, body, expected) => {
+  expect(looks(body)).toEqual(expected);
 });
 
 it('gives an id to the block that begins with it', () => {

@@ -3,14 +3,21 @@
  * innermost open block. The order of the rules decides what a paragraph is, and every stored note stands on that.
  */
 
-import type { ParagraphKind } from '../../core/book/document.ts';
-import { attrOf, collapseSpace, decodeEntities, readTags, type Tag } from '../markup.ts';
-import { blockKind, fontSizePx, isBoldStyle, isCentredStyle } from './headings.ts';
-import { readLink, resolvePath } from './links.ts';
+import type { ParagraphKind, ParagraphLook, TextSpanKind } from '../../core/book/document.ts';
+import { attrOf, decodeEntities, readTags, type Tag } from '../markup.ts';
+import { BLOCK_TAGS, INLINE_TAGS, OpenElements } from './elements.ts';
+import { type Formula, findFormulas } from './formulas.ts';
+import { blockKind, fontSizePx, isBoldStyle, isCentredStyle, raisedBy } from './headings.ts';
+import { NoteRun } from './note-run.ts';
+import { findNotes, type Notes } from './notes.ts';
+import { pictureOf } from './pictures.ts';
+import { Surroundings } from './surroundings.ts';
+import { TextRun } from './text-run.ts';
 
 export interface Block {
   readonly kind: ParagraphKind;
   readonly text: string;
+  readonly look?: ParagraphLook;
   /** Of a figure: the entry name of its picture. */
   readonly asset?: string;
   /** Ids of the elements that begin here. */
@@ -19,41 +26,19 @@ export interface Block {
 
 export interface ChapterText {
   readonly blocks: readonly Block[];
-  /** In the order in which they end. */
-  readonly notes: readonly string[];
+  /** In their order, each behind its number. */
+  readonly notes: readonly Block[];
 }
-
-const BLOCK_TAGS = new Set(
-  (
-    'p div h1 h2 h3 h4 h5 h6 li blockquote pre tr td th dd dt figcaption section article header footer ' +
-    'caption'
-  ).split(' '),
-);
-/** Their end tags close them; any other element that is no block stays open to the end of the document. */
-const INLINE_TAGS = new Set(
-  (
-    'a b strong span em i u s sup sub small big font cite q abbr code kbd samp var mark label time nobr wbr ruby ' +
-    'rt rp ins del img image br hr meta link base'
-  ).split(' '),
-);
-
-const PICTURE = /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)$/i;
-/** Alternative texts that say nothing about the picture. */
-const GENERIC_ALT = /^(?:cover(?:\s*image)?|image|img|picture|photo|插图|图片|封面|无|\d+)$/i;
-/** A small picture that stands for the number of a footnote. */
-const FOOTNOTE_ICON = /footnote|noteref|footer_note|note-?icon/i;
-const ICON_MAX_WIDTH = 40;
 
 interface Frame {
   readonly tag: string;
   readonly centred: boolean;
-  /** The text inside it is a footnote. */
-  readonly footnote: boolean;
-  pieces: string[];
-  length: number;
+  run: TextRun;
   boldLength: number;
   /** The largest seen since it opened. */
   fontSize: number;
+  /** A picture has just parted its text, which goes on in the same line. */
+  isParted: boolean;
 }
 
 interface Inline {
@@ -63,13 +48,21 @@ interface Inline {
   readonly link: string | null;
   /** How often visible text had been added when it opened. */
   readonly visible: number;
+  /** What it makes of its text, which begins here. */
+  readonly span: { readonly kind: TextSpanKind; readonly run: TextRun; readonly start: number } | null;
 }
 
 /** `path` is the document's entry name. */
 export function xhtmlToBlocks(source: string, path = ''): ChapterText {
   const body = bodyOf([...readTags(source)]);
-  const scan = new ChapterScan(path, footnoteNumbers(body));
-  for (const tag of body) scan.take(tag);
+  const scan = new ChapterScan(path, findNotes(body, path));
+  const formulas = findFormulas(body);
+  for (let at = 0; at < body.length; at += 1) {
+    scan.take(body[at]!, at);
+    const formula = formulas.get(at);
+    if (formula) scan.takeFormula(formula);
+    at = formula?.to ?? at;
+  }
   return scan.end();
 }
 
@@ -81,100 +74,121 @@ function bodyOf(tags: readonly Tag[]): readonly Tag[] {
   return end < 0 ? tags : tags.slice(start + 1, end + 1);
 }
 
-/** By the element's id. A footnote may stand before or after the text that refers to it. */
-function footnoteNumbers(tags: readonly Tag[]): ReadonlyMap<string, number> {
-  const numbers = new Map<string, number>();
-  for (const { name, closing, attributes } of tags) {
-    if (name !== 'aside' || closing || !isFootnote(attributes)) continue;
-    const id = attrOf(attributes, 'id');
-    if (id && !numbers.has(id)) numbers.set(id, numbers.size + 1);
-  }
-  return numbers;
-}
-
-function isFootnote(attributes: string): boolean {
-  return (
-    /footnote|endnote/i.test(attrOf(attributes, 'epub:type') ?? '') ||
-    /footnote|(?:^|[\s_-])note(?:$|[\s_-])/i.test(attrOf(attributes, 'class') ?? '')
-  );
-}
+const SPAN_TAGS: Readonly<Record<string, TextSpanKind>> = {
+  sup: 'sup',
+  sub: 'sub',
+  ruby: 'ruby',
+  rt: 'rt',
+  rp: 'rp',
+};
 
 class ChapterScan {
   readonly #path: string;
-  readonly #footnotes: ReadonlyMap<string, number>;
+  readonly #notes: Notes;
   readonly #blocks: Block[] = [];
-  readonly #notes: string[] = [];
-  /** Open blocks; the first gets the text outside them all. */
-  readonly #frames: Frame[] = [newFrame('', '')];
-  /** How many blocks of each tag are open. */
-  readonly #openBlocks = new Map<string, number>();
+  readonly #noteBlocks: Block[] = [];
+  /** Gets the text outside all blocks. */
+  readonly #ground = newFrame('', '');
+  readonly #frames = new OpenElements<Frame>();
   /** Open inline elements by their tag, the innermost last. */
   readonly #inlines = new Map<string, Inline[]>();
   /** Those that set a size; closed ones go when they come last. */
   readonly #sized: Inline[] = [];
-  /** Open links to a place in this document. */
-  #localLinks = 0;
+  readonly #surroundings = new Surroundings();
   /** Ids that wait for the next block. */
   #ids: string[] = [];
   #boldDepth = 0;
+  /** Open links to a place in this document. */
+  #localLinks = 0;
   #visible = 0;
-  /** The text of the footnote that is being read. */
-  #note: string[] | null = null;
+  /** The next note, or the one that is being read. */
+  #nextNote = 0;
+  #note: NoteRun | null = null;
 
-  constructor(path: string, footnotes: ReadonlyMap<string, number>) {
+  constructor(path: string, notes: Notes) {
     this.#path = path;
-    this.#footnotes = footnotes;
+    this.#notes = notes;
   }
 
-  take(tag: Tag): void {
-    const { name, closing, attributes } = tag;
+  /** The tag at this place in the document, and the text before it. */
+  take(tag: Tag, at: number): void {
+    const { name, closing } = tag;
     this.#append(decodeEntities(tag.text));
-    if (name === 'aside' || (name === 'div' && !closing && isFootnote(attributes))) this.#footnote(tag);
-    else if ((name === 'img' || name === 'image') && !closing) this.#figure(name, attributes);
-    else if (name === 'br') this.#append(' ');
-    else if (name === 'hr' || name === '') return;
+    if (at >= (this.#notes.all[this.#nextNote]?.to ?? at + 1)) this.#endNote();
+    if (!this.#note && at >= (this.#notes.all[this.#nextNote]?.from ?? at + 1)) this.#beginNote();
+    if ((name === 'img' || name === 'image') && !closing) this.#picture(tag);
+    else if (name === 'br') this.#endLine();
+    else if (name === 'hr') this.#rule();
+    else if (name === '') return;
     else if (INLINE_TAGS.has(name) && closing) this.#closeInline(name);
-    else if (INLINE_TAGS.has(name) || (!closing && !BLOCK_TAGS.has(name))) this.#openInline(tag);
-    else if (closing) this.#closeBlock(name);
-    else this.#openBlock(tag);
+    else if (closing) this.#frames.close(name, () => this.#flush());
+    else if (BLOCK_TAGS.has(name) || name === 'aside') this.#openBlock(tag);
+    else this.#openInline(tag);
+    // Text that this tag has ended stood in what was around it before.
+    if (!this.#note && !INLINE_TAGS.has(name)) this.#surroundings.take(tag);
+  }
+
+  /** Its characters are text; it is drawn from its source. */
+  takeFormula({ texts, source }: Formula): void {
+    const run = this.#run;
+    const start = run.length;
+    for (const text of texts) this.#append(decodeEntities(text));
+    run.addSpan({ start, kind: 'math', source });
   }
 
   end(): ChapterText {
-    while (this.#frames.length > 1) this.#closeFrame();
+    this.#frames.closeAll(() => this.#flush());
     this.#flush();
-    this.#endNote();
-    return { blocks: this.#blocks, notes: this.#notes };
+    if (this.#note) this.#endNote();
+    return { blocks: this.#blocks, notes: this.#noteBlocks };
   }
 
-  /** A footnote `div` is closed as any other block is; an `aside` is no block. */
-  #footnote({ name, closing, selfClosing, attributes }: Tag): void {
-    if (closing) {
-      this.#endNote();
-      return;
-    }
+  get #frame(): Frame {
+    return this.#frames.innermost ?? this.#ground;
+  }
+
+  /** Gets the text. */
+  get #run(): TextRun {
+    return this.#note ?? this.#frame.run;
+  }
+
+  #beginNote(): void {
     this.#flush();
-    if (selfClosing) return;
-    this.#note ??= [];
-    if (name === 'div') this.#openFrame(name, attributes, true);
+    this.#note = new NoteRun(`[${this.#notes.all[this.#nextNote]!.number}]`);
   }
 
   #endNote(): void {
-    const text = collapseSpace(this.#note?.join(' ') ?? '');
-    if (text) this.#notes.push(text);
+    const note = this.#note!;
+    const { text, look } = note.finish();
+    if (text !== note.mark) this.#noteBlocks.push({ kind: 'note', text, ...withLook(look), ids: this.#ids });
+    this.#ids = [];
     this.#note = null;
+    this.#nextNote += 1;
   }
 
-  #figure(name: string, attributes: string): void {
-    const reference =
-      attrOf(attributes, 'src') || attrOf(attributes, 'xlink:href') || attrOf(attributes, 'href') || '';
-    const { path } = readLink(reference);
-    if (this.#note || !path || !PICTURE.test(path) || isIconWidth(attrOf(attributes, 'width'))) return;
-    const isLinked = (this.#inlines.get('a')?.length ?? 0) > 0;
-    if (FOOTNOTE_ICON.test(attributes) && (name === 'image' || isLinked)) return;
-    if (this.#localLinks > 0) return;
-    this.#flush();
-    const alt = collapseSpace(decodeEntities(attrOf(attributes, 'alt') ?? ''));
-    this.#emit({ kind: 'fig', text: GENERIC_ALT.test(alt) ? '' : alt, asset: resolvePath(this.#path, path) });
+  #picture(tag: Tag): void {
+    const picture = pictureOf(tag, this.#path);
+    const anchor = this.#inlines.get('a')?.at(-1);
+    // The number of the note takes its place.
+    if (!picture || (anchor && this.#numberFor(anchor) !== undefined)) return;
+    const { asset, alt } = picture;
+    if (this.#note || picture.isSmall || this.#localLinks > 0 || (picture.isNoteIcon && anchor)) {
+      this.#run.addPicture({ asset, alt });
+      return;
+    }
+    const joins = this.#flush();
+    this.#emit({ kind: 'fig', text: alt, asset }, joins);
+    this.#frame.isParted = true;
+  }
+
+  #endLine(): void {
+    this.#append(' ');
+    this.#run.endLine();
+  }
+
+  #rule(): void {
+    if (this.#run.hasText) this.#run.endLine(2);
+    else this.#surroundings.takeRule();
   }
 
   #openInline({ name, selfClosing, attributes }: Tag): void {
@@ -182,7 +196,17 @@ class ChapterScan {
     if (selfClosing) return;
     const bold = name === 'b' || name === 'strong' || isBoldStyle(attributes);
     const link = name === 'a' ? attrOf(attributes, 'href') : null;
-    const inline = { isOpen: true, bold, fontSize: fontSizePx(attributes), link, visible: this.#visible };
+    const kind = SPAN_TAGS[name] ?? raisedBy(attributes);
+    const run = this.#run;
+    const span = kind ? { kind, run, start: run.length } : null;
+    const inline = {
+      isOpen: true,
+      bold,
+      fontSize: fontSizePx(attributes),
+      link,
+      visible: this.#visible,
+      span,
+    };
     if (bold) this.#boldDepth += 1;
     if (link?.startsWith('#')) this.#localLinks += 1;
     if (inline.fontSize > 0) this.#sized.push(inline);
@@ -194,75 +218,86 @@ class ChapterScan {
   #closeInline(name: string): void {
     const inline = this.#inlines.get(name)?.pop();
     if (!inline) return;
-    const { bold, link, visible } = inline;
+    const { bold, link, span } = inline;
     inline.isOpen = false;
     if (bold) this.#boldDepth -= 1;
     if (link?.startsWith('#')) this.#localLinks -= 1;
     while (this.#sized.at(-1)?.isOpen === false) this.#sized.pop();
-    // A reference that shows a number of its own needs none.
-    const number =
-      link && visible === this.#visible ? this.#footnotes.get(link.replace(/^#/, '')) : undefined;
+    if (span?.run === this.#run) span.run.addSpan({ start: span.start, kind: span.kind });
+    if (link) this.#note?.endLink();
+    const number = this.#numberFor(inline);
     if (number === undefined) return;
-    if (!this.#note) trimEnd(this.#frame);
+    if (!this.#note) this.#run.trimEnd();
     this.#append(`[${number}]`);
   }
 
+  /** Of the note to which a link leads that shows no number of its own. */
+  #numberFor({ link, visible }: Inline): number | undefined {
+    return link && visible === this.#visible ? this.#notes.numberOf(link) : undefined;
+  }
+
   #openBlock({ name, selfClosing, attributes }: Tag): void {
+    this.#note?.endLine(0);
     this.#flush();
+    this.#frame.isParted = false;
     // After the flush: the id belongs to this block, not to the text before it.
     this.#addId(attributes);
-    if (!selfClosing) this.#openFrame(name, attributes);
-  }
-
-  /** An end without a beginning closes nothing. */
-  #closeBlock(name: string): void {
-    const open = this.#openBlocks.get(name) ?? 0;
-    while (open > 0 && this.#openBlocks.get(name) === open) this.#closeFrame();
-  }
-
-  #openFrame(name: string, attributes: string, footnote = false): void {
-    this.#frames.push(newFrame(name, attributes, footnote));
-    this.#openBlocks.set(name, (this.#openBlocks.get(name) ?? 0) + 1);
-  }
-
-  #closeFrame(): void {
-    if (this.#frame.footnote) this.#endNote();
-    this.#flush();
-    const { tag } = this.#frames.pop()!;
-    this.#openBlocks.set(tag, this.#openBlocks.get(tag)! - 1);
-  }
-
-  get #frame(): Frame {
-    return this.#frames.at(-1)!;
+    if (!selfClosing) this.#frames.open(newFrame(name, attributes));
   }
 
   #append(text: string): void {
     if (!text) return;
+    if (/\S/.test(text)) this.#visible += 1;
     if (this.#note) {
-      this.#note.push(text);
+      this.#note.add(text);
       return;
     }
     const frame = this.#frame;
-    frame.pieces.push(text);
-    frame.length += text.length;
+    if (this.#frames.count('pre') > 0) frame.run.addPreformatted(text);
+    else frame.run.add(text);
     if (this.#boldDepth > 0) frame.boldLength += text.length;
-    if (/\S/.test(text)) this.#visible += 1;
     frame.fontSize = Math.max(frame.fontSize, this.#sized.at(-1)?.fontSize ?? 0);
   }
 
-  /** Text of a block that is interrupted by another becomes a block of its own. */
-  #flush(): void {
-    if (this.#note) return;
+  /**
+   * Text of a block that is interrupted by another becomes a block of its own. Answers whether what comes next in this
+   * block stands in the same line.
+   */
+  #flush(): boolean {
     const frame = this.#frame;
-    const text = collapseSpace(frame.pieces.join(''));
-    if (text) this.#emit({ kind: blockKind(text, frame), text });
-    frame.pieces = [];
-    frame.length = 0;
+    const { run, isParted } = frame;
+    if (run.clearBlank()) {
+      frame.boldLength = 0;
+      return isParted;
+    }
+    const { text, look, beginsLine, endsLine } = run.finish();
+    const joins = isParted && !beginsLine;
+    if (text) {
+      this.#emit({ kind: blockKind(text, frame), text, look }, joins);
+    } else {
+      // A picture that would stand within text is a figure where there is none.
+      for (const { asset, alt } of look.pictures ?? []) this.#emit({ kind: 'fig', text: alt, asset }, joins);
+    }
+    frame.run = new TextRun();
     frame.boldLength = 0;
+    frame.isParted = false;
+    return text ? !endsLine : joins;
   }
 
-  #emit(block: Block): void {
-    this.#blocks.push(this.#ids.length > 0 ? { ...block, ids: this.#ids } : block);
+  #emit(block: Block, joins: boolean): void {
+    const inset = this.#frames.count('blockquote');
+    const look = {
+      ...this.#surroundings.lookOf(block.kind, block.text),
+      ...(joins && { joins: 'line' as const }),
+      ...(inset > 0 && { inset }),
+      ...block.look,
+    };
+    const { look: _, ...plain } = block;
+    this.#blocks.push({
+      ...plain,
+      ...withLook(look),
+      ...(this.#ids.length > 0 && { ids: this.#ids }),
+    });
     this.#ids = [];
   }
 
@@ -272,23 +307,12 @@ class ChapterScan {
   }
 }
 
-function newFrame(tag: string, attributes: string, footnote = false): Frame {
+/** Most paragraphs are plain ones. */
+function withLook(look: ParagraphLook): { readonly look?: ParagraphLook } {
+  return Object.keys(look).length > 0 ? { look } : {};
+}
+
+function newFrame(tag: string, attributes: string): Frame {
   const centred = isCentredStyle(attributes);
-  return { tag, centred, footnote, pieces: [], length: 0, boldLength: 0, fontSize: 0 };
-}
-
-/** A share of the page's width is no icon's. */
-function isIconWidth(width: string | null): boolean {
-  const pixels = width?.trim().endsWith('%') ? 0 : Number.parseInt(width ?? '', 10);
-  return pixels >= 1 && pixels <= ICON_MAX_WIDTH;
-}
-
-function trimEnd(frame: Frame): void {
-  for (let at = frame.pieces.length - 1; at >= 0; at -= 1) {
-    const piece = frame.pieces[at]!;
-    const trimmed = piece.trimEnd();
-    frame.pieces[at] = trimmed;
-    frame.length -= piece.length - trimmed.length;
-    if (trimmed) return;
-  }
+  return { tag, centred, run: new TextRun(), boldLength: 0, fontSize: 0, isParted: false };
 }

@@ -57,12 +57,15 @@ describe('chapters', () => {
     );
     expect(book.title).toBe('书');
     expect(book.chapters.map(({ title, paragraphs }) => [title, ...paragraphs])).toEqual([
-      ['封面', ''],
+      ['正文', ''],
       ['第一章：春雨', '甲'],
       ['乙', '丙'],
-      ['第 4 节', '丁'],
+      ['乙', '丁'],
       ['完'],
       ['戊', '卷一', '己[1]', '注释', '[1] 注'],
+    ]);
+    expect(book.chapters.map(({ continues = false }) => continues)).toEqual([
+      ...[true, false, false, true, false, false],
     ]);
     expect(book.chapters[0]).toMatchObject({ kinds: ['fig'], assets: ['OEBPS/a.png'] });
     expect(book.chapters[5]!.kinds).toEqual(['h2', 'p', 'h3', 'note']);
@@ -89,6 +92,37 @@ describe('chapters', () => {
   });
 });
 
+it('names chapters without contents by their headings, the cover or their place', () => {
+  const files = {
+    'Cover.xhtml': page('甲'),
+    'a.xhtml': page('乙'),
+    'b.xhtml': '<body><h1>丙</h1><p>丁</p></body>',
+  };
+  expect(parseEpub(entries(files)).chapters.map(({ title }) => title)).toEqual(['封面', '第 2 节', '丙']);
+});
+
+it.each<[label: string, body: string, title: number | undefined]>([
+  ['故人来信', '<p>故人・来信</p><p>甲</p>', 0],
+  ['故人来信', '<p><img src="a.png"/></p><p>第二章 故人来信</p>', 1],
+  ['2. The Ball', '<p>The Ball</p>', 0],
+  ['The Ball', '<h1>2 The Ball</h1><p>甲</p>', 0],
+  ['天', '<p>一天</p>', undefined],
+  ['故人来信', '<p>甲</p><p>故人来信</p>', undefined],
+])('draws the title %j where %s says it', (label, body, title) => {
+  const list = `<li><a href="Text/a.xhtml">${label}</a></li>`;
+  const [chapter] = parseEpub(entries({ 'a.xhtml': `<body>${body}</body>` }, nav(list))).chapters;
+  const at = chapter!.looks?.findIndex((look) => look?.isTitle) ?? -1;
+  expect(at < 0 ? undefined : at).toBe(title);
+});
+
+it('keeps no words of a picture that say nothing, or that its caption says', () => {
+  const figure = (alt: string, rest = '') => `<p><img src="i/house.png" alt="${alt}"/></p>${rest}`;
+  const body = `${figure('house.PNG')}${figure('house')}${figure('一所房子', '<p>图 1. 一所房子</p>')}
+    ${figure('饰').repeat(3)}${figure('渡口')}`;
+  const [chapter] = parseEpub(entries({ 'a.xhtml': `<body>${body}</body>` })).chapters;
+  expect(chapter!.paragraphs.filter((text) => text)).toEqual(['图 1. 一所房子', '渡口']);
+});
+
 describe('the contents', () => {
   const chapters = {
     'a.xhtml': '<body><p>甲</p><h2 id="S1">一</h2><p>乙</p></body>',
@@ -105,14 +139,14 @@ describe('the contents', () => {
       '-- 第一编 0:0',
       '--- 甲 & 乙 0:0',
       '---- 一 0:1',
-      '- 第 2 节 1:0',
       '- 丁 2:0',
     ]);
   });
 
   it('keep an order of their own', () => {
+    const headed = { ...chapters, 'b.xhtml': '<body><h1>丙</h1><p>戊</p></body>' };
     const list = '<li><a href="Text/c.xhtml">丁</a></li><li><a href="Text/a.xhtml">甲</a>';
-    expect(rows(parseEpub(entries(chapters, nav(list))))).toEqual(['- 丁 2:0', '- 甲 0:0', '- 第 2 节 1:0']);
+    expect(rows(parseEpub(entries(headed, nav(list))))).toEqual(['- 丁 2:0', '- 甲 0:0', '- 丙 1:0']);
   });
 
   it('come from the older file where the newer has none', () => {
@@ -122,7 +156,7 @@ describe('the contents', () => {
       <navPoint><navLabel><text>丙</text></navLabel><content src="Text/b.xhtml"/></navPoint>
       <navPoint><navLabel><text>丁</text></navLabel><content src="Text/c.xhtml"/></navMap></ncx>`;
     const book = parseEpub(entries(chapters, { ...nav(''), 'OEBPS/toc.ncx': ncx }));
-    expect(rows(book)).toEqual(['- 甲 0:0', '-- 一 0:1', '- 丙 1:0', '- 第 3 节 2:0']);
+    expect(rows(book)).toEqual(['- 甲 0:0', '-- 一 0:1', '- 丙 1:0']);
   });
 });
 
@@ -131,7 +165,10 @@ it.each<[message: string, files: Record<string, string>]>([
   ['不是有效的 EPUB：container.xml 未指向 OPF', { 'META-INF/container.xml': '<rootfile/>' }],
   ['EPUB 损坏：找不到 a%20b.opf', { 'META-INF/container.xml': '<rootfile full-path="a%20b.opf"/>' }],
   ['EPUB 无有效阅读顺序（spine 为空）', Object.fromEntries(entries({}))],
-  ['EPUB 中未提取到正文', Object.fromEntries(entries({ 'a.xhtml': '<body><aside>a</aside></body>' }))],
+  [
+    'EPUB 中未提取到正文',
+    Object.fromEntries(entries({ 'a.xhtml': '<body><aside class="footnote">a</aside></body>' })),
+  ],
 ])('fails with "%s"', (message, files) => {
   expect(() => parseEpub(new Map(Object.entries(files)))).toThrow(message);
 });

@@ -3,12 +3,14 @@
  * notes at the end. What is missing or damaged is passed over as long as text is left.
  */
 
-import type { Chapter, DocumentModel } from '../../core/book/document.ts';
+import { BODY_TITLE, type Chapter, type DocumentModel } from '../../core/book/document.ts';
 import { cutLongParagraphs } from '../long-paragraphs.ts';
-import { type Block, type ChapterText, xhtmlToBlocks } from './chapter-text.ts';
+import { idleWordsRemover } from './captions.ts';
+import { type Block, xhtmlToBlocks } from './chapter-text.ts';
 import { readContents } from './contents.ts';
 import { type Entries, readPackage } from './package.ts';
 import { type ContentsTarget, mapTocEntries } from './rows.ts';
+import { beginsWithHeading, isHeading, withoutRepeatedTitle } from './titles.ts';
 
 const NOTES_TITLE = '注释';
 const COVER_TITLE = '封面';
@@ -20,26 +22,36 @@ export function parseEpub(files: Entries, fallbackTitle = '未命名'): Document
   const labels = new Map<string | null, string>();
   for (const { path, label } of entries) if (!labels.has(path)) labels.set(path, label);
 
+  // A document that stands twice is read once.
+  const documents = new Map(
+    [...new Set(book.spine)].map((path) => [path, xhtmlToBlocks(files.get(path) ?? '', path)] as const),
+  );
+  const withoutIdleWords = idleWordsRemover(documents.values());
+  const texts = new Map(
+    [...documents].map(([path, { blocks, notes }]) => [
+      path,
+      [...withoutIdleWords(blocks), ...withHeading(notes)],
+    ]),
+  );
+  /** By the blocks from which it was made. */
+  const contents = new Map<readonly Block[], Content>();
+  const hasContents = book.spine.some((path) => labels.has(path));
   const chapters: Chapter[] = [];
   const targets: ContentsTarget[] = [];
-  const read = new Map<string, ChapterText>();
   for (const path of book.spine) {
-    const text = read.get(path) ?? xhtmlToBlocks(files.get(path) ?? '', path);
-    read.set(path, text);
-    const { blocks, notes } = text;
-    if (blocks.length === 0) continue;
-    const title = labels.get(path) ?? titleOf(blocks, path, chapters.length + 1);
-    const paragraphs = cutLongParagraphs(
-      [...withoutLeadingTitle(blocks, title), ...noteBlocks(notes)],
-      ({ kind, text }) => ({ kind, text }),
-    );
-    chapters.push({
-      title,
-      paragraphs: paragraphs.map(({ text }) => text),
-      kinds: paragraphs.map(({ kind }) => kind),
-      assets: paragraphs.map(({ asset }) => asset ?? null),
-    });
-    targets.push({ title, path, anchors: anchorsOf(paragraphs) });
+    const blocks = texts.get(path)!;
+    if (documents.get(path)!.blocks.length === 0) continue;
+    const label = labels.get(path);
+    const continues = hasContents && label === undefined && !beginsWithHeading(blocks);
+    const title = continues
+      ? (chapters.at(-1)?.title ?? BODY_TITLE)
+      : (label ?? titleOf(blocks, path, chapters.length + 1));
+    const shown = continues ? blocks : withoutRepeatedTitle(blocks, title);
+    const content = contents.get(shown) ?? contentOf(shown);
+    contents.set(shown, content);
+    const { anchors, ...lists } = content;
+    chapters.push({ title, ...(continues && { continues }), ...lists });
+    targets.push({ title, path, continues, anchors });
   }
   if (chapters.length === 0) throw new Error('EPUB 中未提取到正文');
 
@@ -54,38 +66,25 @@ function titleOf(blocks: readonly Block[], path: string, position: number): stri
   return /cover/i.test(path) ? COVER_TITLE : `第 ${position} 节`;
 }
 
-/** Readers show the chapter's title themselves: headings at its head that only repeat it, or parts of it, go. */
-function withoutLeadingTitle(blocks: readonly Block[], title: string): readonly Block[] {
-  const whole = comparable(title);
-  if (!whole) return blocks;
-  const kept: Block[] = [];
-  for (const [at, block] of blocks.entries()) {
-    const text = isHeading(block) ? comparable(block.text) : '';
-    if (text && whole.includes(text)) continue;
-    if (!text || text.length > PASSED_MAX_LENGTH || kept.length === MAX_PASSED) {
-      return [...kept, ...blocks.slice(at)];
-    }
-    kept.push(block);
-  }
-  return kept;
+/** What a chapter has beside its title. */
+interface Content extends Required<Pick<Chapter, 'paragraphs' | 'kinds' | 'assets'>> {
+  readonly looks?: Chapter['looks'];
+  readonly anchors: ContentsTarget['anchors'];
 }
 
-/** Short headings of another text, such as a part's number, may stand before the title. */
-const MAX_PASSED = 2;
-const PASSED_MAX_LENGTH = 12;
-
-function comparable(text: string): string {
-  return text.replace(/[\s·・:：.．、（）()]+/g, '').toLowerCase();
+function contentOf(blocks: readonly Block[]): Content {
+  const paragraphs = cutLongParagraphs(blocks, ({ kind, text }) => ({ kind, text }));
+  return {
+    paragraphs: paragraphs.map(({ text }) => text),
+    kinds: paragraphs.map(({ kind }) => kind),
+    assets: paragraphs.map(({ asset }) => asset ?? null),
+    ...(paragraphs.some(({ look }) => look) && { looks: paragraphs.map(({ look }) => look ?? null) }),
+    anchors: anchorsOf(paragraphs),
+  };
 }
 
-function isHeading({ kind }: Block): boolean {
-  return kind === 'h2' || kind === 'h3';
-}
-
-function noteBlocks(notes: readonly string[]): Block[] {
-  if (notes.length === 0) return [];
-  const numbered = notes.map((text, at): Block => ({ kind: 'note', text: `[${at + 1}] ${text}` }));
-  return [{ kind: 'h3', text: NOTES_TITLE }, ...numbered];
+function withHeading(notes: readonly Block[]): readonly Block[] {
+  return notes.length > 0 ? [{ kind: 'h3', text: NOTES_TITLE }, ...notes] : notes;
 }
 
 function anchorsOf(blocks: readonly Block[]): ReadonlyMap<string, number> {

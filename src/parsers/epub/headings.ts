@@ -6,8 +6,8 @@ import type { ParagraphKind } from '../../core/book/document.ts';
 export interface BlockLook {
   readonly tag: string;
   readonly centred: boolean;
-  /** All characters, white space between the tags included. */
-  readonly length: number;
+  /** Its length counts all characters, white space between the tags included. */
+  readonly run: { readonly length: number };
   readonly boldLength: number;
   /** In px; 0 when none is set. */
   readonly fontSize: number;
@@ -35,11 +35,11 @@ export function blockKind(text: string, look: BlockLook): ParagraphKind {
   return look.fontSize >= LARGE_PX || look.centred ? 'h2' : 'h3';
 }
 
-function isHeadingByLook(text: string, { tag, length, boldLength }: BlockLook): boolean {
+function isHeadingByLook(text: string, { tag, run, boldLength }: BlockLook): boolean {
   return (
     (tag === 'p' || tag === 'div' || tag === 'li') &&
     text.length <= HEADING_MAX_LENGTH &&
-    boldLength / length >= HEADING_BOLD_SHARE &&
+    boldLength / run.length >= HEADING_BOLD_SHARE &&
     !SENTENCE_END.test(text) &&
     !LIST_ITEM.test(text)
   );
@@ -51,6 +51,12 @@ export function isBoldStyle(attributes: string): boolean {
 
 export function isCentredStyle(attributes: string): boolean {
   return TEXT_ALIGN_CENTER.test(attributes);
+}
+
+/** Null on the line. */
+export function raisedBy(attributes: string): 'sup' | 'sub' | null {
+  const [, align] = /vertical-align\s*:\s*(super|sub)\b/i.exec(attributes) ?? [];
+  return align ? (align.toLowerCase() === 'super' ? 'sup' : 'sub') : null;
 }
 
 /** 0 when the size isn't set as a number. */

@@ -8,6 +8,8 @@ export interface ContentsTarget {
   readonly title: string;
   /** The entry name of its document. */
   readonly path: string;
+  /** It goes on with the chapter before, and has no row of its own. */
+  readonly continues: boolean;
   /** The first paragraph that carries each element id. */
   readonly anchors: ReadonlyMap<string, number>;
 }
@@ -50,7 +52,7 @@ export function mapTocEntries(
   const named = new Set(rows.map(({ chapter }) => chapter));
   const unnamed = chapters
     .map(({ title }, chapter): TocEntry => ({ label: title, depth: 1, chapter, paragraph: 0 }))
-    .filter(({ chapter }) => !named.has(chapter));
+    .filter(({ chapter }) => !named.has(chapter) && !chapters[chapter]!.continues);
   const inOrder = rows.every(({ chapter }, at) => at === 0 || chapter >= rows[at - 1]!.chapter);
   const all = [...rows, ...unnamed];
   return inOrder ? all.sort((a, b) => a.chapter - b.chapter) : all;

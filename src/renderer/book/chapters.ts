@@ -12,7 +12,7 @@ import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
 import { pullUpLastCharacters } from './last-lines.ts';
 import type { Paper } from './paper.ts';
-import { headingElement, paragraphElement } from './paragraphs.ts';
+import { headingElement, inLines, paragraphElement } from './paragraphs.ts';
 
 export interface ChapterBox extends Passage {
   readonly element: HTMLElement;
@@ -156,10 +156,11 @@ export class Chapters {
       return paragraphElement(chapter, box.chapter, box.from + at, figure);
     });
     box.element.classList.toggle('plate', isPlate(chapter));
-    if (box.from === 0 && hasHeading(chapter, box.chapter)) {
+    const hasTitle = chapter.looks?.some((look) => look?.isTitle);
+    if (box.from === 0 && hasHeading(chapter, box.chapter) && !hasTitle) {
       box.flow.append(headingElement(chapter.title, box.chapter));
     }
-    box.flow.append(...box.paragraphs);
+    box.flow.append(...inLines(box.paragraphs, (at) => chapter.looks?.[box.from + at]?.joins !== undefined));
   }
 }
 
@@ -194,7 +195,7 @@ function measure(box: ChapterBox, paper: Paper): void {
     paper,
     paper.isPaged ? totalPages(width, paper.layout.contentWidth, MARGIN.GAP) : flow.height,
   );
-  box.pictures = [...box.flow.querySelectorAll<HTMLImageElement>('.fig-image')].map((image) => {
+  box.pictures = [...box.flow.querySelectorAll<HTMLImageElement>('[data-asset]')].map((image) => {
     const { left, top } = image.getBoundingClientRect();
     return { image, at: paper.isPaged ? left - start.left : top - start.top };
   });

@@ -185,6 +185,8 @@ export function createBookFog(reader: FoggedReader, store: KoviReader['project']
       return content;
     },
     paintFigure(image) {
+      // One within the text is veiled with it.
+      if (!image.matches('.fig-image')) return;
       if (isOn()) paintPicture(progress.state, pictureOf(image), reader.options.fogDensity);
       else hidePictureFog(image.parentElement!, VEIL);
     },

@@ -4,11 +4,18 @@
  */
 
 import { type Annotation, mergeOverlaps } from '../../core/book/annotation.ts';
-import type { BookRange, Chapter, ParagraphKind } from '../../core/book/document.ts';
+import type {
+  BookRange,
+  Chapter,
+  ParagraphKind,
+  ParagraphLook,
+  TextPicture,
+} from '../../core/book/document.ts';
 import { hasDensePunctuation } from '../../core/book/length.ts';
 import { LINE_LENGTH } from '../../core/paper/layout.ts';
 import { element } from '../dom/element.ts';
 import { textPointAt } from '../fog/hit.ts';
+import { setText } from './set-text.ts';
 
 const KIND_CLASS: Readonly<Partial<Record<ParagraphKind, string>>> = {
   h2: 'sec sec-1',
@@ -36,12 +43,16 @@ const SCENE_BREAK = /^[*＊✻✽※◆◇●○★☆■□▲△#＃~～=＝+�
 
 /** Without its text yet. A figure's picture comes first in it. */
 export function paragraphElement(
-  { kinds, paragraphs }: Chapter,
+  { kinds, paragraphs, looks }: Chapter,
   chapter: number,
   paragraph: number,
   figure: HTMLElement | null,
 ): HTMLElement {
-  const made = element('p', { className: KIND_CLASS[kinds?.[paragraph] ?? 'p'] ?? '' });
+  const look = looks?.[paragraph] ?? {};
+  const kind = look.isTitle ? 'chapter' : KIND_CLASS[kinds?.[paragraph] ?? 'p'];
+  // Each paragraph is set in the direction of its own script.
+  const made = element('p', { className: kind ?? '', dir: 'auto' });
+  setOff(made, look);
   if (hasDensePunctuation(paragraphs[paragraph]!, LINE_LENGTH.MAX, LINE_LENGTH.MAX - LINE_LENGTH.IDEAL)) {
     made.classList.add('wide-set');
   }
@@ -49,13 +60,68 @@ export function paragraphElement(
   made.dataset.ch = String(chapter);
   made.dataset.p = String(paragraph);
   if (figure) made.append(figure);
+  made.classList.toggle('worded', figure !== null && paragraphs[paragraph] !== '');
   return made;
 }
 
-/** Gives a paragraph new text nodes; its picture stays. */
-export function replaceText(paragraph: HTMLElement, text: Node): void {
+function setOff({ classList, dataset, style }: HTMLElement, look: ParagraphLook): void {
+  if (look.marker) dataset.marker = look.marker;
+  if (look.inset) style.setProperty('--inset', String(Math.min(look.inset, MOST_INSET)));
+  classList.toggle('apart', look.isApart === true);
+  classList.toggle('next-cell', look.joins === 'cell');
+}
+
+/** Deeper quotations would leave no room for a line. */
+const MOST_INSET = 4;
+
+/** Those that stand in one line get an element around them, which is set as the first text in it. */
+export function inLines(
+  paragraphs: readonly HTMLElement[],
+  joins: (index: number) => boolean,
+): readonly HTMLElement[] {
+  const rows: HTMLElement[][] = [];
+  for (const [index, paragraph] of paragraphs.entries()) {
+    if (index > 0 && joins(index)) rows.at(-1)!.push(paragraph);
+    else rows.push([paragraph]);
+  }
+  return rows.map((row) => {
+    const [first] = row;
+    if (row.length === 1) return first!;
+    const text = row.find((paragraph) => !paragraph.matches('.fig')) ?? first!;
+    for (const paragraph of row) if (paragraph.matches('.fig')) fitInLine(paragraph);
+    const line = element('div', { className: `${text.className} one-line`, dir: 'auto' }, ...row);
+    line.style.setProperty('--inset', text.style.getPropertyValue('--inset'));
+    return line;
+  });
+}
+
+/** A higher picture, as it is in the book, is a figure between two lines. */
+const LINE_PICTURE_PX = 150;
+
+/** Decides how a picture stands that the text goes around, once its size is known. */
+export function fitInLine(paragraph: HTMLElement): void {
+  const { style } = paragraph.querySelector<HTMLElement>('.fig-wrap')!;
+  const isLarge = Number(style.getPropertyValue('--natural-height')) > LINE_PICTURE_PX;
+  paragraph.classList.toggle('large', isLarge);
+}
+
+/** Gives a paragraph new text nodes; its pictures stay. */
+export function replaceText(
+  paragraph: HTMLElement,
+  text: DocumentFragment,
+  look?: ParagraphLook | null,
+): void {
   const figure = paragraph.querySelector(':scope > .fig-wrap');
-  paragraph.replaceChildren(...(figure ? [figure] : []), text);
+  const pictures = paragraph.querySelectorAll<HTMLElement>('.glyph').values();
+  const set = look ? setText(text, look, (picture) => pictures.next().value ?? glyphElement(picture)) : text;
+  paragraph.replaceChildren(...(figure ? [figure] : []), set);
+}
+
+/** A character that no font has, or a sign. It comes as the book's other pictures do. */
+function glyphElement({ asset, alt }: TextPicture): HTMLElement {
+  const image = element('img', { alt, title: alt, decoding: 'async' });
+  image.dataset.asset = asset;
+  return element('span', { className: 'glyph' }, image);
 }
 
 /** Marks of one type that touch become one; where marks of different types overlap, the earlier one has the text. */

@@ -64,14 +64,17 @@ export function piecesOf(paragraph: HTMLElement, start: number, end: number): re
   return pieces;
 }
 
-/** Where a character stands, in px of the window. */
+/** Where a character stands, in px of the window. One that isn't drawn stands in its formula, or behind the one before. */
 export function boxOf(paragraph: HTMLElement, offset: number): DOMRect {
-  const [node, end] = textPointAt(paragraph, offset + 1);
   const range = document.createRange();
-  if (node instanceof Text) {
+  for (let at = offset; at >= 0; at--) {
+    const [node, end] = textPointAt(paragraph, at + 1);
+    if (!(node instanceof Text)) break;
     range.setStart(node, end - 1);
     range.setEnd(node, end);
+    const box = range.getClientRects()[0] ?? node.parentElement!.closest('.formula')?.getClientRects()[0];
+    if (box) return box;
   }
   // Figures have no characters, nor have empty paragraphs.
-  return range.getClientRects()[0] ?? paragraph.getClientRects()[0] ?? paragraph.getBoundingClientRect();
+  return paragraph.getClientRects()[0] ?? paragraph.getBoundingClientRect();
 }

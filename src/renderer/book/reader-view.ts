@@ -20,7 +20,7 @@ import { createFigures, type Figures } from './figures.ts';
 import { type BookFog, createBookFog } from './fog.ts';
 import { raiseNoteNumbers } from './footnotes.ts';
 import { BookPages } from './pages.ts';
-import { colourFound, markedText, replaceText } from './paragraphs.ts';
+import { colourFound, fitInLine, markedText, replaceText } from './paragraphs.ts';
 import { rangeIn } from './places.ts';
 import { keepSelectionOnPage, selectionIn } from './selection.ts';
 import { WayBack } from './way-back.ts';
@@ -81,8 +81,9 @@ export class ReaderView implements NotesReader {
     this.chapters = new Chapters(content, {
       createFigure: this.figures.create,
       paint: (paragraph, text, place) => {
-        replaceText(paragraph, this.textOf(text, place));
-        raiseNoteNumbers(paragraph, this.doc!.chapters[place.chapter]!, place.paragraph);
+        const chapter = this.doc!.chapters[place.chapter]!;
+        replaceText(paragraph, this.textOf(text, place), chapter.looks?.[place.paragraph]);
+        raiseNoteNumbers(paragraph, chapter, place.paragraph);
         if (this.found && isSameParagraph(place, this.found)) colourFound(paragraph, this.found);
       },
     });
@@ -393,7 +394,9 @@ export class ReaderView implements NotesReader {
   private changeFigure(picture: HTMLImageElement, change: () => void): void {
     this.paging.keepPlace(() => {
       change();
-      this.chapters.forgetLength(placeOf(picture.closest('p')!));
+      const paragraph = picture.closest('p')!;
+      if (paragraph.matches('.one-line > .fig')) fitInLine(paragraph);
+      this.chapters.forgetLength(placeOf(paragraph));
     });
     // Its veil is made from the picture itself.
     picture.decode().then(

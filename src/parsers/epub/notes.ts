@@ -1,0 +1,198 @@
+/**
+ * Tells which parts of a document are footnotes, and so leave the text for the chapter's end. Only what is marked as a note
+ * or what a reference leads to is one: a box with a warning stays where it stands.
+ */
+
+import { firstWhere } from '../../core/book/first-where.ts';
+import { attrOf, type Tag } from '../markup.ts';
+import { BLOCK_TAGS, OpenElements } from './elements.ts';
+import { readLink, resolvePath } from './links.ts';
+
+export interface Note {
+  /** The tag with which it begins. */
+  readonly from: number;
+  /** The tag that ends it. */
+  readonly to: number;
+  /** From 1. */
+  readonly number: number;
+}
+
+export interface Notes {
+  /** In their order; none stands within another. */
+  readonly all: readonly Note[];
+  /** Of the note that a link leads to. */
+  numberOf(href: string): number | undefined;
+}
+
+/** An element that can hold paragraphs, by its tags. */
+interface Part {
+  readonly tag: string;
+  readonly from: number;
+  to: number;
+  /** The nearest box in which it stands, or itself. */
+  readonly box: Box | null;
+}
+
+/** What may be a note, or hold several. */
+interface Box {
+  readonly isMarked: boolean;
+  readonly outer: Box | null;
+  part: Part | null;
+  /** Where references lead within it. */
+  readonly targets: Set<Part>;
+  holdsNotes: boolean;
+}
+
+interface Link {
+  readonly at: number;
+  readonly within: Part;
+  readonly id: string;
+  readonly isMarked: boolean;
+  readonly isBehindText: boolean;
+  label: string;
+}
+
+/** `path` is the document's entry name. */
+export function findNotes(tags: readonly Tag[], path: string): Notes {
+  if (!tags.some(isBox)) return { all: [], numberOf: () => undefined };
+  const outline = readOutline(tags, path);
+  const all = notesIn(outline).map(({ from, to }, at) => ({ from, to, number: at + 1 }));
+  return {
+    all,
+    numberOf(href) {
+      const from = outline.ids.get(localId(href, path))?.from ?? -1;
+      const note = all[firstWhere(all.length, (at) => all[at]!.from > from) - 1];
+      return note && note.to > from ? note.number : undefined;
+    },
+  };
+}
+
+interface Outline {
+  readonly boxes: readonly Box[];
+  readonly links: readonly Link[];
+  /** The parts in which the elements with these ids stand, or which they are. */
+  readonly ids: ReadonlyMap<string, Part>;
+}
+
+function readOutline(tags: readonly Tag[], path: string): Outline {
+  const boxes: Box[] = [];
+  const links: Link[] = [];
+  const ids = new Map<string, Part>();
+  const whole: Part = { tag: '', from: -1, to: tags.length, box: null };
+  const open = new OpenElements<Part>();
+  let link: Link | null = null;
+  /** Where the last text stands. */
+  let text = -1;
+  for (const [at, tag] of tags.entries()) {
+    const { name, closing, attributes } = tag;
+    if (/\S/.test(tag.text)) text = at;
+    if (link) link.label += tag.text;
+    const isPart = BLOCK_TAGS.has(name) || name === 'aside';
+    if (closing) {
+      if (name === 'a') link = null;
+      if (isPart) open.close(name, (part) => (part.to = at));
+      continue;
+    }
+    const around = open.innermost ?? whole;
+    let part = around;
+    if (isPart && !tag.selfClosing) {
+      const box = boxOf(tag, around.box);
+      if (box) boxes.push(box);
+      part = { tag: name, from: at, to: tags.length, box: box ?? around.box };
+      if (box) box.part = part;
+      open.open(part);
+    }
+    const id = attrOf(attributes, 'id');
+    if (id && !ids.has(id)) ids.set(id, part);
+    const target = name === 'a' ? localId(attrOf(attributes, 'href') ?? '', path) : '';
+    if (!target) continue;
+    const isMarked = REFERENCE_MARK.test(attributes);
+    link = { at, within: part, id: target, isMarked, isBehindText: text > part.from, label: '' };
+    links.push(link);
+  }
+  return { boxes, links, ids };
+}
+
+const REFERENCE_MARK = /noteref|footnote-?ref/i;
+const NOTE_MARK = /footnote|endnote|rearnote/i;
+/** A box that some tools name like this may be a note as well. */
+const BOX_CLASS = /footnote|(?:^|[\s_-])note(?:$|[\s_-])/i;
+
+function isBox({ name, closing, attributes }: Tag): boolean {
+  if (closing || (name !== 'aside' && name !== 'div')) return false;
+  return (
+    name === 'aside' ||
+    /footnote|endnote/i.test(attrOf(attributes, 'epub:type') ?? '') ||
+    BOX_CLASS.test(attrOf(attributes, 'class') ?? '')
+  );
+}
+
+function boxOf(tag: Tag, outer: Box | null): Box | null {
+  if (!isBox(tag)) return null;
+  const marks = ['epub:type', 'role', 'class'].map((name) => attrOf(tag.attributes, name));
+  const isMarked = NOTE_MARK.test(marks.join(' '));
+  return { isMarked, outer, part: null, targets: new Set(), holdsNotes: false };
+}
+
+const LABEL_MAX_LENGTH = 40;
+/** A number or a sign, also in brackets. A picture alone leaves it empty. */
+const SHORT_LABEL =
+  /^[\s[(（［〔【]*(?:[注註]?\s*[\d０-９]{1,4}|[*＊†‡§¶※#]+|[①-⑳]|[注註]|[a-z]|[ivxlc]+)?[\s\])）］〕】]*$/i;
+
+function notesIn({ boxes, links, ids }: Outline): readonly Pick<Note, 'from' | 'to'>[] {
+  /** The links that lead back into a part. */
+  const back = new Map<Part | undefined, number[]>();
+  for (const { at, id } of links) {
+    const target = ids.get(id);
+    const known = back.get(target);
+    if (known) known.push(at);
+    else back.set(target, [at]);
+  }
+  const leadsBack = ({ within }: Link, { from, to }: Part) => {
+    const places = back.get(within) ?? [];
+    return (places[firstWhere(places.length, (at) => places[at]! > from)] ?? to) < to;
+  };
+  for (const link of links) {
+    const target = ids.get(link.id);
+    if (!target?.box || target === link.within) continue;
+    const isShort = link.label.length < LABEL_MAX_LENGTH && SHORT_LABEL.test(link.label);
+    const isReference =
+      link.isMarked ||
+      // Nothing to read, or a picture: who presses it wants to see the box.
+      (target === target.box.part && link.label.trim() === '') ||
+      (isShort && (target.box.isMarked || (link.isBehindText && leadsBack(link, target))));
+    if (isReference) target.box.targets.add(target);
+  }
+
+  const notes: Part[] = [];
+  for (const box of boxes.toReversed()) {
+    const { isMarked, outer, targets, holdsNotes } = box;
+    const part = box.part!;
+    const within = [...targets].filter((target) => target !== part).sort(byStart);
+    if (within.length > 1 || holdsNotes) {
+      for (const [at, target] of within.entries()) {
+        // Further paragraphs of a note have no element around them.
+        const goesOn = target.tag === 'p' && !holdsNotes;
+        notes.push(goesOn ? { ...target, to: within[at + 1]?.from ?? part.to } : target);
+      }
+    } else if (isMarked || targets.size > 0) notes.push(part);
+    else continue;
+    if (outer) outer.holdsNotes = true;
+  }
+  let end = -1;
+  return notes.sort(byStart).filter(({ from, to }) => {
+    if (from < end) return false;
+    end = to;
+    return true;
+  });
+}
+
+function byStart(one: Part, other: Part): number {
+  return one.from - other.from;
+}
+
+/** The id in this document that a link leads to; empty for any other link. */
+function localId(href: string, document: string): string {
+  const { path, fragment } = readLink(href);
+  return path === null || resolvePath(document, path) === document ? fragment : '';
+}

@@ -1,0 +1,107 @@
+/** What lists, quotations, tables and rules around a paragraph say about how it is set. */
+
+import type { ParagraphKind, ParagraphLook } from '../../core/book/document.ts';
+import { attrOf, type Tag } from '../markup.ts';
+
+interface List {
+  /** Of its next step; null in a list without numbers. */
+  next: number | null;
+  readonly type: string;
+}
+
+/** A number or a sign that the text has itself. */
+const OWN_MARKER = /^[\s(（[【]*(?:[\d０-９一二三四五六七八九十]+\s*[.．、)）\]】:：]|[①-⒛•·●○■□◆◇▪※*–—-])/;
+
+export class Surroundings {
+  readonly #lists: List[] = [];
+  #navs = 0;
+  /** The number that waits for the next paragraph. */
+  #marker = '';
+  /** A rule came after the last paragraph. */
+  #isApart = false;
+  #isFirst = true;
+  /** The row that is read has text; a further cell has begun. */
+  #row = { hasText: false, isNextCell: false };
+
+  take({ name, closing, selfClosing, attributes }: Tag): void {
+    if (selfClosing) return;
+    if (name === 'nav') this.#navs = Math.max(0, this.#navs + (closing ? -1 : 1));
+    else if (name === 'ol' || name === 'ul') {
+      if (closing) this.#lists.pop();
+      else this.#lists.push(listOf(name, attributes));
+    } else if (name === 'li') this.#marker = closing ? '' : this.#nextMarker(attributes);
+    else if (name === 'tr') this.#row = { hasText: false, isNextCell: false };
+    else if ((name === 'td' || name === 'th') && !closing) this.#row.isNextCell = this.#row.hasText;
+  }
+
+  takeRule(): void {
+    this.#isApart = !this.#isFirst;
+  }
+
+  /** For the next paragraph. */
+  lookOf(kind: ParagraphKind, text: string): Pick<ParagraphLook, 'joins' | 'marker' | 'isApart'> {
+    const marker = this.#marker;
+    const hasOwn = OWN_MARKER.test(text) || text.startsWith(`${marker.slice(0, -1)} `);
+    const isHeading = kind === 'h2' || kind === 'h3';
+    const look = {
+      ...(this.#row.isNextCell && { joins: 'cell' as const }),
+      ...(marker && !hasOwn && { marker }),
+      ...(this.#isApart && !isHeading && { isApart: true }),
+    };
+    this.#marker = '';
+    this.#isApart = false;
+    this.#isFirst = false;
+    this.#row = { hasText: true, isNextCell: false };
+    return look;
+  }
+
+  #nextMarker(attributes: string): string {
+    const list = this.#lists.at(-1);
+    if (!list || list.next === null || this.#navs > 0) return '';
+    const number = numberOf(attributes, 'value') ?? list.next;
+    list.next = number + 1;
+    return `${numeral(number, list.type)}.`;
+  }
+}
+
+function listOf(name: string, attributes: string): List {
+  return {
+    next: name === 'ol' ? (numberOf(attributes, 'start') ?? 1) : null,
+    type: attrOf(attributes, 'type') ?? '1',
+  };
+}
+
+function numberOf(attributes: string, name: string): number | null {
+  const value = attrOf(attributes, name)?.trim() ?? '';
+  return /^-?\d{1,9}$/.test(value) ? Number(value) : null;
+}
+
+const ROMAN: readonly (readonly [value: number, letters: string])[] = [
+  [1000, 'm'],
+  [900, 'cm'],
+  [500, 'd'],
+  [400, 'cd'],
+  [100, 'c'],
+  [90, 'xc'],
+  [50, 'l'],
+  [40, 'xl'],
+  [10, 'x'],
+  [9, 'ix'],
+  [5, 'v'],
+  [4, 'iv'],
+  [1, 'i'],
+];
+
+/** As the list's `type` counts: in letters, in Roman numerals, else in digits. */
+function numeral(number: number, type: string): string {
+  let letters = '';
+  if (/^a$/i.test(type) && number > 0 && number <= 26) letters = String.fromCharCode(96 + number);
+  if (/^i$/i.test(type) && number > 0 && number < 4000) {
+    let rest = number;
+    for (const [value, sign] of ROMAN) {
+      for (; rest >= value; rest -= value) letters += sign;
+    }
+  }
+  if (!letters) return String(number);
+  return type === type.toUpperCase() ? letters.toUpperCase() : letters;
+}

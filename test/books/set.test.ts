@@ -1,0 +1,162 @@
+// What stands beside a book's text, as it is set: it adds no character, whatever lies over it.
+import type { Page } from 'playwright-core';
+import { beforeEach, expect, it } from 'vitest';
+import type { ParagraphLook } from '../../src/core/book/document.ts';
+import { seenLines } from './seen.ts';
+import { bookSite } from './site.ts';
+
+const site = bookSite();
+let page: Page;
+beforeEach(async () => {
+  page = await site.open();
+});
+
+const open = (...rows: readonly (readonly [text: string, look?: ParagraphLook, asset?: string])[]) =>
+  page.evaluate((rows) => {
+    const chapter = {
+      title: '一',
+      paragraphs: rows.map(([text]) => text),
+      kinds: rows.map(([, , asset]) => (asset ? ('fig' as const) : ('p' as const))),
+      assets: rows.map(([, , asset]) => asset ?? null),
+      looks: rows.map(([, look = null]) => look),
+    };
+    book.open({ title: '', chapters: [chapter] });
+  }, rows);
+const boxes = (selector: string) =>
+  page.evaluate(
+    (selector) =>
+      [...document.querySelectorAll(`#content .on ${selector}`)].map((element) => {
+        const { left, right, top, bottom, height } = element.getBoundingClientRect();
+        return { left, right, top, bottom, height };
+      }),
+    selector,
+  );
+
+it('sets a text with its lines, readings, formulas and pictures, under marks and under fog', async () => {
+  const text = '春(chūn)眠10 8x2床前明月光， 疑是地上霜。';
+  const source =
+    '<math><mfenced open="["><mi onclick="a()">x</mi><mn>2</mn></mfenced><script>a()</script></math>';
+  await open([
+    text,
+    {
+      spans: [
+        { start: 0, end: 7, kind: 'ruby' },
+        { start: 1, end: 2, kind: 'rp' },
+        { start: 2, end: 6, kind: 'rt' },
+        { start: 6, end: 7, kind: 'rp' },
+        { start: 11, end: 12, kind: 'sup' },
+        { start: 12, end: 14, kind: 'math', source },
+      ],
+      breaks: [{ at: 21, lines: 2, indent: 3 }],
+      pictures: [{ at: 8, asset: '40x40', alt: '喆' }],
+    },
+  ]);
+  const set = () =>
+    page.evaluate(() => {
+      const paragraph = document.querySelector('#content .on p')!;
+      const shape = (node: Node): string =>
+        node instanceof Element
+          ? `<${node.localName}>${[...node.childNodes].map(shape).join('')}`
+          : (node.textContent ?? '');
+      const bare = paragraph.cloneNode(true) as Element;
+      for (const piece of bare.querySelectorAll('mark, [class^="fog-"]'))
+        piece.replaceWith(...piece.childNodes);
+      const { innerHTML } = paragraph.querySelector('.formula')!.shadowRoot!;
+      return [paragraph.textContent, shape(bare), innerHTML];
+    });
+  const plain = await set();
+  expect(plain).toEqual([
+    text,
+    '<p><ruby>春<rp>(<rt>chūn<rp>)眠<span><img>10 <sup>8<span>x2床前明月光， <br><br><span>疑是地上霜。',
+    '<math><mrow><mo>[</mo><mi>x</mi><mo>,</mo><mn>2</mn><mo>)</mo></mrow></math>',
+  ]);
+  await page.evaluate(() => {
+    const place = { chapter: 0, paragraph: 0 };
+    book.view.setAnnotations([{ id: 'a', ...place, start: 0, end: 16, type: 'highlight' }]);
+  });
+  expect(await set()).toEqual(plain);
+  await page.evaluate(() => {
+    book.view.setOptions({ fog: 'on', fogGrain: 'char' });
+    book.view.revealAt(0, 0, 4, 13);
+  });
+  expect(await set()).toEqual(plain);
+});
+
+it('keeps a picture in its line as high as that, and a large one between two lines', async () => {
+  await open(
+    ['他姓'],
+    ['', { joins: 'line' }, '60x60'],
+    ['，名三。', { joins: 'line' }],
+    ['后来'],
+    ['', { joins: 'line' }, '500x300'],
+    ['他走了。', { joins: 'line' }],
+  );
+  await page.locator('.on img[src]').nth(1).waitFor();
+  await expect.poll(async () => (await boxes('.fig-wrap'))[1]!.height).toBe(300);
+  const [name, glyph, rest, later, , gone] = await boxes('p');
+  const [picture] = await boxes('.fig-wrap');
+  expect([name!.top, glyph!.left, rest!.left]).toEqual([rest!.top, name!.right, picture!.right]);
+  expect(picture!.height).toBeLessThan(32);
+  expect(later!.top - name!.top).toBe(32);
+  expect(gone!.top).toBeGreaterThan(later!.bottom + 300);
+});
+
+it('sets cells side by side, quotations in, scenes apart, and each script in its direction', async () => {
+  await open(
+    ['年份'],
+    ['数量', { joins: 'cell' }],
+    ['引文', { inset: 1 }],
+    ['另一场', { isApart: true }],
+    ['سلام'],
+  );
+  const [year, count, quotation, scene] = await boxes('p');
+  expect([count!.top, count!.left - year!.right]).toEqual([year!.top, 38]);
+  expect([quotation!.left - scene!.left, scene!.top - quotation!.bottom]).toEqual([38, 32]);
+  const [arabic] = await page.evaluate(() => {
+    const range = document.createRange();
+    const paragraph = document.querySelector('#content [data-p="4"]')!;
+    range.selectNodeContents(paragraph);
+    return [paragraph.getBoundingClientRect().right - range.getBoundingClientRect().right];
+  });
+  expect(arabic).toBe(38);
+});
+
+it('finds the page of a character that is not drawn', async () => {
+  const text = `${'字'.repeat(3000)}(x)字`;
+  await open([
+    text,
+    {
+      spans: [
+        { start: 3000, end: 3003, kind: 'ruby' },
+        { start: 3000, end: 3003, kind: 'rp' },
+      ],
+    },
+  ]);
+  await page.evaluate(() => book.view.reveal({ chapter: 0, paragraph: 0, offset: 3001 }));
+  const [shown, last] = await page.evaluate(() => {
+    const { page } = book.view;
+    book.view.reveal({ chapter: 0, paragraph: 0, offset: 2999 });
+    return [page, book.view.page];
+  });
+  expect([shown! > 0, shown]).toEqual([true, last]);
+});
+
+it('draws a paragraph as the title that says the same, and centres what is centred in English', async () => {
+  await page.evaluate(() => {
+    const looks = [{ isTitle: true }, null, null, null];
+    const paragraphs = ['2. The Ball', 'A section', 'The ferry was late. '.repeat(30).trim(), '* * *'];
+    const kinds = ['p', 'h2', 'p', 'p'] as const;
+    book.open({ title: '', chapters: [{ title: 'The Ball', paragraphs, kinds, looks }] });
+  });
+  expect(await page.locator('#content .chapter').allTextContents()).toEqual(['2. The Ball']);
+  const areCentred = await page.evaluate(() =>
+    [...document.querySelectorAll('#content .on :is(.sec, .scene-break)')].map((paragraph) => {
+      const range = document.createRange();
+      range.selectNodeContents(paragraph);
+      const [text, whole] = [range.getBoundingClientRect(), paragraph.getBoundingClientRect()];
+      return Math.abs(text.left + text.right - whole.left - whole.right) < 1;
+    }),
+  );
+  expect(areCentred).toEqual([true, true]);
+  expect((await seenLines(page))[2]!.length).toBeGreaterThan(1);
+});
