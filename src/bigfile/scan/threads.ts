@@ -4,8 +4,8 @@
  */
 
 import { availableParallelism } from 'node:os';
-import { Worker } from 'node:worker_threads';
 import type { FileSource } from '../reads.ts';
+import { WorkerThread } from '../worker-thread.ts';
 import { ScanAborted, type ScanJob, type ScanRunner } from './pass.ts';
 import type { SliceReply, SliceRequest, WorkerStart } from './protocol.ts';
 import { HEARTBEAT_LENGTH } from './slices.ts';
@@ -39,8 +39,6 @@ const LENGTH_PER_STALL = 20_000_000;
 /** Long enough for any sound expression on a line of usual length. */
 const UNWANTED_STALL_MS = 200;
 const WATCH_MS = 100;
-/** A thread keeps some 20 MB. */
-const IDLE_MS = 30_000;
 
 interface Job {
   readonly task: Task<TaskKind>;
@@ -56,14 +54,13 @@ interface Request {
 }
 
 interface Thread {
-  readonly worker: Worker;
+  readonly worker: WorkerThread<SliceRequest, SliceReply>;
   readonly beat: Int32Array;
   request: Request | null;
   /** The job whose task the worker has prepared. */
   job: Job | null;
   lastBeat: number;
   lastBeatAt: number;
-  idleTimer: NodeJS.Timeout | undefined;
 }
 
 export function startScanThreads({
@@ -90,35 +87,42 @@ export function startScanThreads({
     const beat = new SharedArrayBuffer(HEARTBEAT_LENGTH * Int32Array.BYTES_PER_ELEMENT);
     const workerData: WorkerStart = { beat };
     const thread: Thread = {
-      worker: new Worker(script, { workerData }),
+      worker: new WorkerThread(script, { workerData, onGone: () => forget(thread) }),
       beat: new Int32Array(beat),
       request: null,
       job: null,
       lastBeat: 0,
       lastBeatAt: 0,
-      idleTimer: undefined,
     };
-    thread.worker.on('message', (reply: SliceReply) => finish(thread, reply));
-    thread.worker.on('error', (error: Error) => void endThread(thread, error));
     threads.add(thread);
     return thread;
   };
 
+  const forget = (thread: Thread) => {
+    threads.delete(thread);
+    dispatch();
+  };
+
   const assign = (thread: Thread, request: Request) => {
-    clearTimeout(thread.idleTimer);
-    thread.worker.ref();
     const { job, source, slice } = request;
     const message: SliceRequest = { task: thread.job === job ? null : job.task, source, slice };
     thread.request = request;
     thread.job = job;
     thread.lastBeatAt = performance.now();
-    thread.worker.postMessage(message);
+    thread.worker.start(message, {
+      onReply: (reply) => finish(thread, reply),
+      onFailure(error) {
+        thread.request = null;
+        thread.job = null;
+        request.reject(error);
+      },
+    });
     watch ??= setInterval(endStalled, WATCH_MS).unref();
   };
 
   const dispatch = () => {
     while (queue.length > 0) {
-      const idle = [...threads].find((thread) => !thread.request);
+      const idle = [...threads].find(({ worker }) => worker.isFree);
       // A pass without any thread gets one beyond the limit: those at work may hang.
       const needed = threads.size < most || queue.some(({ job }) => runningOf(job) === 0);
       if (!idle && !needed) return;
@@ -129,23 +133,17 @@ export function startScanThreads({
   const finish = (thread: Thread, { result, error }: SliceReply) => {
     const request = thread.request!;
     thread.request = null;
-    thread.worker.unref();
+    thread.worker.rest(threads.size > most ? 0 : undefined);
     if (error === undefined) request.resolve(result);
     else request.reject(new Error(error));
     dispatch();
-    if (!thread.request) {
-      const idleMs = threads.size > most ? 0 : IDLE_MS;
-      thread.idleTimer = setTimeout(() => void endThread(thread, new Error('idle')), idleMs).unref();
-    }
   };
 
   /** The request fails only when the thread has surely stopped reading its file. */
   const endThread = async (thread: Thread, reason: Error) => {
     threads.delete(thread);
-    clearTimeout(thread.idleTimer);
-    await thread.worker.terminate();
+    await thread.worker.end();
     thread.request?.reject(reason);
-    dispatch();
   };
 
   /** How long the thread's line may take. Without an expression every line comes to an end. */

@@ -3,7 +3,7 @@
  * done its work waits some time for the next: a person who changes a setting gets the new result at once.
  */
 
-import { Worker } from 'node:worker_threads';
+import { WorkerThread } from '../../bigfile/worker-thread.ts';
 import type { DiffProgress } from '../../bridge/families/diff.ts';
 import type { DiffJob, DiffMessage, DiffResult } from './work/job.ts';
 
@@ -15,66 +15,44 @@ export interface DiffThread {
 
 export type StartDiff = (job: DiffJob, onProgress: (progress: DiffProgress) => void) => DiffThread;
 
-const IDLE_MS = 30_000;
-
-interface Task {
-  onProgress(progress: DiffProgress): void;
-  resolve(result: DiffResult): void;
-  reject(error: Error): void;
-}
-
-interface Thread {
-  readonly worker: Worker;
-  task: Task | null;
-}
-
 /** `script`: the built worker, `dist/diff.worker.js`. */
 export function diffThreads(script: string): StartDiff {
-  let idle: Thread | null = null;
+  const threads = new Set<WorkerThread<DiffJob, DiffMessage>>();
 
-  function startThread(): Thread {
-    const worker = new Worker(script);
-    const thread: Thread = { worker, task: null };
-    worker.on('message', (message: DiffMessage) => {
-      const { task } = thread;
-      if ('progress' in message) return task?.onProgress(message.progress);
-      rest(thread);
-      if ('result' in message) task?.resolve(message.result);
-      else task?.reject(new Error(message.error));
+  function startThread(): WorkerThread<DiffJob, DiffMessage> {
+    const thread: WorkerThread<DiffJob, DiffMessage> = new WorkerThread(script, {
+      onGone: () => void threads.delete(thread),
     });
-    // What the work itself meets comes as a message.
-    worker.on('error', () => thread.task?.reject(new Error(OUT_OF_MEMORY)));
-    // The application may end while files are compared.
-    worker.unref();
+    threads.add(thread);
     return thread;
   }
 
-  function rest(thread: Thread): void {
-    thread.task = null;
-    if (idle) return void thread.worker.terminate();
-    idle = thread;
-    setTimeout(() => {
-      if (idle !== thread) return;
-      idle = null;
-      void thread.worker.terminate();
-    }, IDLE_MS).unref();
-  }
+  const restingThread = () => [...threads].find(({ isFree }) => isFree);
 
   return (job, onProgress) => {
-    const thread = idle ?? startThread();
-    idle = null;
-    let task: Task;
+    const thread = restingThread() ?? startThread();
+    let isDone = false;
     const result = new Promise<DiffResult>((resolve, reject) => {
-      task = { onProgress, resolve, reject };
+      thread.start(job, {
+        onReply(message) {
+          if ('progress' in message) return onProgress(message.progress);
+          isDone = true;
+          if (restingThread()) void thread.end();
+          else thread.rest();
+          if ('result' in message) resolve(message.result);
+          else reject(new Error(message.error));
+        },
+        // What the work itself meets comes as a message.
+        onFailure() {
+          isDone = true;
+          reject(new Error(OUT_OF_MEMORY));
+        },
+      });
     });
-    thread.task = task!;
-    thread.worker.postMessage(job);
     return {
       result,
       end() {
-        if (thread.task !== task) return;
-        thread.task = null;
-        void thread.worker.terminate();
+        if (!isDone) void thread.end();
       },
     };
   };

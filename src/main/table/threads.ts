@@ -3,11 +3,10 @@
  * most a few, and go when there is none.
  */
 
-import { Worker } from 'node:worker_threads';
+import { WorkerThread } from '../../bigfile/worker-thread.ts';
 import type { RunTableWork, WorkReply, WorkRequest } from './work.ts';
 
 const MOST_THREADS = 3;
-const IDLE_MS = 30_000;
 
 interface Job {
   readonly request: WorkRequest;
@@ -18,53 +17,40 @@ interface Job {
 /** `script`: the built worker, `dist/table.worker.js`. */
 export function startTableThreads(script: string): RunTableWork {
   const queue: Job[] = [];
-  const idle: { readonly take: (job: Job) => void }[] = [];
-  let threads = 0;
+  const threads = new Set<WorkerThread<WorkRequest, WorkReply>>();
 
-  function startThread(): void {
-    const worker = new Worker(script);
-    let job: Job | undefined;
-    let idleTimer: NodeJS.Timeout | undefined;
-    const thread = {
-      take(next: Job) {
-        clearTimeout(idleTimer);
-        job = next;
-        worker.ref();
-        worker.postMessage(next.request);
+  function startThread(): WorkerThread<WorkRequest, WorkReply> {
+    const thread: WorkerThread<WorkRequest, WorkReply> = new WorkerThread(script, {
+      onGone() {
+        threads.delete(thread);
+        dispatch();
       },
-    };
-    const rest = () => {
-      job = undefined;
-      worker.unref();
-      const next = queue.shift();
-      if (next) return thread.take(next);
-      idle.push(thread);
-      idleTimer = setTimeout(() => {
-        idle.splice(idle.indexOf(thread), 1);
-        void worker.terminate();
-      }, IDLE_MS).unref();
-    };
-    worker.on('message', (reply: WorkReply) => {
-      const done = job!;
-      rest();
-      if ('error' in reply) done.reject(new Error(reply.error));
-      else done.resolve(reply.result);
     });
-    // A folder that fills its memory ends the thread, and nothing else.
-    worker.on('error', (error) => job?.reject(error));
-    worker.on('exit', () => {
-      threads--;
-      if (queue.length > 0) startThread();
-    });
-    threads++;
-    rest();
+    threads.add(thread);
+    return thread;
+  }
+
+  function dispatch(): void {
+    while (queue.length > 0) {
+      const free = [...threads].find(({ isFree }) => isFree);
+      if (!free && threads.size >= MOST_THREADS) return;
+      const thread = free ?? startThread();
+      const { request, resolve, reject } = queue.shift()!;
+      thread.start(request, {
+        onReply(reply) {
+          thread.rest();
+          if ('error' in reply) reject(new Error(reply.error));
+          else resolve(reply.result);
+          dispatch();
+        },
+        onFailure: reject,
+      });
+    }
   }
 
   return (name, ...args) =>
     new Promise((resolve, reject) => {
       queue.push({ request: { name, args }, resolve: resolve as Job['resolve'], reject });
-      const thread = idle.pop();
-      if (thread) thread.take(queue.shift()!);
-      else if (threads < MOST_THREADS) startThread();
+      dispatch();
     });
 }
