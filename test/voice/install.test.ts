@@ -21,6 +21,7 @@ import type { VoicePackage } from '../../src/core/speech/catalog.ts';
 import { installVoice } from '../../src/main/voice/install.ts';
 import { createInstallTracker } from '../../src/main/voice/install-state.ts';
 import { installedSnapshot, removeVoice, setDefault } from '../../src/main/voice/voice-store.ts';
+import { ROOT } from '../launch.ts';
 import { makeTinyVoice, TINY_PACKAGE } from './tiny-voice.ts';
 
 let folder: string;
@@ -64,6 +65,7 @@ async function install(entry: VoicePackage = pkg) {
       voicesDir,
       catalog: [entry],
       tracker,
+      unpacker: path.join(ROOT, 'dist/unpack.worker.js'),
       fetch: (_url, options) => fetch(`http://127.0.0.1:${port}`, options),
     },
     entry.id,

@@ -4,6 +4,7 @@
  */
 
 import { rm } from 'node:fs/promises';
+import path from 'node:path';
 import type { VoiceChangeReply } from '../../bridge/families/voices.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { BUILTIN_CATALOG } from '../../core/speech/catalog.ts';
@@ -11,7 +12,7 @@ import type { AppContext } from '../context.ts';
 import { TtsEngineHost } from './engine-host.ts';
 import { installVoice } from './install.ts';
 import { createInstallTracker } from './install-state.ts';
-import { whyNoUnpacking } from './unpack.ts';
+import { canUnpack } from './unpack.ts';
 import { partPath } from './voice-downloader.ts';
 import { installedSnapshot, removeVoice, setDefault, voicesRoot } from './voice-store.ts';
 
@@ -27,12 +28,13 @@ export function registerVoiceChannels(ctx: VoiceContext): () => void {
   const host = new TtsEngineHost({ folder: ctx.run.folder, voicesDir });
   const tracker = createInstallTracker((event) => ctx.broadcast('voice:install-state', event), ctx.now);
   const catalog = BUILTIN_CATALOG;
+  const unpacker = path.join(ctx.run.folder, 'unpack.worker.js');
 
   handle('voice:catalog', () => ({ catalog }));
   handle('voice:installed', () => installedSnapshot(voicesDir));
-  handle('voice:tar-available', async () => (await whyNoUnpacking()) === null);
+  handle('voice:tar-available', canUnpack);
   handle('voice:install-status', tracker.snapshot);
-  handle('voice:install', (_page, id) => installVoice({ voicesDir, catalog, tracker, fetch }, id));
+  handle('voice:install', (_page, id) => installVoice({ voicesDir, catalog, tracker, fetch, unpacker }, id));
 
   const changed = async (change: Promise<void>): Promise<VoiceChangeReply> => {
     try {

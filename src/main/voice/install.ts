@@ -4,7 +4,7 @@ import type { InstallReply } from '../../bridge/families/voices.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { refusalOfVoiceId, type VoicePackage, validateVoiceEntry } from '../../core/speech/catalog.ts';
 import type { InstallTracker } from './install-state.ts';
-import { whyNoUnpacking } from './unpack.ts';
+import { canUnpack } from './unpack.ts';
 import { downloadVoice, type Fetch, InstallError } from './voice-downloader.ts';
 import { installedSnapshot, readInstalled, registerInstalled } from './voice-store.ts';
 
@@ -13,10 +13,12 @@ export interface InstallContext {
   readonly catalog: readonly VoicePackage[];
   readonly tracker: InstallTracker;
   readonly fetch: Fetch;
+  /** The built thread that unpacks. */
+  readonly unpacker: string;
 }
 
 export async function installVoice(ctx: InstallContext, id: string): Promise<InstallReply> {
-  const { voicesDir, catalog, tracker, fetch } = ctx;
+  const { voicesDir, catalog, tracker, fetch, unpacker } = ctx;
   try {
     const pkg = catalog.find((entry) => entry.id === id);
     if (!pkg) throw new InstallError('VOICE_UNKNOWN_ID', '目录里没有这个语音包');
@@ -28,8 +30,9 @@ export async function installVoice(ctx: InstallContext, id: string): Promise<Ins
     if (await readInstalled(voicesDir, id)) {
       return { ok: true, alreadyInstalled: true, snapshot: await installedSnapshot(voicesDir) };
     }
-    const missing = await whyNoUnpacking();
-    if (missing !== null) throw new InstallError('VOICE_NO_TAR', missing);
+    if (!(await canUnpack())) {
+      throw new InstallError('VOICE_NO_TAR', '系统缺少 tar，无法解压语音包（Windows 10 1803+ 应自带）');
+    }
 
     const running = tracker.snapshot().active;
     if (!tracker.begin(id, pkg.sizeBytes)) {
@@ -37,7 +40,7 @@ export async function installVoice(ctx: InstallContext, id: string): Promise<Ins
       return { ok: false, error, code: 'VOICE_INSTALL_BUSY' };
     }
     const { progress: onProgress, phase: onPhase } = tracker;
-    await downloadVoice({ pkg, voicesDir, fetch, onProgress, onPhase });
+    await downloadVoice({ pkg, voicesDir, fetch, unpacker, onProgress, onPhase });
     await registerInstalled(voicesDir, pkg, new Date());
     tracker.succeed();
     return { ok: true, snapshot: await installedSnapshot(voicesDir) };

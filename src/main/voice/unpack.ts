@@ -1,36 +1,33 @@
-/** Unpacks archives with the system's own program: never with one of that name from a folder that a person has opened. */
+/**
+ * Unpacks archives with the system's own `tar`: never with a program of that name from a folder that a person has opened.
+ * Not every `tar` knows bzip2, so a thread of ours decompresses.
+ */
 
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import path from 'node:path';
 import { promisify } from 'node:util';
-
-const run = promisify(execFile);
+import { Worker } from 'node:worker_threads';
 
 const tarProgram = (): string =>
   process.platform === 'win32' && process.env.SystemRoot
     ? path.join(process.env.SystemRoot, 'System32', 'tar.exe')
     : 'tar';
 
-/** An archive without files. */
-const EMPTY_ARCHIVE = Buffer.from(
-  'QlpoOTFBWSZTWVl7uOQAABRQAMAABAAACCAAMMwFKaYTYieLuSKcKEgsvdxyAA==',
-  'base64',
-);
-
-/** Why archives can't be unpacked on this machine; null where they can. */
-export async function whyNoUnpacking(): Promise<string | null> {
-  const listing = run(tarProgram(), ['-tjf', '-']);
-  listing.child.stdin?.on('error', () => {}).end(EMPTY_ARCHIVE);
-  return listing.then(
-    () => null,
-    ({ code }) =>
-      code === 'ENOENT'
-        ? '系统缺少 tar，无法解压语音包（Windows 10 1803+ 应自带）'
-        : '系统缺少 bzip2，无法解压语音包，请先安装它',
+export const canUnpack = (): Promise<boolean> =>
+  promisify(execFile)(tarProgram(), ['--version']).then(
+    () => true,
+    () => false,
   );
+
+export interface Unpacking {
+  readonly tar: string;
+  readonly archive: string;
+  readonly folder: string;
 }
 
-/** Into a folder that exists. */
-export async function extractTarBz2(archive: string, folder: string): Promise<void> {
-  await run(tarProgram(), ['-xf', archive, '-C', folder], { cwd: folder });
+/** Into a folder that exists. `script`: the built thread, `dist/unpack.worker.js`. */
+export async function extractTarBz2(script: string, archive: string, folder: string): Promise<void> {
+  const workerData: Unpacking = { tar: tarProgram(), archive, folder };
+  await once(new Worker(script, { workerData }), 'exit');
 }

@@ -22,6 +22,7 @@ export interface DownloadOptions {
   readonly pkg: VoicePackage;
   readonly voicesDir: string;
   readonly fetch: Fetch;
+  readonly unpacker: string;
   /** Both in bytes. */
   readonly onProgress: (received: number, total: number) => void;
   readonly onPhase: (phase: InstallPhase) => void;
@@ -55,7 +56,7 @@ const retryDelay = (attempt: number): number => Math.min(2000, 300 * 2 ** (attem
 
 /** Leaves the voice's folder with all its files, or fails with a sentence for the person and leaves none. */
 export async function downloadVoice(options: DownloadOptions): Promise<void> {
-  const { pkg, voicesDir, onPhase } = options;
+  const { pkg, voicesDir, unpacker, onPhase } = options;
   const folder = voiceDirOf(voicesDir, pkg.id);
   const part = partPath(voicesDir, pkg.id);
   await mkdir(voicesDir, { recursive: true });
@@ -65,7 +66,7 @@ export async function downloadVoice(options: DownloadOptions): Promise<void> {
 
   onPhase('extracting');
   try {
-    await extractTarBz2(part, voicesDir).catch((error) => {
+    await extractTarBz2(unpacker, part, voicesDir).catch((error) => {
       throw new InstallError('VOICE_EXTRACT_FAILED', `解压失败：${error.message}`);
     });
     const found = await stat(folder).catch(() => null);
