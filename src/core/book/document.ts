@@ -61,8 +61,11 @@ export interface LineBreak {
   readonly indent: number;
 }
 
-/** `ruby` holds a text with its reading (`rt`), and the brackets around that (`rp`), which nobody sees. */
-export type TextSpanKind = 'sup' | 'sub' | 'ruby' | 'rt' | 'rp' | 'math';
+/**
+ * `ruby` holds a text with its reading (`rt`), and the brackets around that (`rp`), which nobody sees. `hidden` is what would
+ * be said twice.
+ */
+export type TextSpanKind = 'sup' | 'sub' | 'ruby' | 'rt' | 'rp' | 'math' | 'hidden';
 
 export interface TextSpan {
   readonly start: number;

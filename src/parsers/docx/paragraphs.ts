@@ -1,7 +1,8 @@
 /** The paragraphs of a Word document's XML with what tells headings and list items. Paragraphs in tables are like any other. */
 
 import type { LineBreak, ParagraphLook, TextSpan } from '../../core/book/document.ts';
-import { attrOf, decodeEntities, readTags } from '../markup.ts';
+import { decodeEntities } from '../../core/text/entities.ts';
+import { attrOf, readTags } from '../markup.ts';
 
 export interface DocxBlock {
   /** Of a heading, 1 to 6; 0 for body text. */

@@ -89,13 +89,13 @@ it.each<[what: string, body: string, blocks: string[]]>([
   [
     'a box to which a reference leads, and which leads back',
     '<p>a<a id="r" href="#n">*</a> <a href="#m">b</a></p><aside><p id="n"><a href="#r">*</a> c</p></aside><aside id="m">d</aside>',
-    ['p a* b', 'p d', '* [1] c'],
+    ['p a* b', 'p d', '* [1] * c'],
   ],
   [
-    'each note of a container, without its own number',
+    'each note of a container',
     `<p>a<a id="r1" href="c.xhtml#n1">1</a>b<a id="r2" href="#n2"><img src="n.png"/></a></p>
     <div class="footnotes"><h4>注</h4><p id="n1">[<a href="#r1">1</a>] c</p><p>d</p><p><a id="n2" href="#r2">2.</a> e</p></div>`,
-    ['p a1b[2]', 'h3 注', '* [1] c d', '* [2] e'],
+    ['p a1b[2]', 'h3 注', '* [1] [ 1 ] c d', '* [2] 2. e'],
   ],
   [
     'a formula without its annotation',
@@ -172,6 +172,17 @@ it.each<[what: string, body: string, looks: unknown[]]>([
   ],
 ])('tells how %s are set', (_, body, expected) => {
   expect(looks(body)).toEqual(expected);
+});
+
+it.each([
+  ['[<a href="#r">1</a>] b', '[1] [ 1 ] b', 'b'],
+  ['<sup><a href="#r">*</a></sup> 3 b', '[1] * 3 b', '3 b'],
+  ['<p>1998 b</p>', '[1] 1998 b', null],
+  ['12', '[1] 12', null],
+])('hides the own number of the note %s', (body, whole, rest) => {
+  const [note] = xhtmlToBlocks(`<aside class="footnote">${body}</aside>`).notes;
+  const hidden = note!.look?.spans?.find(({ kind }) => kind === 'hidden');
+  expect([note!.text, hidden ? note!.text.slice(hidden.end).trim() : null]).toEqual([whole, rest]);
 });
 
 it('gives an id to the block that begins with it', () => {

@@ -4,7 +4,8 @@
  */
 
 import type { ParagraphKind, ParagraphLook, TextSpanKind } from '../../core/book/document.ts';
-import { attrOf, decodeEntities, readTags, type Tag } from '../markup.ts';
+import { decodeEntities } from '../../core/text/entities.ts';
+import { attrOf, readTags, type Tag } from '../markup.ts';
 import { BLOCK_TAGS, INLINE_TAGS, OpenElements } from './elements.ts';
 import { type Formula, findFormulas } from './formulas.ts';
 import { blockKind, fontSizePx, isBoldStyle, isCentredStyle, raisedBy } from './headings.ts';

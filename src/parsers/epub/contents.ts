@@ -1,6 +1,7 @@
 /** A book's own table of contents, as it was written: from its navigation document, else from the older NCX file. */
 
-import { attrOf, collapseSpace, decodeEntities, readTags, type Tag } from '../markup.ts';
+import { decodeEntities } from '../../core/text/entities.ts';
+import { attrOf, collapseSpace, readTags, type Tag } from '../markup.ts';
 import { type Link, readLink, resolvePath } from './links.ts';
 import { type Entries, type EpubPackage, localName } from './package.ts';
 

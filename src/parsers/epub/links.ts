@@ -1,6 +1,6 @@
 /** How the documents of an archive name each other: references as written, and the entry names that they lead to. */
 
-import { decodeEntities } from '../markup.ts';
+import { decodeEntities } from '../../core/text/entities.ts';
 
 export interface Link {
   /** Null when the reference names no document, only a place in its own. */

@@ -1,36 +1,42 @@
 /**
  * The text of a footnote while it is read, behind the number that it has among the chapter's notes. Most notes begin with a
- * number of their own, which leads back to the text: it would stand there twice.
+ * number of their own, which leads back to the text. It stays in the text and isn't shown: nobody needs two.
  */
 
 import { type SetText, TextRun } from './text-run.ts';
 
 /** A number or a sign, also in brackets, and whatever of it has come so far. */
 const OWN_NUMBER = /^[\s[(（［〔【]*(?:\d{1,4}|[*＊†‡§]{1,4})?[\s\])）］〕】.．、:：]*$/;
-const AFTER_NUMBER = /^[\s\])）］〕】.．、:：]+/;
+const AFTER_NUMBER = /^[\s\])）］〕】.．、:：]*/;
 
 export class NoteRun extends TextRun {
-  /** Text that may be the note's own number; null once other text has come. */
+  /** What may be the note's own number; null once other text has come. */
   #number: string | null = '';
   #leadsBack = false;
+  readonly #start: number;
 
   constructor(readonly mark: string) {
     super();
-    super.add(mark);
+    super.add(`${mark} `);
+    this.#start = this.length;
   }
 
   /** Pieces of a note stand apart, whatever elements they come from. */
   override add(text: string): void {
-    if (this.#number === null) {
-      super.add(` ${text}`);
-    } else if (OWN_NUMBER.test(`${this.#number} ${text}`)) {
+    if (this.#number !== null) {
       this.#number += ` ${text}`;
-    } else {
-      const number = this.#leadsBack ? '' : this.#number;
-      const rest = this.#leadsBack ? text.replace(AFTER_NUMBER, '') : text;
-      this.#number = null;
-      super.add(`${number} ${rest}`);
+      if (!OWN_NUMBER.test(this.#number)) {
+        this.#number = null;
+        if (this.#leadsBack) {
+          const [rest = ''] = AFTER_NUMBER.exec(text) ?? [];
+          super.add(` ${rest}`);
+          this.addSpan({ start: this.#start, kind: 'hidden' });
+          super.add(text.slice(rest.length));
+          return;
+        }
+      }
     }
+    super.add(` ${text}`);
   }
 
   override endLine(lines?: number): void {
@@ -43,7 +49,6 @@ export class NoteRun extends TextRun {
   }
 
   override finish(): SetText {
-    if (this.#number) super.add(this.#number);
     this.#number = null;
     return super.finish();
   }

@@ -1,6 +1,7 @@
 /** What an EPUB says about itself: its title, its documents in reading order, and where its table of contents is. */
 
-import { attrOf, collapseSpace, decodeEntities, readTags, type Tag } from '../markup.ts';
+import { decodeEntities } from '../../core/text/entities.ts';
+import { attrOf, collapseSpace, readTags, type Tag } from '../markup.ts';
 import { readLink, resolvePath } from './links.ts';
 
 /** The texts of an archive by their entry names. */

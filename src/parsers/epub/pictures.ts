@@ -1,6 +1,7 @@
 /** The pictures of a document: which file of the archive each shows, and whether it belongs to a line of text. */
 
-import { attrOf, collapseSpace, decodeEntities, type Tag } from '../markup.ts';
+import { decodeEntities } from '../../core/text/entities.ts';
+import { attrOf, collapseSpace, type Tag } from '../markup.ts';
 import { readLink, resolvePath } from './links.ts';
 
 export interface DocumentPicture {

@@ -4,7 +4,7 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
-import { type Annotation, groupByParagraph, isAnchorValid } from '../../core/book/annotation.ts';
+import type { Annotation } from '../../core/book/annotation.ts';
 import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
 import { hasHeading } from '../../core/book/length.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
@@ -19,6 +19,7 @@ import { Chapters, placeOf } from './chapters.ts';
 import { createFigures, type Figures } from './figures.ts';
 import { type BookFog, createBookFog } from './fog.ts';
 import { raiseNoteNumbers } from './footnotes.ts';
+import { BookMarks } from './marks.ts';
 import { BookPages } from './pages.ts';
 import { colourFound, fitInLine, markedText, replaceText } from './paragraphs.ts';
 import { rangeIn } from './places.ts';
@@ -61,7 +62,7 @@ export class ReaderView implements NotesReader {
   private readonly chapters: Chapters;
   private readonly paging: BookPages;
   private readonly figures: Figures;
-  private marks: ReadonlyMap<string, readonly Annotation[]> = new Map();
+  private readonly marks = new BookMarks();
   private found: BookRange | null = null;
   private clearing: ReturnType<typeof setTimeout> | undefined;
   private changeListener: (change: ReaderViewChange) => void = () => {};
@@ -110,7 +111,7 @@ export class ReaderView implements NotesReader {
     this.doc = doc;
     this.options = { ...this.options, ...options };
     this.annotations = annotations;
-    this.marks = this.validMarks();
+    this.marks.open(doc, annotations);
     this.fog.reset();
     this.chapters.open(doc);
     this.content.dataset.fogDensity = this.options.fogDensity;
@@ -256,10 +257,10 @@ export class ReaderView implements NotesReader {
   revealAnnotation(id: string): boolean {
     const annotation = this.annotations.find((each) => each.id === id);
     if (!annotation) return false;
-    const { chapter, paragraph, start: offset } = annotation;
+    const { chapter, paragraph, start: offset } = this.marks.placeOf(annotation) ?? annotation;
     const middle = this.viewport.clientHeight / 2;
     if (!this.way.lead(() => this.reveal({ chapter, paragraph, offset }, middle))) return false;
-    const element = this.chapters.paragraph(annotation)!;
+    const element = this.chapters.paragraph({ chapter, paragraph })!;
     flash(element.querySelector<HTMLElement>(`mark[data-id="${CSS.escape(id)}"]`) ?? element);
     return true;
   }
@@ -349,16 +350,9 @@ export class ReaderView implements NotesReader {
 
   /** Draws these in place of the ones before. Nothing moves on the page. */
   setAnnotations(annotations: readonly Annotation[]): void {
-    const before = this.marks;
     this.annotations = annotations;
-    this.marks = this.validMarks();
-    const touched = new Set([...before.keys(), ...this.marks.keys()]);
-    this.repaint(
-      [...touched].flatMap((key) => {
-        const [chapter, paragraph] = key.split(':').map(Number);
-        return this.chapters.drawnParagraph({ chapter: chapter!, paragraph: paragraph! }) ?? [];
-      }),
-    );
+    const touched = this.marks.replace(annotations);
+    this.repaint(touched.flatMap((place) => this.chapters.drawnParagraph(place) ?? []));
   }
 
   /** Null when nothing is selected, or only blanks. */
@@ -407,7 +401,7 @@ export class ReaderView implements NotesReader {
 
   private textOf(text: string, place: ParagraphPlace): DocumentFragment {
     if (this.fog.isOn) return this.fog.textOf(text, place);
-    return markedText(text, this.marks.get(`${place.chapter}:${place.paragraph}`) ?? []);
+    return markedText(text, this.marks.within(place));
   }
 
   repaint(paragraphs: readonly HTMLElement[]): void {
@@ -422,11 +416,6 @@ export class ReaderView implements NotesReader {
 
   private paintAnew(): void {
     this.paging.keepPlace(() => this.chapters.paintAnew());
-  }
-
-  private validMarks(): ReadonlyMap<string, readonly Annotation[]> {
-    const { doc } = this;
-    return groupByParagraph(doc ? this.annotations.filter((each) => isAnchorValid(each, doc)) : []);
   }
 
   private change(): ReaderViewChange {

@@ -82,11 +82,10 @@ class Setting {
     }
     while (this.#pictures.at(-1)?.at === this.#at) this.#append(piece, this.pictureOf(this.#pictures.pop()!));
     while (this.#spans.at(-1)?.start === this.#at) {
-      const { kind, end, source } = this.#spans.pop()!;
-      const { className = '' } = piece as Partial<HTMLElement>;
-      const made = kind === 'math' ? formulaElement(source ?? '', className) : document.createElement(kind);
+      const span = this.#spans.pop()!;
+      const made = spanElement(span, piece);
       (this.#open.at(-1)?.element ?? this.#content).append(made);
-      this.#open.push({ element: made, end });
+      this.#open.push({ element: made, end: span.end });
     }
   }
 
@@ -98,4 +97,11 @@ class Setting {
       this.#pictures.at(-1)?.at ?? Number.POSITIVE_INFINITY,
     );
   }
+}
+
+function spanElement({ kind, source = '' }: TextSpan, piece: Node): HTMLElement {
+  if (kind === 'hidden') return element('span', { hidden: true });
+  // What marks and fog make of its characters, they make of the formula.
+  if (kind === 'math') return formulaElement(source, piece instanceof Element ? piece.className : '');
+  return document.createElement(kind);
 }

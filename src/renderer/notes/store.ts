@@ -5,8 +5,9 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { AnnotationsReply, AnnotationWriteReply } from '../../bridge/families/project.ts';
-import { isAnchorValid, isAnnotation } from '../../core/book/annotation.ts';
+import { isAnnotation } from '../../core/book/annotation.ts';
 import type { DocumentModel } from '../../core/book/document.ts';
+import { markedPlace } from '../../core/book/marked-place.ts';
 import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
 import { isRecord, parseJson } from '../../core/project/json.ts';
 import type { PageStorage } from '../shell/page-storage.ts';
@@ -72,7 +73,7 @@ export function pageStore(storage: PageStorage, doc: DocumentModel): AnnotationS
 /** Those that stand on words of this book: others of the same title have theirs in the same list. */
 export function loadLegacyAnnotations(storage: PageStorage, doc: DocumentModel): StoredAnnotation[] {
   return readAll(storage, doc).filter(
-    (record) => isAnnotation(record) && Boolean(record.text) && isAnchorValid(record, doc),
+    (record) => isAnnotation(record) && Boolean(record.text) && markedPlace(record, doc) !== null,
   );
 }
 

@@ -18,8 +18,9 @@ export function narrateBook(reader: NarratedReader): Narrated<DocSpeechUnit> {
     host: viewport,
     refusal: () => (units.length === 0 ? '这本书没有可以朗读的文字' : null),
     sourceAt(place) {
-      if (place?.unitIndex !== undefined) return from(place.unitIndex);
-      return from(place?.anchor ? docAnchorToUnitIndex(units, place.anchor) : 0);
+      // The number of a sentence counts all before it, and a book may have gained some since.
+      if (place?.anchor) return from(docAnchorToUnitIndex(units, place.anchor));
+      return from(place?.unitIndex ?? 0);
     },
     sourceFrom: ({ index }) => from(index),
     sourceFor: from,

@@ -1,0 +1,26 @@
+import { expect, it } from 'vitest';
+import { createAnnotation } from './annotation.ts';
+import { markedPlace } from './marked-place.ts';
+
+const BOOK = {
+  title: '',
+  chapters: [
+    { title: '一', paragraphs: ['水，水，，水', '不要关闭', 'œuvre & 水'] },
+    { title: '二', paragraphs: ['不要走', '走', '只有这里'] },
+  ],
+};
+
+it.each<[text: string, at: [chapter: number, paragraph: number, start: number], found: number[] | null]>([
+  ['水', [0, 0, 2], [0, 0, 2]],
+  ['水', [0, 0, 4], [0, 0, 5]],
+  ['关闭', [0, 2, 0], [0, 1, 2]],
+  ['不要', [0, 0, 0], [0, 1, 0]],
+  ['只有', [0, 7, 0], [1, 2, 0]],
+  ['走', [0, 0, 0], null],
+  ['无', [0, 0, 0], null],
+  ['&oelig;uvre &amp; 水', [0, 2, 3], [0, 2, 0]],
+])('finds %j, marked at %j, at %j', (text, [chapter, paragraph, start], found) => {
+  const end = start + text.length;
+  const place = markedPlace(createAnnotation({ chapter, paragraph, start, end, type: 'note', text }), BOOK);
+  expect(place && [place.chapter, place.paragraph, place.start]).toEqual(found);
+});
