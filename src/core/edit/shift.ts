@@ -30,9 +30,13 @@ export function shiftTextPosition(position: ReadingPosition, plan: EditPlan): Re
   return line === position.line ? position : { ...position, line };
 }
 
+/** In a line that is another one now, nobody knows where the sentence stands: it is read from its beginning. */
 export function shiftNarrationEntry(entry: NarrationRecord, plan: EditPlan): NarrationRecord {
   if (entry.domain !== 'text' || entry.line === undefined) return entry;
+  const { col, ...rest } = entry;
   const line = shiftLine(entry.line, plan) ?? entry.line;
+  const isOther = plan.isDeleted(entry.line) || plan.replacedTextOf(entry.line) !== undefined;
+  if (col !== undefined && isOther) return { ...rest, line };
   return line === entry.line ? entry : { ...entry, line };
 }
 

@@ -22,6 +22,14 @@ describe('a narration record', () => {
       { updatedAt: 9, domain: 'text', line: 0 },
     ],
     [
+      { domain: 'text', line: 3, col: 12 },
+      { updatedAt: 9, domain: 'text', line: 3, col: 12 },
+    ],
+    [
+      { domain: 'text', line: 3, col: -1 },
+      { updatedAt: 9, domain: 'text', line: 3 },
+    ],
+    [
       { domain: 'text', line: 2 ** 31 },
       { updatedAt: 9, domain: 'text', line: 0 },
     ],
@@ -69,8 +77,16 @@ it('tells people where narration resumes', () => {
   expect(describeNarrationPosition({ domain: 'doc', anchor: { chapter: 2, paragraph: 0 } })).toBe(
     '第 3 章第 1 段',
   );
-  const open = { bridge: true, hasFile: true, narrating: false, position: { domain: 'text', line: 4 } };
+  const open = {
+    ...{ bridge: true, hasFile: true, hasText: true, narrating: false, cleared: false },
+    position: { domain: 'text', line: 4 },
+  };
   expect(clearPositionRowFor(open)).toEqual({ enabled: true, text: '上次听到第 5 行，清除后从头开始听。' });
   expect(clearPositionRowFor({ ...open, narrating: true }).text).toMatch(/^正在朗读/);
-  expect(clearPositionRowFor({ ...open, position: null }).enabled).toBe(false);
+  const nowhere = { ...open, position: null };
+  expect(clearPositionRowFor(nowhere)).toEqual({
+    enabled: false,
+    text: '这本书还没有续读位置，下次从当前页面的第一句开始听。',
+  });
+  expect(clearPositionRowFor({ ...nowhere, cleared: true }).text).toContain('从头开始');
 });

@@ -22,6 +22,8 @@ export interface NarrationRecord {
   readonly domain: 'text' | 'doc';
   /** Of a text: where the narrated unit starts, from 0. */
   readonly line?: number;
+  /** Where in that line, in UTF-16 units; absent for its beginning. */
+  readonly col?: number;
   /** Of a book. */
   readonly anchor?: DocAnchor;
   readonly unitIndex?: number;
@@ -78,7 +80,10 @@ export function clearPosition(table: NarrationTable, key: string): NarrationTabl
 function recordOf(position: unknown, updatedAt: number): NarrationRecord | null {
   if (!isRecord(position)) return null;
   const { domain, anchor, unitIndex } = position;
-  if (domain === 'text') return { updatedAt, domain, line: lineNumber(position.line) };
+  if (domain === 'text') {
+    const { line, col } = position;
+    return { updatedAt, domain, line: lineNumber(line), ...(isInteger(col) && col > 0 && { col }) };
+  }
   if (domain !== 'doc' || !isPlaceInBook(anchor)) return null;
   const { chapter, paragraph, sentence } = anchor;
   return {
@@ -142,17 +147,25 @@ export interface ClearPositionContext {
   /** Whether the page can reach the stored positions. */
   readonly bridge: boolean;
   readonly hasFile: boolean;
+  /** Whether the open file has text that can be read aloud. */
+  readonly hasText: boolean;
   /** Whether the open file is being read aloud: its record would be written again at once. */
   readonly narrating: boolean;
   readonly position: unknown;
+  /** Whether its place was forgotten on purpose, so that it is heard from the beginning. */
+  readonly cleared: boolean;
 }
 
 /** The settings row that shows where narration resumes and clears it. */
 export function clearPositionRowFor(context: ClearPositionContext): { enabled: boolean; text: string } {
-  const { bridge, hasFile, narrating, position } = context;
+  const { bridge, hasFile, hasText, narrating, position, cleared } = context;
   if (!bridge) return { enabled: false, text: '当前环境不支持听书位置存储。' };
   if (!hasFile) return { enabled: false, text: '当前没有打开的文件。' };
+  if (!hasText) return { enabled: false, text: '这种文件不能朗读。' };
   if (narrating) return { enabled: false, text: '正在朗读这本书，先停止朗读再清除。' };
-  if (!position) return { enabled: false, text: '这本书还没有续读位置，下次会从头开始听。' };
+  if (!position) {
+    const next = cleared ? '下次会从头开始听。' : '下次从当前页面的第一句开始听。';
+    return { enabled: false, text: `这本书还没有续读位置，${next}` };
+  }
   return { enabled: true, text: `上次听到${describeNarrationPosition(position)}，清除后从头开始听。` };
 }

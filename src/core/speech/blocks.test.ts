@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { sentencesIn } from '../text/sentences.ts';
 import { cleanLineForSpeech, speakable } from './clean.ts';
-import { type LineFetcher, TextUnitSource } from './text-source.ts';
+import { type Beginning, type LineFetcher, TextUnitSource } from './text-source.ts';
 
-async function unitsOf(lines: readonly string[], start = { line: 0, col: 0 }) {
-  const source = new TextUnitSource((from, count) => lines.slice(from, from + count), start);
+async function unitsOf(lines: readonly string[], start = { line: 0, col: 0 }, beginning?: Beginning) {
+  const source = new TextUnitSource((from, count) => lines.slice(from, from + count), start, beginning);
   const units = [];
   for (let unit = await source.nextUnit(); unit; unit = await source.nextUnit()) units.push(unit);
   return units;
@@ -25,14 +25,28 @@ test('sentences keep the place of every character', async () => {
   expect(units.map(({ index }) => index)).toEqual([0, 1, 2, 3, 4]);
 });
 
-test('reading begins with the sentence at a place, also in the middle of a line', async () => {
-  const lines = ['一。二。三。', '四。'];
-  expect((await unitsOf(lines, { line: 0, col: 3 })).map(({ text }) => text)).toEqual([
-    '二。',
-    '三。',
-    '四。',
-  ]);
-  expect(await unitsOf(lines, { line: 9, col: 0 })).toEqual([]);
+test.each<[Beginning, [line: number, col: number], string[]]>([
+  ['sentence', [0, 3], ['二二。', '三', '四。']],
+  ['character', [0, 3], ['二。', '三', '四。']],
+  ['next sentence', [0, 3], ['三', '四。']],
+  ['next sentence', [0, 2], ['二二。', '三', '四。']],
+  // Behind the end of a line; the lines behind it are the next ones, whatever a sentence is.
+  ['character', [0, 7], ['四。']],
+  ['character', [9, 0], []],
+])('reading begins with the %s at %j', async (beginning, [line, col], expected) => {
+  const units = await unitsOf(['一。二二。三', '', '四。'], { line, col }, beginning);
+  expect(units.map(({ text }) => text)).toEqual(expected);
+});
+
+test('a step goes on behind the last character heard, in a text without a full stop too', async () => {
+  const poem = Array.from({ length: 30 }, (_, n) => `第${n}行没有句号，也很长`);
+  const [first, second] = await unitsOf(poem);
+  const after = { line: first!.endLine, col: first!.endCol + 1 };
+  expect((await unitsOf(poem, after, 'character'))[0]).toEqual({ ...second, index: 0 });
+});
+
+test('blanks at the end of a line belong to no sentence on the next one', async () => {
+  expect(brief(await unitsOf(['他走了。  ', '我留下。']))).toEqual(['他走了。 0:0-0:3', '我留下。 1:0-1:3']);
 });
 
 test('no sentence is longer than can be waited for, and none loses a character', async () => {

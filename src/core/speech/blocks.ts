@@ -64,8 +64,14 @@ export class BlockBuilder {
   }
 }
 
-/** The sentences of a paragraph, cut one by one: a line of many megabytes is spoken as soon as any other. */
-export function* unitsOfBlock({ text, lines }: SpeechBlock): Generator<Omit<TextSpeechUnit, 'index'>> {
+/**
+ * The sentences of a paragraph, cut one by one: a line of many megabytes is spoken as soon as any other. `begin` is where in
+ * its text they begin, also within a sentence.
+ */
+export function* unitsOfBlock(
+  { text, lines }: SpeechBlock,
+  begin = 0,
+): Generator<Omit<TextSpeechUnit, 'index'>> {
   /** Places are asked for nearly in order, so each search goes on where the last one ended. */
   let near = 0;
   const lineAt = (at: number) => {
@@ -78,12 +84,14 @@ export function* unitsOfBlock({ text, lines }: SpeechBlock): Generator<Omit<Text
     const { line, at: lineStart } = lineAt(at);
     return { line, col: at - lineStart };
   };
-  for (let from = 0; from < text.length; ) {
+  for (let from = begin; from < text.length; ) {
     const [[, to]] = expandToUnits(text, GRAIN.SENTENCE, from, from + 1) as [CharRange];
     for (const [start, end] of piecesOf(text, from, to, isJoint)) {
       const spoken = text.slice(start, end).trim();
       if (spoken === '') continue;
-      const first = placeOf(isJoint(start) ? start + 1 : start);
+      // Blanks at the end of the line before are no part of it.
+      const ofWords = lineAt(start + text.slice(start, end).search(/\S/));
+      const first = placeOf(Math.max(start, ofWords.at));
       const last = placeOf(isJoint(end - 1) ? end - 2 : end - 1);
       yield {
         text: spoken,

@@ -12,6 +12,12 @@ export interface TextPlace {
   readonly col: number;
 }
 
+/**
+ * With which sentence reading begins: with the one that holds the place, with the very character, or with the first
+ * sentence that begins there or behind.
+ */
+export type Beginning = 'sentence' | 'character' | 'next sentence';
+
 const PAGE_LINES = 512;
 
 export class BlockReader {
@@ -45,13 +51,18 @@ export class BlockReader {
 export class TextUnitSource implements UnitSource<TextSpeechUnit> {
   private readonly reader: BlockReader;
   private readonly start: TextPlace;
+  private readonly beginning: Beginning;
   private units: Iterator<Omit<TextSpeechUnit, 'index'>> = [].values();
   private given = 0;
 
-  /** Begins with the sentence that holds the place. */
-  constructor(fetchLines: LineFetcher, start: TextPlace = { line: 0, col: 0 }) {
+  constructor(
+    fetchLines: LineFetcher,
+    start: TextPlace = { line: 0, col: 0 },
+    beginning: Beginning = 'sentence',
+  ) {
     this.reader = new BlockReader(fetchLines, start.line);
     this.start = start;
+    this.beginning = beginning;
   }
 
   async nextUnit(): Promise<TextSpeechUnit | null> {
@@ -60,10 +71,22 @@ export class TextUnitSource implements UnitSource<TextSpeechUnit> {
       if (next.done) {
         const block = await this.reader.nextBlock();
         if (!block) return null;
-        this.units = unitsOfBlock(block);
-      } else if (next.value.endLine !== this.start.line || next.value.endCol >= this.start.col) {
+        this.units = unitsOfBlock(block, this.beginning === 'character' ? this.startIn(block) : 0);
+      } else if (!this.isBefore(next.value)) {
         return { ...next.value, index: this.given++ };
       }
     }
+  }
+
+  private startIn({ text, lines: [first, second] }: SpeechBlock): number {
+    const end = second ? second.at - 1 : text.length;
+    return first!.line === this.start.line ? Math.min(this.start.col, end) : 0;
+  }
+
+  private isBefore(unit: Omit<TextSpeechUnit, 'index'>): boolean {
+    const { line, col } = this.start;
+    return this.beginning === 'next sentence'
+      ? unit.startLine === line && unit.startCol < col
+      : unit.endLine === line && unit.endCol < col;
   }
 }

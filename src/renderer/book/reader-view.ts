@@ -307,6 +307,11 @@ export class ReaderView implements NotesReader {
     return paragraph && rangeIn(paragraph, sentence!);
   }
 
+  /** What stands first on the page, also where the place held is another one on it. */
+  firstPlace(): BookPlace {
+    return this.paging.flow.findPlace();
+  }
+
   /** Null beside the text, and where a click turns the page. */
   placeAtPoint(x: number, y: number): BookPlace | null {
     const paragraph = document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-p]');

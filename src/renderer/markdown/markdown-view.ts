@@ -120,6 +120,21 @@ export class MarkdownView {
     return block ? lineOf(block) : 0;
   }
 
+  /** Of the first paragraph that begins in the view, or of the one that fills it. */
+  get firstLineInView(): number {
+    const { anchor } = this.place;
+    const [current, next] = [this.anchors[anchor], this.anchors[anchor + 1]];
+    const isCut = !current || this.belowEdge(current) < -READING_EDGE;
+    const begins = next && this.belowEdge(next) + READING_EDGE < this.host.clientHeight;
+    const block = isCut && begins ? next : (current ?? next);
+    return block ? lineOf(block) : 0;
+  }
+
+  lineAtPoint(x: number, y: number): number | null {
+    const block = document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-source-line]');
+    return block && this.article.contains(block) ? lineOf(block) : null;
+  }
+
   /** The last block that begins at the line or before it, else the first. */
   blockOf(line: number): HTMLElement | undefined {
     const beyond = this.anchors.findIndex((anchor) => lineOf(anchor) > line);

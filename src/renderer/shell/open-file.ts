@@ -125,6 +125,10 @@ export interface Book extends Shown {
 export interface NarratedReader {
   readonly doc: DocumentModel | null;
   readonly viewport: HTMLElement;
+  /** The page within the viewport, or all of the text where the book scrolls. */
+  readonly content: HTMLElement;
+  /** What stands first on the page. */
+  firstPlace(): BookPlace;
   reveal(place: BookPlace): boolean;
   /** Marks the paragraph of the sentence, or none, and answers the sentence itself. */
   setNarrationHighlight(sentence: BookRange | null): Range | null;

@@ -5,6 +5,7 @@
  */
 
 import type { TextSurface } from './seams.ts';
+import type { ScreenRow } from './state.ts';
 import type { ReadingPoint } from './stores.ts';
 import { boxOf, type TextPoint } from './text-points.ts';
 import { layoutOf, pixelsTo } from './wrapped-lines.ts';
@@ -62,16 +63,27 @@ function pointAtTop(view: TextSurface): (TextPoint & { readonly below: number })
   const element = list.win.querySelector(`:scope > [data-line-no="${row}"]`);
   if (!element) return null;
   if (!list.flow) return { row, offset: 0, below: 0 };
+  const offset = firstCharacterWhere(view, row, ({ bottom }) => bottom > top + 1);
+  return { row, offset, below: (lineTopOf(view, { row, offset }) ?? top) - top };
+}
+
+/** In a drawn row of wrapped text, of which all lines from some one on fit; its last character where none does. */
+export function firstCharacterWhere(
+  { list: { win } }: TextSurface,
+  row: ScreenRow,
+  fits: (box: DOMRect) => boolean,
+): number {
+  const element = win.querySelector(`:scope > [data-line-no="${row}"]`)!;
   const parts = element.querySelectorAll<HTMLElement>('.line-run');
   const last = parts[parts.length - 1] ?? element.querySelector<HTMLElement>('.line-body')!;
   let low = Number(parts[0]?.dataset.from ?? 0);
   let high = Math.max(low, Number(last.dataset.from ?? 0) + last.textContent.length - 1);
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (boxOf(list.win, { row, offset: middle })!.bottom > top + 1) high = middle;
+    if (fits(boxOf(win, { row, offset: middle })!)) high = middle;
     else low = middle + 1;
   }
-  return { row, offset: low, below: (lineTopOf(view, { row, offset: low }) ?? top) - top };
+  return low;
 }
 
 /** The upper edge of a character's line, which lies above the character's own: lines differ in their leading. */

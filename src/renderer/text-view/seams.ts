@@ -129,13 +129,19 @@ export interface CellHighlighter {
 
 /** A rendered document that is shown in place of the rows. */
 export interface DocumentPart {
+  /** Scrolls it. */
+  readonly host: HTMLElement;
   readonly active: boolean;
   readonly currentLine: number;
+  /** Of the first paragraph that begins in the view, or of the one that fills it. */
+  readonly firstLineInView: number;
   readonly lineCount: number;
   readonly progress: number;
   gotoLine(line: number): void;
   /** What shows the line. */
   blockOf(line: number): HTMLElement | undefined;
+  /** Where the paragraph at a point of the window begins; null beside the text. */
+  lineAtPoint(x: number, y: number): number | null;
   restoreProgress(ratio: number): void;
   setFontSize(px: number): void;
   hide(): void;

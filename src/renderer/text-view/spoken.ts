@@ -5,7 +5,7 @@
 
 import { lineTextOf, originalLineOf, viewLineOf } from './lines.ts';
 import { widthBefore } from './long-lines.ts';
-import { bringIn } from './reading-point.ts';
+import { bringIn, firstCharacterWhere } from './reading-point.ts';
 import { shownTable } from './rows.ts';
 import type { TextSurface } from './seams.ts';
 import type { FileLine, ScreenRow } from './state.ts';
@@ -28,10 +28,36 @@ export interface FilePlace {
 const READING_SHARE = 0.25;
 /** A paragraph of which only the first line shows at the lower edge is out of sight. */
 const MARGIN_PX = 60;
+/** More than this of a line above the edge, and it counts as cut. */
+const CUT_PX = 2;
+
+/** The element that scrolls what is read now. */
+export const readingHost = ({ host, parts }: TextSurface): HTMLElement =>
+  parts.markdown?.active ? parts.markdown.host : host;
+
+/** The first character that stands in a whole line of the page, with the blanks before it. Null on an empty page. */
+export function placeInView(view: TextSurface): FilePlace | null {
+  const { list, host, parts } = view;
+  if (parts.markdown?.active) return { line: parts.markdown.firstLineInView, col: 0 };
+  let row = list.currentLine;
+  let col = 0;
+  if (list.pixelsAbove(row) > CUT_PX) {
+    const edge = host.getBoundingClientRect().top - CUT_PX;
+    const isWhole = ({ top }: DOMRect) => top >= edge;
+    if (list.flow && rowIn(view, row)) col = firstCharacterWhere(view, row, isWhole);
+    if (col === 0 || !isWhole(boxOf(list.win, { row, offset: col })!)) {
+      row++;
+      col = 0;
+    }
+  }
+  const line = originalLineOf(view, row) ?? originalLineOf(view, list.currentLine);
+  const before = (showsLines(view) && lineTextOf(view, row as number)?.slice(0, col)) || '';
+  return line === null ? null : { line, col: before.trimEnd().length };
+}
 
 export function revealSpoken(view: TextSurface, spoken: SpokenText): boolean {
   const { list, host, parts } = view;
-  const page = host.getBoundingClientRect();
+  const page = readingHost(view).getBoundingClientRect();
   if (parts.markdown?.active) {
     const block = parts.markdown.blockOf(spoken.startLine)?.getBoundingClientRect();
     const isShown = !block || (block.top >= page.top && block.top <= page.bottom - MARGIN_PX);
@@ -105,6 +131,10 @@ function rangesOf(view: TextSurface, spoken: SpokenText): readonly Range[] {
 }
 
 export function placeAtPoint(view: TextSurface, x: number, y: number): FilePlace | null {
+  if (view.parts.markdown?.active) {
+    const line = view.parts.markdown.lineAtPoint(x, y);
+    return line === null ? null : { line, col: 0 };
+  }
   const caret = document.caretPositionFromPoint(x, y);
   if (!caret || !view.list.win.contains(caret.offsetNode)) return null;
   const { row, offset } = textPointOf(view.list.win, { node: caret.offsetNode, offset: caret.offset }, 0);

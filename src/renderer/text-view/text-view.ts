@@ -66,7 +66,15 @@ import { renderLine, shownTable } from './rows.ts';
 import type { LineApi, Lines, MinimapText, TextParts, TextSurface } from './seams.ts';
 import { bindSelection, type TextSelection } from './selection.ts';
 import { goToEnd, goToFileLine, reachSought, soughtLine } from './sought-line.ts';
-import { type FilePlace, markSpoken, placeAtPoint, revealSpoken, type SpokenText } from './spoken.ts';
+import {
+  type FilePlace,
+  markSpoken,
+  placeAtPoint,
+  placeInView,
+  readingHost,
+  revealSpoken,
+  type SpokenText,
+} from './spoken.ts';
 import { createTextState, type FileLine, type ScreenRow, type TextState, type ViewRow } from './state.ts';
 import { paginationOf, statusOf, type TextViewStatus } from './status.ts';
 import { createWrappedStore, hasLeftParts } from './wrapped-lines.ts';
@@ -444,6 +452,16 @@ export class TextView implements MinimapText {
   /** Marks the rows of the sentence, or none, and answers the sentence as far as it is in the page. */
   markSpoken(spoken: SpokenText | null): readonly Range[] {
     return markSpoken(this.surface, spoken);
+  }
+
+  /** What shows the text that is read: the rows, or the document in their place. */
+  get readingHost(): HTMLElement {
+    return readingHost(this.surface);
+  }
+
+  /** Where the first whole line of the page begins; null on an empty page. */
+  placeInView(): FilePlace | null {
+    return placeInView(this.surface);
   }
 
   /** The character of the file at a point of the window; null beside the text. */

@@ -1,5 +1,6 @@
 /** Books, read aloud by their sentences. */
 
+import { BEFORE_WORDS } from '../../core/speech/clean.ts';
 import {
   buildDocUnits,
   type DocSpeechUnit,
@@ -7,23 +8,64 @@ import {
   docAnchorToUnitIndex,
 } from '../../core/speech/document-source.ts';
 import type { NarratedReader } from '../shell/open-file.ts';
-import type { Narrated } from './narrated.ts';
+import type { Box, Narrated, NarrationPlace } from './narrated.ts';
+import { fromFirstWord } from './sentence-mark.ts';
+
+const EDGE_PX = 1;
 
 export function narrateBook(reader: NarratedReader): Narrated<DocSpeechUnit> {
   const { viewport } = reader;
   const units = buildDocUnits(reader.doc?.chapters ?? []);
   const from = (index: number) => new DocUnitSource(units, index);
 
+  const placeOf = ({ chapter, paragraph, sentence, index }: DocSpeechUnit): NarrationPlace => ({
+    domain: 'doc',
+    anchor: { chapter, paragraph, sentence },
+    unitIndex: index,
+  });
+
+  /** Pages lie side by side, and the window may have room for more than the one that shows. */
+  function area(): Box {
+    const [view, page] = [viewport, reader.content].map((element) => element.getBoundingClientRect());
+    return {
+      left: Math.max(view!.left, page!.left),
+      right: Math.min(view!.right, page!.right),
+      top: Math.max(view!.top, page!.top),
+      bottom: Math.min(view!.bottom, page!.bottom),
+    };
+  }
+
+  /** The blank before it may hang at the end of the page before. */
+  function firstWordOf({ chapter, paragraph, start, end }: DocSpeechUnit): number {
+    const text = reader.doc?.chapters[chapter]?.paragraphs[paragraph] ?? '';
+    return start === 0 ? 0 : start + BEFORE_WORDS.exec(text.slice(start, end))![0].length;
+  }
+
   return {
     host: viewport,
+    beginning: units[0] ? placeOf(units[0]) : { domain: 'doc' },
+    area,
     refusal: () => (units.length === 0 ? '这本书没有可以朗读的文字' : null),
     sourceAt(place) {
       // The number of a sentence counts all before it, and a book may have gained some since.
       if (place?.anchor) return from(docAnchorToUnitIndex(units, place.anchor));
       return from(place?.unitIndex ?? 0);
     },
+    sourceInView() {
+      const { chapter, paragraph, offset } = reader.firstPlace();
+      const text = reader.doc?.chapters[chapter]?.paragraphs[paragraph] ?? '';
+      // The blank before a sentence may hang at the end of the page before.
+      const start = text.slice(0, offset).trimEnd().length;
+      const index = units.findIndex(
+        (unit) =>
+          unit.chapter > chapter ||
+          (unit.chapter === chapter &&
+            (unit.paragraph > paragraph || (unit.paragraph === paragraph && unit.start >= start))),
+      );
+      return from(index < 0 ? units.length - 1 : index);
+    },
     sourceFrom: ({ index }) => from(index),
-    sourceFor: from,
+    sourceAfter: ({ index }) => from(index + 1),
     sourceAtPoint(x, y) {
       const place = reader.placeAtPoint(x, y);
       if (!place) return null;
@@ -33,14 +75,11 @@ export function narrateBook(reader: NarratedReader): Narrated<DocSpeechUnit> {
       );
       return index < 0 ? null : from(index);
     },
-    placeOf({ chapter, paragraph, sentence, index }) {
-      return { domain: 'doc', anchor: { chapter, paragraph, sentence }, unitIndex: index };
-    },
+    placeOf,
     reveal(unit) {
-      const [box] = reader.setNarrationHighlight(unit)?.getClientRects() ?? [];
-      const { left, right, top, bottom } = viewport.getBoundingClientRect();
-      const isShown = box && box.left >= left && box.left < right && box.top >= top && box.bottom <= bottom;
-      if (!isShown) reader.reveal({ chapter: unit.chapter, paragraph: unit.paragraph, offset: unit.start });
+      const sentence = reader.setNarrationHighlight(unit);
+      const [box] = (sentence && fromFirstWord(sentence))?.getClientRects() ?? [];
+      if (!box || !isWithin(area(), box)) reader.reveal({ ...unit, offset: firstWordOf(unit) });
       return true;
     },
     clearFog: ({ chapter, paragraph, start, end }) => void reader.revealAt(chapter, paragraph, start, end),
@@ -50,3 +89,10 @@ export function narrateBook(reader: NarratedReader): Narrated<DocSpeechUnit> {
     },
   };
 }
+
+/** Whether a line begins there and is whole. Edges are read back in fractions of a px where the display is scaled. */
+const isWithin = (area: Box, { left, top, bottom }: Box): boolean =>
+  left >= area.left - EDGE_PX &&
+  left < area.right &&
+  top >= area.top - EDGE_PX &&
+  bottom <= area.bottom + EDGE_PX;

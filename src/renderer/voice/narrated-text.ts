@@ -2,7 +2,13 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { TextSpeechUnit } from '../../core/speech/blocks.ts';
-import { type LineFetcher, type TextPlace, TextUnitSource } from '../../core/speech/text-source.ts';
+import {
+  type Beginning,
+  type LineFetcher,
+  type TextPlace,
+  TextUnitSource,
+} from '../../core/speech/text-source.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import type { TextViews } from '../shell/text-mode/text-page.ts';
 import type { Narrated } from './narrated.ts';
 
@@ -20,29 +26,31 @@ export function narrateText(
       const reply = await readLines(path, next, count - lines.length);
       if (reply.error !== undefined) throw new Error(reply.error);
       if (reply.originalLineNumbers.some((line, index) => line !== next + index)) throw new Error(FILTERED);
-      lines.push(...reply.lines);
+      lines.push(...reply.lines.map(withoutReturns));
       // Long lines fill an answer before it has all that were asked for.
       if (!reply.cut || reply.lines.length === 0) break;
     }
     return lines;
   };
-  const sourceAtPlace = (place: TextPlace) => new TextUnitSource(fetchLines, place);
+  const sourceAtPlace = (place: TextPlace, beginning?: Beginning) =>
+    new TextUnitSource(fetchLines, place, beginning);
 
   return {
-    host: view.host,
-    refusal: () => (view.filterActive ? FILTERED : null),
-    sourceAt: (place) => sourceAtPlace({ line: place?.line ?? 0, col: 0 }),
-    sourceFrom: ({ startLine, startCol }) => sourceAtPlace({ line: startLine, col: startCol }),
-    // Steps go by lines.
-    sourceFor(index, current) {
-      if (!current) return sourceAtPlace({ line: 0, col: 0 });
-      return sourceAtPlace({ line: index > current.index ? current.endLine + 1 : current.startLine, col: 0 });
+    get host() {
+      return view.readingHost;
     },
+    beginning: { domain: 'text', line: 0 },
+    area: () => view.readingHost.getBoundingClientRect(),
+    refusal: () => (view.filterActive ? FILTERED : null),
+    sourceAt: (place) => sourceAtPlace({ line: place?.line ?? 0, col: place?.col ?? 0 }),
+    sourceInView: () => sourceAtPlace(view.placeInView() ?? { line: 0, col: 0 }, 'next sentence'),
+    sourceFrom: ({ startLine, startCol }) => sourceAtPlace({ line: startLine, col: startCol }, 'character'),
+    sourceAfter: ({ endLine, endCol }) => sourceAtPlace({ line: endLine, col: endCol + 1 }, 'character'),
     sourceAtPoint(x, y) {
       const place = view.placeAtPoint(x, y);
       return place && sourceAtPlace(place);
     },
-    placeOf: ({ startLine }) => ({ domain: 'text', line: startLine }),
+    placeOf: ({ startLine: line, startCol: col }) => ({ domain: 'text', line, ...(col > 0 && { col }) }),
     reveal: (unit) => view.revealSpoken(unit),
     clearFog({ startLine, startCol, endLine, endCol }) {
       if (view.options.fog !== 'on') return;

@@ -8,14 +8,19 @@ export type NarrationPlace = Omit<NarrationRecord, 'updatedAt'>;
 export interface Narrated<Unit extends SpeechUnit = SpeechUnit> {
   /** The element in which its text comes and goes. */
   readonly host: HTMLElement;
+  /** Where it begins. Whoever has heard it to the end is there again. */
+  readonly beginning: NarrationPlace;
+  /** The part of the window in which its text can be seen. */
+  area(): Box;
   /** Why it can't be read aloud as it is shown now, as a sentence. */
   refusal(): string | null;
   /** From the stored place on, or from the beginning. */
   sourceAt(place: NarrationPlace | null): UnitSource<Unit>;
+  /** From the first sentence that begins on the page. */
+  sourceInView(): UnitSource<Unit>;
   /** From this very sentence on. */
   sourceFrom(unit: Unit): UnitSource<Unit>;
-  /** For a step to the unit `index`, seen from the current one. */
-  sourceFor(index: number, current: Unit | null): UnitSource<Unit>;
+  sourceAfter(unit: Unit): UnitSource<Unit>;
   /** From the sentence at a point of the window; null where there is none. */
   sourceAtPoint(x: number, y: number): UnitSource<Unit> | null;
   placeOf(unit: Unit): NarrationPlace;
@@ -26,3 +31,5 @@ export interface Narrated<Unit extends SpeechUnit = SpeechUnit> {
   /** Marks what holds the sentence, and answers the sentence itself as far as it is in the page. */
   mark(unit: Unit | null): readonly Range[];
 }
+
+export type Box = Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'>;

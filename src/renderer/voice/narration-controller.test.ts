@@ -6,7 +6,12 @@ import { EngineEnded } from './speech-engine.ts';
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-/** Every sentence has ten samples; one that is a fault fails with it. */
+const sourceFrom = (start: number) => {
+  let index = start;
+  return { nextUnit: (): SpeechUnit => ({ text: String(index), index: index++ }) };
+};
+
+/** Every sentence has ten samples, an empty one none; one that is a fault fails with it. */
 function reading(texts: readonly (string | Error)[], load: () => Promise<number> = async () => 24_000) {
   const log: string[] = [];
   const spoken: string[] = [];
@@ -41,7 +46,8 @@ function reading(texts: readonly (string | Error)[], load: () => Promise<number>
     }),
     sid: 0,
     speed: 1,
-    makeSource: sourceAt,
+    sourceFrom: ({ index }) => sourceAt(index),
+    sourceAfter: ({ index }) => sourceAt(index + 1),
     onUnit: (unit) => log.push(`unit ${unit?.text ?? null}`),
     onState: (state, error) => log.push(error ? `${state}: ${error}` : state),
   });
@@ -70,9 +76,9 @@ describe('reading aloud', () => {
     expect(log.at(-1)).toBe('unit 0');
     // The second one has no sound.
     await hear(11);
-    expect(log.at(-1)).toBe('unit 2');
+    expect(log.slice(-2)).toEqual(['unit 2', 'drained']);
     await hear(49);
-    expect(log.slice(-2)).toEqual(['unit 5', 'drained']);
+    expect(log.at(-1)).toBe('unit 5');
     end();
     expect(log.slice(-3)).toEqual(['released', 'done', 'unit null']);
   });
@@ -115,6 +121,48 @@ describe('reading aloud', () => {
     await settled();
     expect([controller.state, spoken]).toEqual(['idle', []]);
     expect(log).toEqual(['loading', 'released', 'idle', 'unit null']);
+  });
+
+  test('steps before the first word is heard go on from where reading began', async () => {
+    let loaded = (_rate: number) => {};
+    const loading = new Promise<number>((resolve) => (loaded = resolve));
+    const { controller, spoken } = reading(['a', 'b', 'c', 'd', 'e', 'f', 'g'], () => loading);
+    void controller.start(sourceFrom(3));
+    await settled();
+    controller.next();
+    await settled();
+    controller.next();
+    loaded(24_000);
+    await settled();
+    expect(spoken[0]).toBe('5');
+  });
+
+  test('a pause right after a step is one', async () => {
+    const { controller, start, hear, log } = reading(['a', 'b', 'c']);
+    void start();
+    await settled();
+    await hear(1);
+    log.length = 0;
+    controller.next();
+    controller.pause();
+    await settled();
+    expect([controller.state, log]).toEqual(['paused', ['paused', 'suspended']]);
+  });
+
+  test('what waits ahead is soon heard, but one sentence always waits', async () => {
+    const { start, hear, spoken } = reading(['a', 'b', 'c', 'd', 'e'], async () => 2);
+    void start();
+    await settled();
+    // Five seconds each: two may wait, behind the one heard.
+    expect(spoken).toHaveLength(2);
+    await hear(1);
+    expect(spoken).toHaveLength(3);
+    const slow = reading(['a', 'b', 'c', 'd', 'e'], async () => 0.1);
+    void slow.start();
+    await settled();
+    expect(slow.spoken).toHaveLength(1);
+    await slow.hear(1);
+    expect(slow.spoken).toHaveLength(2);
   });
 
   test('a sentence that ends the engine is passed over, two in a row are told', async () => {

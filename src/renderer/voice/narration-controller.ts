@@ -23,8 +23,9 @@ export interface NarrationDeps<Unit extends SpeechUnit> {
   readonly makeAudio: () => Audio;
   readonly sid: number;
   readonly speed: number;
-  /** For a jump to the unit `index`, seen from the current one. */
-  readonly makeSource: (index: number, current: Unit | null) => UnitSource<Unit>;
+  /** For steps: from this very sentence on, or from the next one. */
+  readonly sourceFrom: (unit: Unit) => UnitSource<Unit>;
+  readonly sourceAfter: (unit: Unit) => UnitSource<Unit>;
   /** The sentence that begins to be heard; null when there is none any more. */
   readonly onUnit: (unit: Unit | null) => void;
   readonly onState: (state: NarrateState, error?: string) => void;
@@ -32,14 +33,24 @@ export interface NarrationDeps<Unit extends SpeechUnit> {
 
 type Audio = Pick<AudioOutput, 'start' | 'enqueue' | 'drain' | 'suspend' | 'resume' | 'close'>;
 
+/** What is read from one start or step on. */
+interface Stretch {
+  readonly audio: Audio;
+  readonly sampleRate: number;
+  readonly isCurrent: () => boolean;
+}
+
 interface Queued<Unit> {
   readonly unit: Unit;
   /** In samples of the whole stretch. */
   readonly start: number;
 }
 
-/** Sentences spoken beyond the one that is heard. */
-const AHEAD = 3;
+/**
+ * What is spoken beyond the sentence that is heard: not more, since it keeps the speed and the voice it was spoken with, but
+ * always one sentence, however long.
+ */
+const AHEAD = { sentences: 3, seconds: 10 } as const;
 
 const { IDLE, LOADING, PLAYING, PAUSED, DONE, ERROR } = NARRATE_STATE;
 
@@ -56,6 +67,8 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
   private audio: Audio | null = null;
   /** Spoken and not heard yet. */
   private queue: Queued<Unit>[] = [];
+  /** The sentence that is to be heard after a start or a step, until it is. */
+  private awaited: Unit | null = null;
   private wake: () => void = () => {};
   private engineEnds = 0;
 
@@ -79,16 +92,18 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
 
   /** Goes on from there, also when it was paused. */
   async jump(source: UnitSource<Unit>): Promise<void> {
-    if (this.active) await this.read(source);
+    if (!this.active) return;
+    if (this.state === PAUSED) this.setState(PLAYING);
+    await this.read(source);
   }
 
   next(): void {
-    void this.jump(this.deps.makeSource(this.unit ? this.unit.index + 1 : 1, this.unit));
+    this.step(this.deps.sourceAfter);
   }
 
   /** Once more what is heard now. */
   prev(): void {
-    void this.jump(this.deps.makeSource(this.unit?.index ?? 0, this.unit));
+    this.step(this.deps.sourceFrom);
   }
 
   pause(): void {
@@ -108,46 +123,72 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
     if (this.state !== IDLE) this.end(IDLE);
   }
 
+  private step(sourceOf: (unit: Unit) => UnitSource<Unit>): void {
+    const unit = this.awaited ?? this.unit;
+    if (unit) void this.jump(sourceOf(unit));
+  }
+
   private async read(source: UnitSource<Unit>): Promise<void> {
     const generation = this.silence();
     const isCurrent = () => generation === this.generation;
     try {
-      const sampleRate = await this.surviving(() => this.deps.engine.load());
+      const first = await source.nextUnit();
+      if (!isCurrent()) return;
+      if (!first) return this.end(DONE);
+      this.awaited = first;
+      const sampleRate =
+        (await this.surviving(() => this.deps.engine.load())) ?? (await this.deps.engine.load());
       if (!isCurrent()) return;
       const audio = this.deps.makeAudio();
       this.audio = audio;
-      await audio.start(sampleRate ?? (await this.deps.engine.load()), {
+      await audio.start(sampleRate, {
         onHeard: (samples) => isCurrent() && this.heard(samples),
         onEnd: () => isCurrent() && this.end(DONE),
       });
       if (!isCurrent()) return;
-      this.setState(PLAYING);
-      await this.speakAll(source, audio, isCurrent);
+      // The pause came before there was anything to be paused.
+      if (this.state === PAUSED) audio.suspend();
+      else this.setState(PLAYING);
+      await this.speakAll(first, source, { audio, sampleRate, isCurrent });
     } catch (error) {
       if (isCurrent()) this.end(ERROR, messageOf(error));
     }
   }
 
-  private async speakAll(source: UnitSource<Unit>, audio: Audio, isCurrent: () => boolean): Promise<void> {
+  private async speakAll(
+    first: Unit,
+    source: UnitSource<Unit>,
+    { audio, sampleRate, isCurrent }: Stretch,
+  ): Promise<void> {
     let spoken = 0;
-    for (;;) {
-      while (isCurrent() && (this.state === PAUSED || this.queue.length >= AHEAD)) {
+    /** As the last sentence had it: how long the next one will be is known only when it is spoken. */
+    let samplesPerCharacter = 0;
+    for (let unit: Unit | null = first; unit; unit = await source.nextUnit()) {
+      const { text } = unit;
+      const mostBefore = AHEAD.seconds * sampleRate - samplesPerCharacter * text.length;
+      while (isCurrent() && (this.state === PAUSED || !this.hasRoom(spoken, mostBefore))) {
         await new Promise<void>((resolve) => {
           this.wake = resolve;
         });
       }
-      const unit = isCurrent() ? await source.nextUnit() : null;
       if (!isCurrent()) return;
-      if (!unit) return audio.drain();
       const { sid, speed } = this;
-      const samples = await this.surviving(() => this.deps.engine.speak({ text: unit.text, sid, speed }));
+      const samples = await this.surviving(() => this.deps.engine.speak({ text, sid, speed }));
       if (!isCurrent()) return;
       // A line of dashes has no sound, and nobody waits for it.
       if (!samples?.length) continue;
       this.queue.push({ unit, start: spoken });
       spoken += samples.length;
+      samplesPerCharacter = samples.length / text.length;
       audio.enqueue(samples);
     }
+    if (isCurrent()) audio.drain();
+  }
+
+  /** Whether one more may wait, behind at most so many samples. */
+  private hasRoom(spoken: number, mostBefore: number): boolean {
+    const [next] = this.queue;
+    return !next || (this.queue.length < AHEAD.sentences && spoken - next.start <= mostBefore);
   }
 
   /** Null when the engine's process has ended over it. A second end in a row is a failure. */
@@ -167,6 +208,7 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
     while (this.queue[0] && samples > this.queue[0].start) unit = this.queue.shift()!.unit;
     if (!unit) return;
     this.unit = unit;
+    this.awaited = null;
     this.deps.onUnit(unit);
     this.wake();
   }
@@ -177,6 +219,7 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
     this.audio?.close();
     this.audio = null;
     this.queue = [];
+    this.awaited = null;
     this.wake();
     return this.generation;
   }

@@ -7,7 +7,6 @@ import type { KoviReader } from '../../bridge/api.ts';
 import type { InstallEvent } from '../../bridge/families/voices.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { BEFORE_WORDS } from '../../core/speech/clean.ts';
-import type { SpeechUnit, UnitSource } from '../../core/speech/source.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Book, OpenFile, TextFile } from '../shell/open-file.ts';
 import type { TextViews } from '../shell/text-mode/text-page.ts';
@@ -21,6 +20,7 @@ import { narrateText } from './narrated-text.ts';
 import { createNarrationBar } from './narration-bar.ts';
 import { NARRATE_STATE, type NarrateState, NarrationController } from './narration-controller.ts';
 import { createPositionRow } from './position-row.ts';
+import { createReadingPlace } from './reading-place.ts';
 import { createSentenceMark } from './sentence-mark.ts';
 import { SpeechEngine } from './speech-engine.ts';
 import { createVoiceChoice } from './voice-choice.ts';
@@ -45,7 +45,6 @@ interface Session {
   readonly controller: NarrationController;
 }
 
-const SAVE_POSITION_MIN_MS = 4000;
 const NO_VOICE = '还没有语音包，点这里下载';
 const INSTALLED = '语音包已装好，点这里开始朗读';
 const NOT_INSTALLED = '语音包没有下载成功，点这里查看原因';
@@ -63,7 +62,8 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
     prev: () => session?.controller.prev(),
     choose: () => page.commands.run('help.narration'),
   });
-  const positionRow = createPositionRow({ ...page, isNarrating, forget });
+  const place = createReadingPlace(voices);
+  const positionRow = createPositionRow({ ...page, isNarrating, place });
   const settings = createVoiceSettings(page.elements, choice, applyChoice);
   const list = createVoicesList(page.elements['narration-voices'], voices, refreshNarrationSettings);
   koviReader.on('voice:install-state', (state) => {
@@ -75,12 +75,9 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
 
   let session: Session | null = null;
   let isStarting = false;
-  let lastSave = Number.NEGATIVE_INFINITY;
   /** Where each window tells the others that it begins to speak: one is heard at a time. */
   const speaking = new BroadcastChannel('narration');
   speaking.onmessage = () => session?.controller.pause();
-  /** Where the open file was left; null to begin it anew. More exact than what is stored. */
-  let left: { readonly file: OpenFile; readonly unit: SpeechUnit | null } | null = null;
 
   function isNarrating(): boolean {
     return session?.controller.active ?? false;
@@ -107,7 +104,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
         bar.hint(NO_VOICE, openVoices);
         return openVoices();
       }
-      const source = await sourceFor(file, narrated);
+      const source = await place.sourceFor(file, narrated);
       if (file.closed.aborted) return;
       const controller = createController(new SpeechEngine(engineLine(voices), choice.manifest));
       session = { file, narrated, controller };
@@ -141,13 +138,15 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
       makeAudio: () => new AudioOutput(),
       sid: choice.sid,
       speed: choice.speed,
-      makeSource: (index, current) => session!.narrated.sourceFor(index, current),
+      sourceFrom: (unit) => session!.narrated.sourceFrom(unit),
+      sourceAfter: (unit) => session!.narrated.sourceAfter(unit),
       onUnit(unit) {
         mark.show(unit);
         if (!unit) return;
-        session!.narrated.clearFog(unit);
+        const { file, narrated } = session!;
+        narrated.clearFog(unit);
         bar.say(unit.text.replace(BEFORE_WORDS, ''));
-        savePosition();
+        place.reached(file, narrated.placeOf(unit));
       },
       onState: showState,
     });
@@ -162,31 +161,11 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
     }
     if (next === LOADING) bar.hint('正在准备朗读…');
     if (isNarrating()) return;
-    savePosition(true);
-    const unit = session!.controller.unit;
-    // Stopped before a word was heard: nothing has changed.
-    if (unit) left = { file: session!.file, unit: next === DONE ? null : unit };
+    // Heard to the end, it begins at its beginning the next time.
+    if (next === DONE) place.reached(session!.file, session!.narrated.beginning);
+    place.save();
     if (next === DONE) bar.hint('已读完');
     if (next === ERROR) bar.hint(error || '朗读出错');
-  }
-
-  function savePosition(now = false): void {
-    const unit = session?.controller.unit;
-    const path = session?.file.path;
-    if (!unit || path == null || (!now && performance.now() - lastSave < SAVE_POSITION_MIN_MS)) return;
-    lastSave = performance.now();
-    voices.recordPosition(path, session!.narrated.placeOf(unit)).catch(() => {});
-  }
-
-  async function sourceFor({ path }: OpenFile, narrated: Narrated): Promise<UnitSource> {
-    if (left?.file === state.file)
-      return left.unit ? narrated.sourceFrom(left.unit) : narrated.sourceAt(null);
-    return narrated.sourceAt(path === null ? null : await voices.getPosition(path).catch(() => null));
-  }
-
-  async function forget(path: string): Promise<void> {
-    left = null;
-    await voices.clearPosition(path).catch(() => {});
   }
 
   /** From the next sentence that is spoken. */
@@ -214,11 +193,11 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
     }
     session?.controller.stop();
     session = null;
-    // What lies over the file may change its lines: the stored place moves with them.
-    left = null;
+    // What lies over the file may change its lines.
+    place.forgetUnsaved();
   }
 
-  addEventListener('beforeunload', () => savePosition(true));
+  addEventListener('beforeunload', place.save);
   // A click on a sentence goes on there; one that selects, or presses something in the text, does only that.
   page.elements.stage.addEventListener('click', (event) => {
     const { target, clientX, clientY, defaultPrevented } = event;

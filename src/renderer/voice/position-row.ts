@@ -3,13 +3,15 @@
 import { clearPositionRowFor } from '../../core/project/narration.ts';
 import { elementById } from '../dom/element.ts';
 import type { PageBase } from '../shell/base.ts';
+import { canNarrate } from './can-narrate.ts';
+import type { ReadingPlace } from './reading-place.ts';
 
 interface RowContext extends Pick<PageBase, 'state' | 'koviReader' | 'elements'> {
   isNarrating(): boolean;
-  forget(path: string): Promise<void>;
+  readonly place: Pick<ReadingPlace, 'clear' | 'isCleared'>;
 }
 
-export function createPositionRow({ state, koviReader, elements, isNarrating, forget }: RowContext) {
+export function createPositionRow({ state, koviReader, elements, isNarrating, place }: RowContext) {
   const text = elementById('np-pos-state');
   const clear = elements['np-pos-clear'];
 
@@ -19,7 +21,16 @@ export function createPositionRow({ state, koviReader, elements, isNarrating, fo
     const isKept = path !== null && !narrating;
     const position = isKept ? await koviReader.voices.getPosition(path).catch(() => null) : null;
     if (path !== (state.file?.path ?? null)) return;
-    const row = clearPositionRowFor({ bridge: true, hasFile: path !== null, narrating, position });
+    const cleared = path !== null && place.isCleared(path);
+    const hasText = canNarrate(state.file);
+    const row = clearPositionRowFor({
+      bridge: true,
+      hasFile: path !== null,
+      hasText,
+      narrating,
+      position,
+      cleared,
+    });
     text.textContent = row.text;
     clear.disabled = !row.enabled;
   }
@@ -28,7 +39,7 @@ export function createPositionRow({ state, koviReader, elements, isNarrating, fo
     const path = state.file?.path;
     if (path == null) return;
     clear.disabled = true;
-    await forget(path);
+    await place.clear(path);
     // It says what is stored, also when nothing could be cleared.
     await refresh();
   });

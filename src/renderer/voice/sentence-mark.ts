@@ -5,7 +5,7 @@
 
 import { BEFORE_WORDS } from '../../core/speech/clean.ts';
 import type { SpeechUnit } from '../../core/speech/source.ts';
-import type { Narrated } from './narrated.ts';
+import type { Box, Narrated } from './narrated.ts';
 
 export interface SentenceMark {
   /** From now on sentences are shown there. */
@@ -47,8 +47,9 @@ export function createSentenceMark(): SentenceMark {
 
   function isLookingElsewhere(): boolean {
     if (!narrated || !shown || performance.now() - lastTurn > LOOKING_MS) return false;
-    const view = narrated.host.getBoundingClientRect();
-    return !narrated.mark(shown).some((sentence) => meets(view, sentence.getBoundingClientRect()));
+    const area = narrated.area();
+    const boxes = narrated.mark(shown).flatMap((sentence) => [...fromFirstWord(sentence).getClientRects()]);
+    return !boxes.some((box) => meets(area, box));
   }
 
   return {
@@ -70,7 +71,8 @@ export function createSentenceMark(): SentenceMark {
   };
 }
 
-function fromFirstWord(sentence: Range): Range {
+/** Without the blanks before it, and what closes the sentence before. */
+export function fromFirstWord(sentence: Range): Range {
   const { startContainer: text, startOffset } = sentence;
   if (text instanceof Text) {
     const [before] = BEFORE_WORDS.exec(text.data.slice(startOffset))!;
@@ -79,5 +81,5 @@ function fromFirstWord(sentence: Range): Range {
   return sentence;
 }
 
-const meets = (a: DOMRect, b: DOMRect): boolean =>
+const meets = (a: Box, b: DOMRect): boolean =>
   b.width > 0 && b.left < a.right && b.right > a.left && b.top < a.bottom && b.bottom > a.top;
