@@ -49,7 +49,7 @@ beforeEach(() => {
   put('dist/main.js', 'console.log(JSON.stringify({ cwd: process.cwd(), files: process.argv.slice(2) }));');
   put(
     'dist/find-browser.js',
-    `import { existsSync } from 'node:fs'; export const findBrowser = () => existsSync('${root}/browser') ? 'b' : null;`,
+    `import { existsSync } from 'node:fs'; export const findBrowser = () => existsSync('${root}/browser') ? 'b' : null; export const whyNoBrowser = () => '没有找到浏览器';`,
   );
   put(
     'scripts/build.mjs',
