@@ -22,6 +22,8 @@ export async function run(): Promise<void> {
     const saves = createSaves({
       registry,
       rebaseWatch() {},
+      // Certain that nobody writes: a replaced file that is watched goes at the next save, whose time would count it.
+      writerOf: async () => null,
       workspaces: {
         projectStoreForWindow() {
           throw new Error('Nobody has read this log');

@@ -146,7 +146,7 @@ class Save {
       const bytesWritten = await this.#replace(source, plan, writer);
       if ((await writer) === 'unknown') {
         isWatched = true;
-        this.#replaced.watch(source, () => sendToViewsOf(path, 'book:old-file-grows', { path }));
+        this.#replaced.watch(path, source, () => sendToViewsOf(path, 'book:old-file-grows', { path }));
       }
       return await this.#finish(plan, bytesWritten);
     } finally {
@@ -180,6 +180,8 @@ class Save {
     const folder = dirname(this.#request.path);
     const needed = this.#index.size + SPACE_MARGIN_BYTES;
     const hasRoom = (free: number | null) => free === null || free >= needed;
+    // The copy goes where the last one stood.
+    this.#replaced.letGo(this.#request.path);
     if (hasRoom(await freeBytes(folder))) return;
     this.#replaced.letGo();
     const free = await freeBytes(folder);

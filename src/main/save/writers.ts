@@ -7,6 +7,7 @@ import { type BigIntStats, fstatSync, readdirSync, readFileSync, statSync } from
 import { readdir } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { LentFile } from '../../bigfile/line-index.ts';
+import { PathMap } from '../../core/project/path-map.ts';
 
 /** Null: nobody writes. "unknown": some programs let nobody see what they have open. */
 export type Writer = { readonly name: string } | 'unknown' | null;
@@ -54,26 +55,26 @@ const LOOK_MS = 1000;
 
 /** Keeps replaced files open for a while, to notice who still writes to one. */
 export class ReplacedFiles {
-  readonly #ends = new Set<() => void>();
+  readonly #looks = new PathMap<(isLast: boolean) => void>();
 
   /** `onGrown` is called once at most. */
-  watch(file: LentFile, onGrown: () => void): void {
-    let looks = WATCHED_MS / LOOK_MS;
-    const end = () => {
-      clearInterval(timer);
-      this.#ends.delete(end);
-      file.giveBack();
-    };
-    const timer = setInterval(() => {
+  watch(path: string, file: LentFile, onGrown: () => void): void {
+    this.letGo(path);
+    let left = WATCHED_MS / LOOK_MS;
+    const look = (isLast: boolean) => {
       const hasGrown = fstatSync(file.fd).size > file.size;
-      if (hasGrown || --looks === 0) end();
+      if (!hasGrown && !isLast) return;
+      clearInterval(timer);
+      this.#looks.delete(path);
+      file.giveBack();
       if (hasGrown) onGrown();
-    }, LOOK_MS).unref();
-    this.#ends.add(end);
+    };
+    const timer = setInterval(() => look(--left === 0), LOOK_MS).unref();
+    this.#looks.set(path, look);
   }
 
-  /** Their room on the disk is needed. */
-  letGo(): void {
-    for (const end of [...this.#ends]) end();
+  /** Their room on the disk is needed: that of one path, or of all. */
+  letGo(path?: string): void {
+    for (const each of path === undefined ? this.#looks.paths() : [path]) this.#looks.get(each)?.(true);
   }
 }
