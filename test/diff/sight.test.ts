@@ -34,7 +34,7 @@ const inSight = (page: Page, marks: string) =>
     (_, marks) =>
       [...document.querySelectorAll(marks)].flatMap((mark) => {
         const { left, top, right, bottom } = mark.getBoundingClientRect();
-        const isSeen = [left + 1, Math.min(right, left + 40) - 1].every((x) => {
+        const isSeen = [left + 1, Math.min(right, left + 40) - 3].every((x) => {
           const there = document.elementFromPoint(x, (top + bottom) / 2);
           return there !== null && (mark.contains(there) || there.contains(mark));
         });
@@ -97,6 +97,40 @@ it.each(['unified', 'split'])('leads through lines that are wider than the windo
   await page.keyboard.type('changed');
   for (let step = 0; step < 5; step++) {
     await eventually(() => inSight(page, '.diff-hit-cur')).toEqual(['CHANGED']);
+    const before = await page.textContent('#diff-find-count');
+    await page.keyboard.press('Enter');
+    await eventually(() => page.textContent('#diff-find-count')).not.toBe(before);
+  }
+});
+
+it.each(['unified', 'split'])('leads through lines of three million characters (%s)', async (layout) => {
+  const words = (from: number) => Array.from({ length: 100_000 }, (_, at) => `"k${from + at}":1,`).join('');
+  const [first, second, third] = [words(1e6), words(2e6), words(3e6)];
+  const line = (...edits: readonly string[]) =>
+    `{${first}${edits[0]}${second}${edits[1]}${third}${edits[2]}}`;
+  const a = ['short', line('old', 'gone', 'same'), 'between', line('a', 'b', 'c')];
+  const b = ['short', line('new', 'here', 'same'), 'between', line('a', 'b', 'changed')];
+  const page = await running.open();
+  await compare(page, 'minified.txt', a, b);
+  if (layout === 'split') await page.click('#diff-layout-toggle');
+  const seen = () => inSight(page, CHANGE);
+  await eventually(seen).toEqual(['old', 'new']);
+  for (const [key, marks, position] of [
+    ['n', ['gone', 'here'], '第 1/2 处'],
+    ['n', ['c', 'changed'], '第 2/2 处'],
+    ['p', ['gone', 'here'], '第 1/2 处'],
+    ['p', ['old', 'new'], '第 1/2 处'],
+    ['p', ['c', 'changed'], '第 2/2 处'],
+  ] as const) {
+    await page.keyboard.press(key);
+    await eventually(seen).toEqual(marks);
+    expect(await page.textContent('#diff-pos')).toBe(position);
+  }
+  expect(await page.locator('.diff-line').first().textContent()).not.toContain('…');
+  await page.keyboard.press('Control+f');
+  await page.fill('#diff-find-input', 'k3099999');
+  for (let step = 0; step < 4; step++) {
+    await eventually(() => inSight(page, '.diff-hit-cur')).toEqual(['k3099999']);
     const before = await page.textContent('#diff-find-count');
     await page.keyboard.press('Enter');
     await eventually(() => page.textContent('#diff-find-count')).not.toBe(before);

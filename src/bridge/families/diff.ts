@@ -5,6 +5,7 @@
 
 import type { DiffIgnore } from '../../core/diff/ignore.ts';
 import type { PassedOver } from '../../core/diff/passed-over.ts';
+import type { RowPart, Sought } from '../../core/diff/row-parts.ts';
 import type { AlignStatus, DiffStats } from '../../core/diff/rows.ts';
 import type { DiffCompare } from '../../table/diff/budget.ts';
 import type { ColumnPair } from '../../table/diff/columns.ts';
@@ -59,7 +60,7 @@ export interface DiffRow {
   readonly bText: string | null;
   /**
    * Only the beginning of a long text came: the fewer rows are asked for, the more of each comes, up to a million characters.
-   * `bigfile.readLines` gives whole lines of a file.
+   * `readPart` gives what lies further back.
    */
   readonly aCut?: true;
   readonly bCut?: true;
@@ -163,6 +164,13 @@ export interface DiffStatuses {
   readonly ready: boolean;
   readonly truncated?: true;
   readonly error?: string;
+}
+
+export type DiffSought = Sought;
+
+/** Of a row whose lines are too long to be drawn whole. */
+export interface DiffPart extends RowPart {
+  readonly error?: undefined;
 }
 
 /** The first and the last of consecutive rows that aren't equal. */
@@ -269,6 +277,11 @@ export const diff = {
     'diff:read-rows',
     (pathA: string, pathB: string, start: number, count: number) => one({ pathA, pathB, start, count }),
     reply<DiffRows>,
+  ),
+  readPart: method(
+    'diff:read-part',
+    (pathA: string, pathB: string, row: number, sought: DiffSought) => one({ pathA, pathB, row, sought }),
+    reply<DiffPart | Failure>,
   ),
   summary: method('diff:summary', pair, reply<DiffSummary | NoDiffSummary>),
   jsonFold: method(

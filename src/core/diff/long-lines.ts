@@ -5,8 +5,6 @@
 
 /** Longer lines are drawn in part. */
 export const LONGEST_DRAWN_LINE = 10_000;
-/** What stays around a change in such a line: it is still seen at once, and so is where it is. */
-const AROUND_CHANGE = 40;
 
 export interface Stretch {
   readonly text: string;
@@ -16,28 +14,14 @@ export interface Stretch {
   readonly more: boolean;
 }
 
-function wholeLine(text: string): Stretch {
-  return { text, from: 0, more: false };
-}
-
-export function stretchOf(line: string, from = 0, to = line.length): Stretch {
-  if (line.length <= LONGEST_DRAWN_LINE) return wholeLine(line);
+/** A part of a line, from one place to another, as far as it can be drawn. */
+export function partOf(line: string, from: number, to: number): Stretch {
   const start = isInsideCharacter(line, from) ? from - 1 : from;
-  const text = cutText(line.slice(start), Math.min(LONGEST_DRAWN_LINE, to - start));
+  const text = cutText(
+    line.slice(start, start + LONGEST_DRAWN_LINE + 1),
+    Math.min(LONGEST_DRAWN_LINE, to - start),
+  );
   return { text, from: start, more: start + text.length < line.length };
-}
-
-/** Of a changed line, both sides' stretch in which they differ. */
-export function stretchesAtChange(a: string, b: string): readonly [Stretch, Stretch] {
-  const [longer, shorter] = [Math.max(a.length, b.length), Math.min(a.length, b.length)];
-  if (longer <= LONGEST_DRAWN_LINE) return [wholeLine(a), wholeLine(b)];
-  let before = 0;
-  while (before < shorter && a[before] === b[before]) before++;
-  let after = 0;
-  while (after < shorter - before && a.at(-1 - after) === b.at(-1 - after)) after++;
-  const from = Math.max(0, before - AROUND_CHANGE);
-  const without = Math.max(0, after - AROUND_CHANGE);
-  return [stretchOf(a, from, a.length - without), stretchOf(b, from, b.length - without)];
 }
 
 /** At most so many UTF-16 units, and only whole characters. */

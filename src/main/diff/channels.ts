@@ -21,6 +21,9 @@ export function registerDiffChannels({ handlers, comparisons }: DiffContext): vo
   handle('diff:read-rows', (page, { start, count, ...pair }) =>
     replyOf({ rows: [], total: 0, ready: false }, () => answerRows(comparisonOf(page, pair), start, count)),
   );
+  handle('diff:read-part', (page, { row, sought, ...pair }) =>
+    replyOf({}, () => comparisonOf(page, pair).readPart(row, sought)),
+  );
   handle('diff:summary', (page, pair) =>
     replyOf({ ready: false as const }, () => comparisonOf(page, pair).summary()),
   );

@@ -11,9 +11,11 @@ import type {
   DiffMode,
   DiffOpened,
   DiffOptions,
+  DiffPart,
   DiffProgress,
   DiffSearchOptions,
   DiffSearchStarted,
+  DiffSought,
   DiffSummary,
   NoDiffSummary,
 } from '../../bridge/families/diff.ts';
@@ -24,6 +26,7 @@ import { DEFAULT_DIFF_COMPARE } from '../../table/diff/budget.ts';
 import type { FileSettings } from '../../table/profile.ts';
 import { DiffFind, type FindNotices } from './find.ts';
 import { HeldPair, type HoldingRegistry } from './held-pair.ts';
+import { LongRows } from './long-rows.ts';
 import { mayBeJson, modeOfPair } from './pair.ts';
 import type { ShownResult } from './rows.ts';
 import { type ComparisonSettings, summaryOf } from './summary.ts';
@@ -52,6 +55,7 @@ export interface FileChanged {
 
 export const NOT_COMPARED = '对比视图不存在，请先发起对比';
 const CANCELLED = '对比已取消';
+const NOT_READY = '对比结果还没算好，请稍后再试';
 
 const DEFAULT_SETTINGS: ComparisonSettings = {
   compare: DEFAULT_DIFF_COMPARE,
@@ -73,6 +77,7 @@ export class Comparison {
   readonly #ctx: ComparisonContext;
   readonly #notices: ComparisonNotices;
   readonly #find = new DiffFind();
+  readonly #longRows: LongRows;
   /** Null for books, which are read whole each time. */
   #files: HeldPair | null = null;
   /** The first is that in which the pair was opened; none before that. */
@@ -96,6 +101,7 @@ export class Comparison {
     this.#ctx = ctx;
     this.paths = paths;
     this.#notices = notices;
+    this.#longRows = new LongRows(ctx.startDiff);
     this.#settings = DEFAULT_SETTINGS;
     if (!like) return;
     this.#settings = like.#settings;
@@ -256,6 +262,7 @@ export class Comparison {
     this.#run?.thread?.end();
     this.#run = null;
     this.shown = null;
+    this.#longRows.forget();
   }
 
   /** Files that are no longer on the disk what was compared; each change once. */
@@ -314,10 +321,16 @@ export class Comparison {
     });
   }
 
+  /** Fails without a result. */
+  readPart(row: number, sought: DiffSought): Promise<DiffPart> {
+    if (!this.shown) throw new Error(NOT_READY);
+    return this.#longRows.partOf(this.shown, row, sought);
+  }
+
   /** Fails without a result and for an empty query. */
   search(options: DiffSearchOptions, notices: FindNotices): DiffSearchStarted {
     const { shown } = this;
-    if (!shown) throw new Error('对比结果还没算好，请稍后再试');
+    if (!shown) throw new Error(NOT_READY);
     if (!options.query) throw new Error('查找内容为空');
     return this.#find.start(shown, options, () => this.shown === shown, notices);
   }

@@ -23,6 +23,7 @@ import { collectRowMatches, createMatcher } from '../../core/diff/find.ts';
 import { readRuns, totalOf } from '../../core/diff/runs.ts';
 import { cellLayout } from '../../table/diff/layout.ts';
 import { fillRows, type ShownResult } from './rows.ts';
+import { LONGEST_TEXT } from './texts.ts';
 
 type Told<Event> = Omit<Event, 'pathA' | 'pathB'>;
 
@@ -35,7 +36,6 @@ export interface FindNotices {
 const FIRST_WINDOW = 32;
 /** Characters of the rows that are searched in one go. */
 const WINDOW_CHARS = 16_000_000;
-const LONGEST_TEXT = 64 * 1024 * 1024;
 
 const RESULT_CHANGED = '对比结果已变化，请重新查找';
 

@@ -13,6 +13,9 @@ export interface LineText {
 /** Texts in the order of the lines, each with at most so many characters. */
 export type ReadTexts = (lines: readonly number[], most: number) => Promise<LineText[]>;
 
+/** Characters of a line, beyond which nothing is looked for. */
+export const LONGEST_TEXT = 64 * 1024 * 1024;
+
 export function textsOfResult(packed: PackedTexts): ReadTexts {
   const textAt = unpackTexts(packed);
   return async (lines, most) => lines.map((line) => cutAt(textAt(line), most));
@@ -31,12 +34,10 @@ export function textsOfFile(hold: Pick<Hold, 'session'>): ReadTexts {
       while (lines[end] === lines[end - 1]! + 1) end++;
       await index.approach(lines[first]!);
       let read = index.readLinesWithin(lines[first]!, end - first, READ_BYTES);
-      let isPart = read.cut && read.lines.length === 1;
-      if (isPart && most > READ_BYTES) {
-        read = index.readLinesWithin(lines[first]!, 1, most);
-        isPart = read.cut;
-      }
-      for (const line of read.lines) texts.push(cutAt(line, most, isPart));
+      // Cut in this line or only behind it: asked for alone, it tells.
+      const isAlone = read.cut && read.lines.length === 1;
+      if (isAlone) read = index.readLinesWithin(lines[first]!, 1, Math.max(READ_BYTES, most));
+      for (const line of read.lines) texts.push(cutAt(line, most, isAlone && read.cut));
       // A line that isn't there any more is empty.
       if (read.lines.length === 0) texts.push({ text: '', cut: false });
       if (read.cut) await yieldToLoop();

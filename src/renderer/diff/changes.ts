@@ -53,7 +53,7 @@ export class Changes {
   }
 
   /** The row that tells at which change the reader is: the one he jumped to, as long as he sees it, else the top one. */
-  get #reference(): number {
+  get row(): number {
     const { result, list } = this.#ctx;
     const jumped = this.#jumpedTo < 0 ? null : (result?.shown.find(this.#jumpedTo) ?? null);
     const top = list.currentLine;
@@ -65,14 +65,14 @@ export class Changes {
   get position(): ChangePosition | null {
     const changes = this.#ctx.result?.changes;
     if (!changes) return null;
-    const index = changes.length > 0 ? Math.max(1, hunkIndexAt(changes, this.#reference) + 1) : 0;
+    const index = changes.length > 0 ? Math.max(1, hunkIndexAt(changes, this.row) + 1) : 0;
     return { index, total: changes.length };
   }
 
   /** To the next one, or with −1 to the one before, round and round. False when there is none. */
   seek(dir: 1 | -1): boolean {
     const changes = this.#ctx.result?.changes ?? [];
-    const next = seekHunkIndex(changes, this.#reference, dir);
+    const next = seekHunkIndex(changes, this.row, dir);
     return this.goTo(next >= 0 ? next : dir > 0 ? 0 : changes.length - 1);
   }
 
@@ -90,9 +90,15 @@ export class Changes {
     return this.#ctx.reveal(change[0]);
   }
 
+  /** To another row of the change at which the reader is. */
+  goOn(row: number): void {
+    this.#jumpedTo = row;
+    this.#ctx.reveal(row);
+  }
+
   /** After the reader has moved. */
   follow(): void {
-    const active = hunkIndexAt(this.#ctx.result?.changes ?? [], this.#reference);
+    const active = hunkIndexAt(this.#ctx.result?.changes ?? [], this.row);
     if (active === this.active) return;
     this.active = active;
     this.#paint();

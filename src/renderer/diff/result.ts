@@ -33,7 +33,10 @@ export function createResult(api: DiffApi, { pathA, pathB }: DiffPair, summary: 
   return {
     summary,
     total,
-    rows: new RowCache((start, count) => api.readRows(pathA, pathB, start, count)),
+    rows: new RowCache({
+      readRows: (start, count) => api.readRows(pathA, pathB, start, count),
+      readPart: (row, sought) => api.readPart(pathA, pathB, row, sought),
+    }),
     columns: columnsOf(summary),
     changes: stats.added + stats.removed + stats.changed === 0 ? [] : null,
     shown: allRows(total),

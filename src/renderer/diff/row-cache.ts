@@ -3,8 +3,10 @@
  * the result is, only some thousand are kept.
  */
 
-import type { DiffRow, DiffRows } from '../../bridge/families/diff.ts';
-import { type Stretch, stretchesAtChange, stretchOf } from '../../core/diff/long-lines.ts';
+import type { DiffPart, DiffRow, DiffRows, DiffSought } from '../../bridge/families/diff.ts';
+import type { Failure } from '../../bridge/families/replies.ts';
+import type { Stretch } from '../../core/diff/long-lines.ts';
+import { isLong, longRow, partOfRow, type RowPart } from '../../core/diff/row-parts.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 
 /** A row with what is drawn of its lines; null where it has no line of that side. */
@@ -12,9 +14,14 @@ export interface ReadRow {
   readonly row: DiffRow;
   readonly a: Stretch | null;
   readonly b: Stretch | null;
+  /** Null for a row that is drawn whole. */
+  readonly part: Pick<RowPart, 'change' | 'changes'> | null;
 }
 
-export type ReadDiffRows = (start: number, count: number) => Promise<DiffRows>;
+export interface RowsContext {
+  readRows(start: number, count: number): Promise<DiffRows>;
+  readPart(row: number, sought: DiffSought): Promise<DiffPart | Failure>;
+}
 
 const MOST_KEPT = 4_000;
 /** Rows are read ahead of the reader, so that few frames wait. */
@@ -38,15 +45,16 @@ const NOT_READ: ReadRow = {
   },
   a: null,
   b: null,
+  part: null,
 };
 
 export class RowCache {
-  readonly #readRows: ReadDiffRows;
+  readonly #ctx: RowsContext;
   /** The one read longest ago first. */
   readonly #kept = new Map<number, ReadRow>();
 
-  constructor(readRows: ReadDiffRows) {
-    this.#readRows = readRows;
+  constructor(ctx: RowsContext) {
+    this.#ctx = ctx;
   }
 
   /** At once when all of them are at hand. */
@@ -56,7 +64,7 @@ export class RowCache {
     const missing = wanted.filter((at) => !known.get(at)).map((at) => Math.floor(at / BLOCK));
     if (missing.length === 0) return inOrder();
     const blocks = [...new Set(missing)].map(async (block) => {
-      const { rows, error } = await this.#readRows(block * BLOCK, BLOCK);
+      const { rows, error } = await this.#ctx.readRows(block * BLOCK, BLOCK);
       if (error !== undefined) throw new Error(error);
       for (const [index, row] of rows.entries()) {
         const at = block * BLOCK + index;
@@ -80,25 +88,45 @@ export class RowCache {
     if (this.#kept.size > MOST_KEPT) this.#kept.delete(this.#kept.keys().next().value!);
   }
 
-  /** Only the beginning of long lines has come. Where it doesn't tell what has changed, the row is read by itself. */
+  /** Lines that are too long are drawn in part, from the first change in them. Those of tables are drawn in cells. */
   async #prepare(at: number, row: DiffRow): Promise<ReadRow> {
-    const { status, aText, bText, aCut, bCut } = row;
-    const isUntold = status === 'changed' && (aCut || bCut) && isSameSoFar(aText!, bText!);
-    const whole = isUntold ? ((await this.#readRows(at, 1)).rows[0] ?? row) : row;
-    const [a, b] = [whole.aText, whole.bText].map((text) => text && withoutReturns(text));
-    if (status === 'changed') {
-      const [inA, inB] = stretchesAtChange(a ?? '', b ?? '');
-      return { row: whole, a: orMore(inA, whole.aCut), b: orMore(inB, whole.bCut) };
+    const isInCells = row.aCells !== null || row.bCells !== null;
+    const isUntold = isInCells && row.changedCols.length === 0 && (row.aCut || row.bCut);
+    const read = isUntold ? ((await this.#ctx.readRows(at, 1)).rows[0] ?? row) : row;
+    const [a, b] = [textOf(read.aText), textOf(read.bText)];
+    if (isInCells || !(isLong(a, b) || read.aCut || read.bCut)) {
+      return { row: read, a: whole(a), b: whole(b), part: null };
     }
-    return {
-      row: whole,
-      a: a == null ? null : orMore(stretchOf(a), whole.aCut),
-      b: b == null ? null : orMore(stretchOf(b), whole.bCut),
-    };
+    return this.#partOf(at, read, { change: 0 });
+  }
+
+  async #partOf(at: number, row: DiffRow, sought: DiffSought): Promise<ReadRow> {
+    const { status, aText, bText, aCut, bCut } = row;
+    const isChanged = status === 'changed';
+    const [a, b] = [textOf(aText), textOf(bText)];
+    const isAtStart = !isChanged && 'change' in sought;
+    if (isAtStart || !(aCut || bCut)) {
+      const part = partOfRow(longRow(a, b, isChanged), sought);
+      const orMore = (stretch: Stretch | null, isCut = false) =>
+        stretch && { ...stretch, more: stretch.more || isCut };
+      return { row, a: orMore(part.a, aCut), b: orMore(part.b, bCut), part };
+    }
+    const part = await this.#ctx.readPart(at, sought);
+    if (part.error !== undefined) throw new Error(part.error);
+    return { row, a: part.a, b: part.b, part };
+  }
+
+  /** Draws another part of a long row from now on. Null for a row that isn't at hand any more. */
+  async showPart(at: number, sought: DiffSought): Promise<ReadRow | null> {
+    const before = this.#kept.get(at);
+    if (!before?.part) return null;
+    const read = await this.#partOf(at, before.row, sought);
+    this.#keep(at, read);
+    return read;
   }
 }
 
-const isSameSoFar = (a: string, b: string) => a.startsWith(b) || b.startsWith(a);
+const textOf = (text: string | null) => (text == null ? null : withoutReturns(text));
 
-const orMore = (stretch: Stretch, isCut: true | undefined): Stretch =>
-  isCut ? { ...stretch, more: true } : stretch;
+const whole = (text: string | null): Stretch | null =>
+  text === null ? null : { text, from: 0, more: false };

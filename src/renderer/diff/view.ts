@@ -12,6 +12,7 @@ import { Changes } from './changes.ts';
 import { type ColumnWindow, columnWindow, type TableColumns } from './columns.ts';
 import { type DiffSearchState, Find } from './find.ts';
 import { characterWidth, paneCharacters, sideCharacters } from './fit.ts';
+import { LongLineSteps, type StepsContext } from './long-line-steps.ts';
 import type { Overview } from './overview.ts';
 import { createResult, type DiffApi, foldRows, type Item, type Result, readItems } from './result.ts';
 import { type DiffLayout, type Drawing, drawRow, drawRuler } from './row.ts';
@@ -55,6 +56,7 @@ export class DiffView {
   #drawing: Drawing | null = null;
   #redrawing = 0;
   readonly #sight: Sight;
+  readonly #steps: LongLineSteps;
 
   constructor(ctx: ViewContext) {
     const { host, bar, closed, api, pair } = ctx;
@@ -70,11 +72,15 @@ export class DiffView {
     this.#stopAutoScroll = wireAutoScroll(host, bar, isSplit, closed);
     this.#sight = new Sight(this.#aboutRows());
     this.changes = new Changes(this);
+    this.#steps = new LongLineSteps(this.#wayThroughLines());
     this.find = new Find({
       search: (options) => api.search(pathA, pathB, options),
       stopSearch: () => void api.searchCancel(pathA, pathB).catch(() => {}),
       topRow: () => this.changes.topRow,
-      reveal: (hit) => this.reveal(hit.row, hit),
+      reveal: (hit) => {
+        void this.#steps.showHit(hit);
+        return this.reveal(hit.row, hit);
+      },
       redraw: () => void this.list.render(true),
       onChange: ctx.onFind,
     });
@@ -103,6 +109,7 @@ export class DiffView {
     this.result = result;
     this.changes.forget();
     this.#sight.forget();
+    this.#steps.forget();
     // There is nothing to fold between changes that were not told apart.
     if (summary.coarse) this.isOnlyDifferences = false;
     section.style.setProperty('--diff-gutter-ch', String(digitsOf(result)));
@@ -134,10 +141,18 @@ export class DiffView {
   seekChange(dir: 1 | -1): boolean {
     const { result } = this;
     if (result && !result.changes) {
-      void this.#loadChanges(result).then((haveCome) => haveCome && this.changes.seek(dir));
+      void this.#loadChanges(result).then((haveCome) => haveCome && this.#step(dir));
       return false;
     }
-    return this.changes.seek(dir);
+    return this.#step(dir);
+  }
+
+  #step(dir: 1 | -1): boolean {
+    if (this.#steps.seek(dir)) return true;
+    const isThere = this.changes.seek(dir);
+    const change = this.result?.changes?.[this.changes.active];
+    if (isThere && change) void this.#steps.enter(change, dir);
+    return isThere;
   }
 
   // Which rows show
@@ -317,6 +332,19 @@ export class DiffView {
     if (drawn?.from === wanted.from && drawn.to === wanted.to) return;
     cancelAnimationFrame(this.#redrawing);
     this.#redrawing = requestAnimationFrame(() => void this.list.render(true));
+  }
+
+  #wayThroughLines(): StepsContext {
+    const view = this;
+    return {
+      get result() {
+        return view.result;
+      },
+      get row() {
+        return view.changes.row;
+      },
+      lead: (row, hit) => void (hit ? this.reveal(row, hit) : this.changes.goOn(row)),
+    };
   }
 
   #aboutRows(): SightContext {

@@ -55,6 +55,7 @@ export function appendLine(
   hits: readonly HitRange[],
   current: number,
 ): void {
+  if (from > 0) body.append(cutMark());
   appendMarked(body, text, sliceHitRanges(hits, from, text.length), current);
   if (more) body.append(cutMark());
 }
@@ -134,6 +135,7 @@ function appendAsFar(
   current: number,
   most: number,
 ): boolean {
+  if (from > 0) body.append(cutMark());
   let used = 0;
   let isCut = more;
   for (const { kind, text } of segments) {

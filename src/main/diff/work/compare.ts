@@ -1,6 +1,7 @@
 /** Does the work of one comparison, from the files to its result. It runs in a thread that may be ended at any moment. */
 
-import type { DiffJob, DiffResult } from './job.ts';
+import { compareCharacters } from '../../../core/diff/characters.ts';
+import { type DiffJob, type DiffResult, resultOf } from './job.ts';
 import { compareLineFiles } from './lines.ts';
 import type { Report } from './report.ts';
 import { compareTableFiles } from './tables.ts';
@@ -14,6 +15,8 @@ export async function compare(job: DiffJob, report: Report): Promise<DiffResult>
       return compareJson(job.files, job.ignore, report);
     case 'doc':
       return compareBooks(job.paths, job.ignore, report);
+    case 'line':
+      return resultOf('text', compareCharacters(...job.lines));
     case 'table':
       return compareTableFiles(job, report);
   }

@@ -26,6 +26,8 @@ export interface ComparedFile {
 export type DiffJob = { readonly ignore: DiffIgnore } & (
   | { readonly mode: 'text' | 'json'; readonly files: Both<ComparedFile> }
   | { readonly mode: 'doc'; readonly paths: Both<string> }
+  /** Two versions of one line: their characters are the rows of the result. */
+  | { readonly mode: 'line'; readonly lines: Both<string> }
   | {
       readonly mode: 'table';
       readonly files: Both<ComparedFile>;

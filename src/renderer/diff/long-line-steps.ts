@@ -1,0 +1,96 @@
+/**
+ * The way through a row whose lines are too long to be drawn whole. What is drawn of it is the part around one change or one
+ * hit; the changes in it come before the next change of the result.
+ */
+
+import type { DiffHunk, DiffSearchHit, DiffSought } from '../../bridge/families/diff.ts';
+import { hunkIndexAt } from '../../core/diff/fold.ts';
+import type { Result } from './result.ts';
+
+export interface StepsContext {
+  readonly result: Result | null;
+  /** The row at which the reader is. */
+  readonly row: number;
+  /** Brings another part of a row before the reader, once it is there. */
+  lead(row: number, hit: DiffSearchHit | null): void;
+}
+
+/** Rows of one change that are looked at for the next long line. */
+const REACH = 256;
+
+export class LongLineSteps {
+  readonly #ctx: StepsContext;
+  /** The last part that was asked for; what arrives for an older one leads nowhere. */
+  #turn = 0;
+  #isOnTheWay = false;
+
+  constructor(ctx: StepsContext) {
+    this.#ctx = ctx;
+  }
+
+  /** To the next change within the rows of the one at which the reader is. False when there is none. */
+  seek(dir: 1 | -1): boolean {
+    const { result, row } = this.#ctx;
+    const change = result?.changes?.[hunkIndexAt(result.changes, row)];
+    if (!result || !change || row > change[1]) return false;
+    if (this.#isOnTheWay) return true;
+    const part = result.rows.kept(row)?.part;
+    const next = part ? part.change + dir : -1;
+    if (part && next >= 0 && next < part.changes) {
+      this.#show(row, { change: next });
+      return true;
+    }
+    for (let other = row + dir; this.#isIn(change, other) && Math.abs(other - row) <= REACH; other += dir) {
+      if (!result.rows.kept(other)?.part?.changes) continue;
+      this.#show(other, { change: dir > 0 ? 0 : -1 });
+      return true;
+    }
+    return false;
+  }
+
+  #isIn([first, last]: DiffHunk, row: number): boolean {
+    return row >= first && row <= last;
+  }
+
+  /** After the reader has come to a change from outside: at its beginning, or going back at its end. */
+  async enter([first, last]: DiffHunk, dir: 1 | -1): Promise<void> {
+    const { result } = this.#ctx;
+    const turn = ++this.#turn;
+    const row = dir > 0 ? first : last;
+    const part = (await result?.rows.read([row]))?.[0]?.part;
+    const isThere = dir > 0 && part?.change === 0;
+    if (turn === this.#turn && part?.changes && !isThere) this.#show(row, { change: dir > 0 ? 0 : -1 });
+  }
+
+  /** Has the part of a long line drawn in which a hit lies. */
+  async showHit(hit: DiffSearchHit): Promise<void> {
+    const { row, side, start, len } = hit;
+    const { result } = this.#ctx;
+    const turn = ++this.#turn;
+    const read = (await result?.rows.read([row]))?.[0];
+    const drawn = read?.[side];
+    if (turn !== this.#turn || !read?.part || !drawn || hit.col !== null) return;
+    const isDrawn = start >= drawn.from && start + len <= drawn.from + drawn.text.length;
+    if (!isDrawn) this.#show(row, { side, start, end: start + len }, hit);
+  }
+
+  #show(row: number, sought: DiffSought, hit: DiffSearchHit | null = null): void {
+    const { result } = this.#ctx;
+    const turn = ++this.#turn;
+    this.#isOnTheWay = true;
+    result!.rows
+      .showPart(row, sought)
+      .catch(() => null)
+      .then((read) => {
+        if (turn !== this.#turn) return;
+        this.#isOnTheWay = false;
+        if (read && result === this.#ctx.result) this.#ctx.lead(row, hit);
+      });
+  }
+
+  /** For other rows. */
+  forget(): void {
+    this.#turn++;
+    this.#isOnTheWay = false;
+  }
+}
