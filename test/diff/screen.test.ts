@@ -1,5 +1,5 @@
 /** Comparisons as a person uses them: in the real window, by keys and buttons. */
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -148,6 +148,37 @@ it('finds a JSON file the same that was only written otherwise, and folds one th
   // A jump shows what was folded.
   await page.keyboard.press('n');
   await eventually(() => page.locator('[data-diff-active]').count()).toBe(1);
+});
+
+it('copies from one pane the lines of its file, and tells files of one name apart', async () => {
+  const page = await running.open();
+  const long = 'x'.repeat(40_000);
+  const writeVersion = (version: string, lines: readonly string[]) => {
+    mkdirSync(path.join(folder, version));
+    return write(`${version}/t.csv`, lines);
+  };
+  const a = writeVersion('v1', ['id,text', '1,"a, ""b"""', '2,gone', `3,${long}`, '4,d']);
+  const b = writeVersion('v2', ['id,text', '1,"a, ""c"""', `3,${long}`, 'new,row', '4,e']);
+  await compare(page, a, b);
+  await page.click('#diff-layout-toggle');
+  expect(await page.locator('#diff-folders, .diff-folder').allTextContents()).toEqual([
+    'v1 → v2',
+    'v1',
+    'v2',
+  ]);
+  /** From the first line of a pane into its last one. */
+  const copied = (side: string) =>
+    page.evaluate((side) => {
+      const bodies = document.querySelectorAll(`.diff-side-${side}:not(.diff-side-empty) > .diff-line-body`);
+      document.getSelection()!.setBaseAndExtent(bodies[0]!, 0, bodies[bodies.length - 1]!, 1);
+      const clipboardData = new DataTransfer();
+      bodies[0]!.dispatchEvent(
+        new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
+      );
+      return clipboardData.getData('text/plain');
+    }, side);
+  expect(await copied('a')).toBe(`1,"a, ""b"""\n2,gone\n3,${long}\n4`);
+  expect(await copied('b')).toBe(`1,"a, ""c"""\n3,${long}\nnew,row\n4`);
 });
 
 it('opens from the command line of any folder, and goes with its window', async () => {

@@ -11,7 +11,9 @@ import type { Encodings } from '../search/encoding-badge.ts';
 import { lastPartOf, shortenableName } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Over } from '../shell/open-file.ts';
+import { wireCopy } from './copy.ts';
 import { createFindBar, type FindBar } from './find-bar.ts';
+import { differingFolders } from './folders.ts';
 import { diffKeys } from './keys.ts';
 import { createLoading } from './loading.ts';
 import { createOverview } from './overview.ts';
@@ -89,6 +91,20 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
     setSplit,
     leave: ctx.leave,
   });
+  wireCopy(
+    {
+      host,
+      isSplit: () => view.layout === 'split',
+      rowOf: (line) => view.rowOf(line),
+      async readLine(aligned, side) {
+        const [row] = (await api.readRows(pathA, pathB, aligned, 1)).rows;
+        const [text, cut] = side === 'a' ? [row?.aText, row?.aCut] : [row?.bText, row?.bCut];
+        return { text: text ?? '', cut: cut === true };
+      },
+      say: toolbar.say,
+    },
+    closed,
+  );
   section.append(
     toolbar.bar,
     findBar.bar,
@@ -247,18 +263,20 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
 
 /** Over the two panes. */
 function headOfPanes({ pathA, pathB }: DiffPair): HTMLElement {
-  const name = (id: string, tag: string, path: string) =>
+  const folders = differingFolders(pathA, pathB);
+  const name = (id: string, tag: string, path: string, folder = '') =>
     element(
       'span',
       {},
       element('b', {}, tag),
       element('span', { id, title: path }, shortenableName(lastPartOf(path))),
+      element('span', { className: 'diff-folder' }, folder),
     );
   return element(
     'div',
     { id: 'diff-split-head', className: 'ui' },
-    name('diff-head-name-a', '旧', pathA),
-    name('diff-head-name-b', '新', pathB),
+    name('diff-head-name-a', '旧', pathA, folders?.[0]),
+    name('diff-head-name-b', '新', pathB, folders?.[1]),
   );
 }
 

@@ -13,6 +13,7 @@ import { lastPartOf, shortenableName } from '../shell/file-name.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import type { ChangePosition } from './changes.ts';
 import { createButton, createToggle } from './controls.ts';
+import { differingFolders } from './folders.ts';
 import { DIFF_MODE_LABEL, diffNotes, diffSummaryText, noteText } from './summary.ts';
 
 export interface ToolbarActions {
@@ -141,6 +142,7 @@ export function createToolbar({ pathA, pathB }: DiffPair, actions: ToolbarAction
       { id: 'diff-pair', title: `旧：${pathA}\n新：${pathB}` },
       ...[shortenableName(lastPartOf(pathA)), ' → ', shortenableName(lastPartOf(pathB))],
     ),
+    text('diff-folders', differingFolders(pathA, pathB)?.join(' → ')),
     element('span', { id: 'diff-enc', role: 'group', ariaLabel: '两侧文件编码' }, encodings.a, encodings.b),
     createButton('diff-swap', '⇄', '交换两侧（旧 ↔ 新）', actions.swap),
     reload,

@@ -16,6 +16,7 @@ import { LongLineSteps, type StepsContext } from './long-line-steps.ts';
 import type { Overview } from './overview.ts';
 import { createResult, type DiffApi, foldRows, type Item, type Result, readItems } from './result.ts';
 import { type DiffLayout, type Drawing, drawRow, drawRuler } from './row.ts';
+import type { ReadRow } from './row-cache.ts';
 import { createSideways, type Sideways } from './sideways.ts';
 import { Sight, type SightContext } from './sight.ts';
 import { showTableHead } from './table-head.ts';
@@ -153,6 +154,13 @@ export class DiffView {
     const change = this.result?.changes?.[this.changes.active];
     if (isThere && change) void this.#steps.enter(change, dir);
     return isThere;
+  }
+
+  /** What an element of the list shows. */
+  rowOf({ dataset }: HTMLElement): { readonly aligned: number; readonly read: ReadRow } | null {
+    const aligned = this.result?.shown.at(Number(dataset.lineNo))?.aligned ?? null;
+    const read = aligned === null ? undefined : this.result?.rows.kept(aligned);
+    return aligned !== null && read ? { aligned, read } : null;
   }
 
   // Which rows show
