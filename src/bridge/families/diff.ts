@@ -176,6 +176,13 @@ export interface DiffPart extends RowPart {
 /** The first and the last of consecutive rows that aren't equal. */
 export type DiffHunk = readonly [first: number, last: number];
 
+/** Hundreds of thousands are asked for in pieces, so that no other window waits for them. */
+export interface DiffHunksOptions {
+  /** Those behind this row, which is in none of them. */
+  readonly from?: number | undefined;
+  readonly most?: number | undefined;
+}
+
 export interface DiffHunks {
   /** They rise, and equal rows stand between them. */
   readonly hunks: readonly DiffHunk[];
@@ -291,7 +298,11 @@ export const diff = {
     reply<DiffJsonFold | Failure>,
   ),
   statuses: method('diff:statuses', pair, reply<DiffStatuses>),
-  hunks: method('diff:hunks', pair, reply<DiffHunks>),
+  hunks: method(
+    'diff:hunks',
+    (pathA: string, pathB: string, opts: DiffHunksOptions = {}) => one({ pathA, pathB, ...opts }),
+    reply<DiffHunks>,
+  ),
   search: method(
     'diff:search',
     (pathA: string, pathB: string, opts: DiffSearchOptions) => one({ pathA, pathB, ...opts }),

@@ -102,16 +102,21 @@ export class RunWriter {
 
 export const totalOf = ({ rows }: DiffRuns) => rows.at(-1)!;
 
-/** The runs from the one that holds a row on. */
-export function* runsFrom(runs: DiffRuns, row = 0): Generator<DiffRun, void, void> {
+/** The run that holds a row; behind the last row the number of runs. */
+function runAt(rows: Int32Array, row: number): number {
   let low = 0;
-  let high = runs.status.length;
+  let high = rows.length - 1;
   while (low < high) {
     const middle = (low + high) >>> 1;
-    if (runs.rows[middle + 1]! <= row) low = middle + 1;
+    if (rows[middle + 1]! <= row) low = middle + 1;
     else high = middle;
   }
-  for (let at = low; at < runs.status.length; at++) {
+  return low;
+}
+
+/** The runs from the one that holds a row on. */
+export function* runsFrom(runs: DiffRuns, row = 0): Generator<DiffRun, void, void> {
+  for (let at = runAt(runs.rows, row); at < runs.status.length; at++) {
     yield {
       status: STATUSES[runs.status[at]!]!,
       row: runs.rows[at]!,
@@ -153,11 +158,15 @@ export function statsOf({ status, rows }: DiffRuns, changedCells = 0): DiffStats
   };
 }
 
-/** The first and last row of each stretch without an equal row. */
-export function hunksOf({ status, rows }: DiffRuns): (readonly [number, number])[] {
+/** The first and last row of each stretch without an equal row: at most `most` of them, from a row on that none includes. */
+export function hunksOf(
+  { status, rows }: DiffRuns,
+  from = 0,
+  most = Number.POSITIVE_INFINITY,
+): (readonly [number, number])[] {
   const hunks: (readonly [number, number])[] = [];
   let first = -1;
-  for (let run = 0; run <= status.length; run++) {
+  for (let run = runAt(rows, from); run <= status.length && hunks.length < most; run++) {
     const isEqual = run === status.length || status[run] === EQUAL;
     if (!isEqual && first < 0) first = rows[run]!;
     if (isEqual && first >= 0) {

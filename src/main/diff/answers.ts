@@ -1,6 +1,6 @@
 /** What a page asks of a finished comparison. Without a result the answers are empty and not ready. */
 
-import type { DiffHunks, DiffRows, DiffStatuses } from '../../bridge/families/diff.ts';
+import type { DiffHunks, DiffHunksOptions, DiffRows, DiffStatuses } from '../../bridge/families/diff.ts';
 import { MAX_STATUS_ROWS } from '../../core/diff/budget.ts';
 import { hunksOf, statusesOf, totalOf } from '../../core/diff/runs.ts';
 import { readDiffRows, type ShownResult } from './rows.ts';
@@ -17,10 +17,10 @@ export async function answerRows(asked: Asked, start: number, count: number): Pr
   return { rows, total: totalOf(shown.result.runs), ready: true };
 }
 
-export function answerHunks({ shown }: Asked): DiffHunks {
+export function answerHunks({ shown }: Asked, { from, most }: DiffHunksOptions = {}): DiffHunks {
   if (!shown) return { hunks: [], total: 0, ready: false };
   const { runs } = shown.result;
-  return { hunks: hunksOf(runs), total: totalOf(runs), ready: true };
+  return { hunks: hunksOf(runs, from, most), total: totalOf(runs), ready: true };
 }
 
 export function answerStatuses({ shown }: Asked): DiffStatuses {

@@ -30,8 +30,10 @@ export function registerDiffChannels({ handlers, comparisons }: DiffContext): vo
   handle('diff:statuses', (page, pair) =>
     replyOf({ statuses: [], total: 0, ready: false }, () => answerStatuses(comparisonOf(page, pair))),
   );
-  handle('diff:hunks', (page, pair) =>
-    replyOf({ hunks: [], total: 0, ready: false }, () => answerHunks(comparisonOf(page, pair))),
+  handle('diff:hunks', (page, { from, most, ...pair }) =>
+    replyOf({ hunks: [], total: 0, ready: false }, () =>
+      answerHunks(comparisonOf(page, pair), { from, most }),
+    ),
   );
   handle('diff:json-fold', (page, { key, side, ...pair }) =>
     replyOf({}, () => {

@@ -45,6 +45,25 @@ export function createResult(api: DiffApi, { pathA, pathB }: DiffPair, summary: 
   };
 }
 
+const CHANGES_AT_ONCE = 20_000;
+
+/** Null when they don't come, or nobody wants them any more. */
+export async function readChanges(
+  api: DiffApi,
+  { pathA, pathB }: DiffPair,
+  isWanted: () => boolean,
+): Promise<readonly DiffHunk[] | null> {
+  const changes: DiffHunk[] = [];
+  for (;;) {
+    const from = (changes.at(-1)?.[1] ?? -1) + 1;
+    const reply = await api.hunks(pathA, pathB, { from, most: CHANGES_AT_ONCE }).catch(() => null);
+    if (!isWanted() || !reply?.ready) return null;
+    for (const change of reply.hunks) changes.push(change);
+    // The summary counts some: an empty list is a failure.
+    if (reply.hunks.length < CHANGES_AT_ONCE) return changes.length > 0 ? changes : null;
+  }
+}
+
 /** `context`: how many equal rows show around each difference; null shows all of them. */
 export function foldRows(result: Result, context: number | null): void {
   const { changes, total, opened, folded } = result;

@@ -66,8 +66,14 @@ export function rowsOutside(folds: readonly RowRange[], total: number): ShownRow
     total: shown.length,
     at: (row) => (row >= 0 && row < shown.length ? unfolded(shown[row]!) : null),
     find(aligned) {
-      const row = shown.indexOf(aligned);
-      return row < 0 ? null : row;
+      let low = 0;
+      let high = shown.length;
+      while (low < high) {
+        const middle = (low + high) >>> 1;
+        if (shown[middle]! < aligned) low = middle + 1;
+        else high = middle;
+      }
+      return shown[low] === aligned ? low : null;
     },
     foldAround(aligned) {
       if (!isHidden[aligned]) return null;

@@ -14,7 +14,15 @@ import { type DiffSearchState, Find } from './find.ts';
 import { characterWidth, paneCharacters, sideCharacters } from './fit.ts';
 import { LongLineSteps, type StepsContext } from './long-line-steps.ts';
 import type { Overview } from './overview.ts';
-import { createResult, type DiffApi, foldRows, type Item, type Result, readItems } from './result.ts';
+import {
+  createResult,
+  type DiffApi,
+  foldRows,
+  type Item,
+  type Result,
+  readChanges,
+  readItems,
+} from './result.ts';
 import { type DiffLayout, type Drawing, drawRow, drawRuler } from './row.ts';
 import type { ReadRow } from './row-cache.ts';
 import { createSideways, type Sideways } from './sideways.ts';
@@ -126,11 +134,9 @@ export class DiffView {
   /** False when they didn't come, or for another result. */
   async #loadChanges(result: Result): Promise<boolean> {
     if (!result.changes) {
-      const { pathA, pathB } = this.#ctx.pair;
-      const reply = await this.#ctx.api.hunks(pathA, pathB).catch(() => null);
-      // The summary counts some: an empty list is a failure.
-      if (result !== this.result || !reply?.hunks.length) return false;
-      result.changes = reply.hunks;
+      const changes = await readChanges(this.#ctx.api, this.#ctx.pair, () => result === this.result);
+      if (!changes) return false;
+      result.changes = changes;
     }
     this.#ctx.overview.show(result.changes, result.shown);
     if (this.isOnlyDifferences) this.#showFromTop(result);
