@@ -223,3 +223,11 @@ it('gives up a document that takes seconds to parse, while the page goes on', as
   expect(seen.failure).toBe('Markdown 结构过于复杂，请使用原文视图阅读');
   expect(seen.longest).toBeLessThan(1000);
 });
+
+it('sets each block in the direction of its own script', async () => {
+  await open('# سلام\n\n渡口\n\n- שלום\n- ferry');
+  const directions = await site.page
+    .locator('article :is(h1, p, li)')
+    .evaluateAll((blocks) => blocks.map((block) => getComputedStyle(block).direction));
+  expect(directions).toEqual(['rtl', 'ltr', 'rtl', 'ltr']);
+});

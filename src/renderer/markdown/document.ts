@@ -40,10 +40,14 @@ const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
   RETURN_DOM_FRAGMENT: true,
 };
 
+/** Each is set in the direction of its own script. */
+const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, li, th, td';
+
 export function createDocument(html: string): DocumentFragment {
   const fragment = createSanitiser(window).sanitize(html, ALLOWED) ?? new DocumentFragment();
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) keepAlignment(element);
   for (const link of fragment.querySelectorAll('a')) restrictLink(link);
+  for (const block of fragment.querySelectorAll<HTMLElement>(BLOCKS)) block.dir = 'auto';
   for (const words of fragment.querySelectorAll('em')) {
     if (/\p{Script=Han}/u.test(words.textContent)) words.classList.add('md-dotted');
   }
