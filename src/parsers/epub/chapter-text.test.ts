@@ -175,14 +175,18 @@ it.each<[what: string, body: string, looks: unknown[]]>([
 });
 
 it.each([
-  ['[<a href="#r">1</a>] b', '[1] [ 1 ] b', 'b'],
-  ['<sup><a href="#r">*</a></sup> 3 b', '[1] * 3 b', '3 b'],
-  ['<p>1998 b</p>', '[1] 1998 b', null],
-  ['12', '[1] 12', null],
-])('hides the own number of the note %s', (body, whole, rest) => {
-  const [note] = xhtmlToBlocks(`<aside class="footnote">${body}</aside>`).notes;
-  const hidden = note!.look?.spans?.find(({ kind }) => kind === 'hidden');
-  expect([note!.text, hidden ? note!.text.slice(hidden.end).trim() : null]).toEqual([whole, rest]);
+  ['7', '[<a href="#r">7</a>] b', '[1] [ 7 ] b', '[ 7 ] b'],
+  ['<img src="n.png"/>', '<sup><a href="#r">7</a></sup> b', '[1] 7 b', '[1] b'],
+  ['7', '<p>1998 b</p>', '[1] 1998 b', '[1] 1998 b'],
+  ['7', '12', '[1] 12', '[1] 12'],
+])('shows the number of the reference %s at the note %s', (reference, body, whole, shown) => {
+  const { notes } = xhtmlToBlocks(
+    `<p>a<a id="r" href="#n">${reference}</a></p><aside id="n" class="footnote">${body}</aside>`,
+  );
+  const [{ text, look }] = notes as [(typeof notes)[number]];
+  const { start, end } = look?.spans?.find(({ kind }) => kind === 'hidden') ?? { start: 0, end: 0 };
+  const seen = `${text.slice(0, start)}${text.slice(end)}`;
+  expect([text, seen.replace(/ +/g, ' ').trim()]).toEqual([whole, shown]);
 });
 
 it('gives an id to the block that begins with it', () => {

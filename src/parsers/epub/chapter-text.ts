@@ -155,7 +155,7 @@ class ChapterScan {
 
   #beginNote(): void {
     this.#flush();
-    this.#note = new NoteRun(`[${this.#notes.all[this.#nextNote]!.number}]`);
+    this.#note = new NoteRun(this.#notes.all[this.#nextNote]!);
   }
 
   #endNote(): void {

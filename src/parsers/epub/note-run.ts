@@ -1,8 +1,9 @@
 /**
  * The text of a footnote while it is read, behind the number that it has among the chapter's notes. Most notes begin with a
- * number of their own, which leads back to the text. It stays in the text and isn't shown: nobody needs two.
+ * number of their own, which leads back to the text. Both stay in the text, and the one that the reference has is shown.
  */
 
+import type { Note } from './notes.ts';
 import { type SetText, TextRun } from './text-run.ts';
 
 /** A number or a sign, also in brackets, and whatever of it has come so far. */
@@ -13,12 +14,15 @@ export class NoteRun extends TextRun {
   /** What may be the note's own number; null once other text has come. */
   #number: string | null = '';
   #leadsBack = false;
-  readonly #start: number;
+  readonly #isNumbered: boolean;
+  /** Its number among the notes. */
+  readonly mark: string;
 
-  constructor(readonly mark: string) {
+  constructor({ number, isNumbered }: Note) {
     super();
-    super.add(`${mark} `);
-    this.#start = this.length;
+    this.#isNumbered = isNumbered;
+    this.mark = `[${number}]`;
+    super.add(this.mark);
   }
 
   /** Pieces of a note stand apart, whatever elements they come from. */
@@ -28,15 +32,21 @@ export class NoteRun extends TextRun {
       if (!OWN_NUMBER.test(this.#number)) {
         this.#number = null;
         if (this.#leadsBack) {
-          const [rest = ''] = AFTER_NUMBER.exec(text) ?? [];
-          super.add(` ${rest}`);
-          this.addSpan({ start: this.#start, kind: 'hidden' });
-          super.add(text.slice(rest.length));
+          this.#hideNumber(text);
           return;
         }
       }
     }
     super.add(` ${text}`);
+  }
+
+  /** With the text that shows where its own number ends. */
+  #hideNumber(text: string): void {
+    if (!this.#isNumbered) this.addSpan({ start: 0, end: this.mark.length, kind: 'hidden' });
+    const [rest = ''] = AFTER_NUMBER.exec(text) ?? [];
+    super.add(` ${rest}`);
+    if (this.#isNumbered) this.addSpan({ start: this.mark.length, end: this.length, kind: 'hidden' });
+    super.add(text.slice(rest.length));
   }
 
   override endLine(lines?: number): void {

@@ -15,6 +15,8 @@ export interface Note {
   readonly to: number;
   /** From 1. */
   readonly number: number;
+  /** A reference shows nothing of its own, so that this number stands in the text. */
+  readonly isNumbered: boolean;
 }
 
 export interface Notes {
@@ -56,14 +58,20 @@ interface Link {
 export function findNotes(tags: readonly Tag[], path: string): Notes {
   if (!tags.some(isBox)) return { all: [], numberOf: () => undefined };
   const outline = readOutline(tags, path);
-  const all = notesIn(outline).map(({ from, to }, at) => ({ from, to, number: at + 1 }));
+  const ranges = notesIn(outline);
+  const numberWith = (id: string) => {
+    const from = outline.ids.get(id)?.from ?? -1;
+    const number = firstWhere(ranges.length, (at) => ranges[at]!.from > from);
+    return number > 0 && ranges[number - 1]!.to > from ? number : undefined;
+  };
+  const numbered = new Set(
+    outline.links.filter(({ label }) => label.trim() === '').map(({ id }) => numberWith(id)),
+  );
   return {
-    all,
-    numberOf(href) {
-      const from = outline.ids.get(localId(href, path))?.from ?? -1;
-      const note = all[firstWhere(all.length, (at) => all[at]!.from > from) - 1];
-      return note && note.to > from ? note.number : undefined;
-    },
+    all: ranges.map(({ from, to }, at) => {
+      return { from, to, number: at + 1, isNumbered: numbered.has(at + 1) };
+    }),
+    numberOf: (href) => numberWith(localId(href, path)),
   };
 }
 

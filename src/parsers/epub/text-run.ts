@@ -57,9 +57,9 @@ export class TextRun {
     this.add(text);
   }
 
-  /** For a stretch from `start` up to here. */
-  addSpan(span: Omit<TextSpan, 'end'>): void {
-    this.#open().spans.push({ ...span, end: this.length });
+  /** Up to here, if it doesn't say where it ends. */
+  addSpan(span: Omit<TextSpan, 'end'> & Partial<Pick<TextSpan, 'end'>>): void {
+    this.#open().spans.push({ end: this.length, ...span });
   }
 
   addPicture(picture: Omit<TextPicture, 'at'>): void {
