@@ -15,11 +15,12 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { InstallEvent } from '../../src/bridge/families/voices.ts';
 import type { VoicePackage } from '../../src/core/speech/catalog.ts';
 import { installVoice } from '../../src/main/voice/install.ts';
 import { createInstallTracker } from '../../src/main/voice/install-state.ts';
+import { whyNotUnpacked } from '../../src/main/voice/voice-downloader.ts';
 import { installedSnapshot, removeVoice, setDefault } from '../../src/main/voice/voice-store.ts';
 import { ROOT } from '../launch.ts';
 import { makeTinyVoice, TINY_PACKAGE } from './tiny-voice.ts';
@@ -153,6 +154,31 @@ it('tells why a voice did not come, and keeps what did', async () => {
   expect((await install({ ...pkg, url: 'http://voices.invalid' })).reply).toMatchObject({
     code: 'VOICE_INVALID_ENTRY',
   });
+});
+
+it('gives up a transfer that brings nothing any more, after three tries', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  answer = (request, response) => {
+    response.writeHead(200, { 'content-length': archive.length });
+    if (request.method === 'HEAD') response.end();
+    else response.write(archive.subarray(0, 9), () => void vi.advanceTimersByTimeAsync(20_000));
+  };
+  const { reply } = await install();
+  expect(reply).toMatchObject({ ok: false, error: expect.stringContaining('网络连接中断') });
+  expect(requests.filter((request) => request.startsWith('GET'))).toHaveLength(3);
+});
+
+it.each<[Parameters<typeof whyNotUnpacked>[0], number, string]>([
+  [
+    new Error(`tar: a: Cannot write\n${'tar: b: Cannot write\n'.repeat(400)}`),
+    4096,
+    '磁盘空间不足，请腾出空间后再试',
+  ],
+  [new Error('tar: a: Cannot write\ntar: b: Cannot write'), 1e9, 'tar: a: Cannot write'],
+  [Object.assign(new Error(), { syscall: 'write', code: 'ENOSPC' }), 1e9, '磁盘空间不足，请腾出空间后再试'],
+])('tells in a sentence why an archive was not unpacked', (error, room, reason) => {
+  expect(whyNotUnpacked(error, room)).toBe(reason);
 });
 
 it('keeps the default voice while it is there', async () => {

@@ -5,7 +5,7 @@
 
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { mkdir, open, rm, stat } from 'node:fs/promises';
+import { mkdir, open, rm, stat, statfs } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstallPhase } from '../../bridge/families/voices.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
@@ -15,7 +15,11 @@ import { voiceDirOf } from './voice-store.ts';
 
 export type Fetch = (
   url: string,
-  options: { readonly method?: 'HEAD'; readonly headers?: Readonly<Record<string, string>> },
+  options: {
+    readonly method?: 'HEAD';
+    readonly headers?: Readonly<Record<string, string>>;
+    readonly signal: AbortSignal;
+  },
 ) => Promise<Response>;
 
 export interface DownloadOptions {
@@ -49,6 +53,13 @@ class HashMismatch extends InstallError {
 const NO_NETWORK = '网络连接中断，请检查网络后再点「下载」，会接着已下载的部分继续';
 const MAX_ATTEMPTS = 3;
 const PROGRESS_INTERVAL_MS = 200;
+/** A transfer that brings nothing for so long has broken off. */
+const STALLED_MS = 20_000;
+/** What the server says beforehand is a help and no need. */
+const ASK_AHEAD_MS = 5000;
+/** A system program may complain about every file of an archive. */
+const LONGEST_REASON = 200;
+const ROOM_LEFT_ON_FULL_DISK = 1_048_576;
 
 export const partPath = (voicesDir: string, id: string): string => `${voiceDirOf(voicesDir, id)}.part`;
 
@@ -66,8 +77,9 @@ export async function downloadVoice(options: DownloadOptions): Promise<void> {
 
   onPhase('extracting');
   try {
-    await extractTarBz2(unpacker, part, voicesDir).catch((error) => {
-      throw new InstallError('VOICE_EXTRACT_FAILED', `解压失败：${error.message}`);
+    await extractTarBz2(unpacker, part, voicesDir).catch(async (error) => {
+      const reason = whyNotUnpacked(error, await roomIn(voicesDir));
+      throw new InstallError('VOICE_EXTRACT_FAILED', `解压失败：${reason}`);
     });
     const found = await stat(folder).catch(() => null);
     if (!found?.isDirectory()) throw new InstallError(null, `解压后缺少语音目录 ${pkg.id}：解压结果不是目录`);
@@ -117,15 +129,47 @@ async function isWholeAlready(options: DownloadOptions, part: string): Promise<b
   return false;
 }
 
-async function transfer({ pkg, fetch, onProgress }: DownloadOptions, part: string): Promise<void> {
+/** In the person's words. `room`: what is left on the disk, in bytes. */
+export function whyNotUnpacked(error: NodeJS.ErrnoException & { stderr?: string }, room: number): string {
+  if (room < ROOM_LEFT_ON_FULL_DISK) return sentenceOf({ syscall: 'write', code: 'ENOSPC' });
+  if (error.syscall) return sentenceOf(error);
+  const [firstLine = ''] = (error.stderr || error.message).trim().split('\n', 1);
+  return firstLine.slice(0, LONGEST_REASON);
+}
+
+const roomIn = (folder: string): Promise<number> =>
+  statfs(folder).then(
+    ({ bavail, bsize }) => bavail * bsize,
+    () => Number.POSITIVE_INFINITY,
+  );
+
+async function transfer(options: DownloadOptions, part: string): Promise<void> {
+  const stalled = new AbortController();
+  const timer = setTimeout(() => stalled.abort(), STALLED_MS);
+  try {
+    await bring(options, part, { signal: stalled.signal, cameSome: () => timer.refresh() });
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+interface Watch {
+  readonly signal: AbortSignal;
+  readonly cameSome: () => void;
+}
+
+async function bring(
+  { pkg, fetch, onProgress }: DownloadOptions,
+  part: string,
+  { signal, cameSome }: Watch,
+): Promise<void> {
   const { total, acceptsRanges } = await askAhead(pkg, fetch);
   const before = await sizeOf(part);
   const start = acceptsRanges && before <= total ? before : 0;
-  const response = await fetch(pkg.url, start > 0 ? { headers: { range: `bytes=${start}-` } } : {}).catch(
-    () => {
-      throw new InstallError(null, NO_NETWORK);
-    },
-  );
+  const headers = start > 0 ? { headers: { range: `bytes=${start}-` } } : {};
+  const response = await fetch(pkg.url, { ...headers, signal }).catch(() => {
+    throw new InstallError(null, NO_NETWORK);
+  });
   if (response.status === 416) {
     throw new InstallError('VOICE_HTTP_416', '下载失败：断点已失效（HTTP 416），已重新开始');
   }
@@ -140,6 +184,7 @@ async function transfer({ pkg, fetch, onProgress }: DownloadOptions, part: strin
   const file = await open(part, resumed ? 'a' : 'w');
   try {
     for await (const chunk of response.body) {
+      cameSome();
       await file.writeFile(chunk);
       received += chunk.byteLength;
       if (performance.now() - reported < PROGRESS_INTERVAL_MS) continue;
@@ -160,7 +205,9 @@ async function askAhead(
   { url, sizeBytes }: VoicePackage,
   fetch: Fetch,
 ): Promise<{ total: number; acceptsRanges: boolean }> {
-  const head = await fetch(url, { method: 'HEAD' }).catch(() => null);
+  const head = await fetch(url, { method: 'HEAD', signal: AbortSignal.timeout(ASK_AHEAD_MS) }).catch(
+    () => null,
+  );
   if (!head?.ok) return { total: sizeBytes, acceptsRanges: true };
   return {
     total: Number(head.headers.get('content-length')) || sizeBytes,
