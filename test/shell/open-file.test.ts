@@ -92,6 +92,24 @@ it('shows a file whole again after it was filtered, and in the look it was left 
   expect(views['filtered.log']).toEqual({ preset: 'read', diff: {} });
 });
 
+it('goes on with the rows of a filter when another file can not be shown', async () => {
+  const lines = numbered(9000);
+  const file = write('kept.log', lines);
+  const page = await shared.open(file);
+  await settled(page);
+  await page.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('7'));
+  await open(page, write('broken.pdf', ['%PDF-1.4']));
+  await page.getByText('无法打开《broken.pdf》').waitFor();
+  const row = (at: number) => lines.filter((line) => line.includes('7'))[at]!;
+  await goTo(page, 2000);
+  await comesTo(page, row(2000));
+
+  // The answer to an open that a later choice has overtaken never reaches the screen.
+  await page.evaluate((file) => window.koviReader.reopen(file), file);
+  await goTo(page, 900);
+  await comesTo(page, row(900));
+});
+
 it('closes the file and keeps the window, and says what it cannot open', async () => {
   const file = write('closing.txt', numbered(50));
   const page = await shared.open(file);

@@ -4,9 +4,10 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder, startApp } from '../harness.ts';
+import { removeFolder, shareApp } from '../harness.ts';
 import { comesTo, type ShellWindow } from './window.ts';
 
+const app = shareApp();
 let folder: string;
 beforeAll(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-windows-'));
@@ -16,17 +17,20 @@ afterAll(() => removeFolder(folder));
 const lines = (count: number, text: string) =>
   Array.from({ length: count }, (_, i) => `${text} ${i + 1}`).join('\n');
 
+const inShell = <Result>(page: Page, work: (shell: ShellWindow) => Result) =>
+  page.evaluate(`(${work})(window)`) as Promise<Awaited<Result>>;
+
+/** A file that a window shows already is opened there, unless another window asks for it itself. */
+async function twoWindows(file: string): Promise<[Page, Page]> {
+  const [one, two] = [await app.open(file), await app.open()];
+  await two.evaluate((file) => (window as unknown as ShellWindow).__openByPath(file), file);
+  return [one, two];
+}
+
 it('never mixes old and new lines after another window has read a changed file again', async () => {
   const file = path.join(folder, 'a.log');
   writeFileSync(file, lines(1000, 'old'));
-  const app = await startApp({ args: [file] });
-  const one = await app.nextPage();
-  await comesTo(one, 'old 1');
-  await one.evaluate(() => void window.koviReader.window.open({ kind: 'empty' }));
-  const two = await app.nextPage();
-  const inShell = <Result>(page: Page, work: (shell: ShellWindow, file: string) => Result) =>
-    page.evaluate(`(${work})(window, ${JSON.stringify(file)})`) as Promise<Awaited<Result>>;
-  await inShell(two, (shell, file) => shell.__openByPath(file));
+  const [one, two] = await twoWindows(file);
   await inShell(two, (shell) => shell.__textView.gotoLine(499));
   await inShell(two, (shell) => shell.__textView.applyFilter('0'));
   await comesTo(two, 'old 500');
@@ -52,4 +56,21 @@ it('never mixes old and new lines after another window has read a changed file a
   write('new');
   await inShell(one, (shell) => shell.__fileChange.refresh());
   for (const page of [one, two]) await comesTo(page, '8001    "name": "new"');
+});
+
+it('filters again when another window chooses an encoding, in which other lines match', async () => {
+  const file = path.join(folder, 'a.txt');
+  writeFileSync(file, `${lines(500, '雪')}\n${lines(500, 'snow')}`);
+  const [one, two] = await twoWindows(file);
+  await inShell(two, (shell) => shell.__textView.applyFilter('雪'));
+  await two.getByText('（过滤后 1/500）').waitFor();
+  const read = (encoding: 'latin1' | 'utf8') =>
+    one.evaluate(([file, encoding]) => window.koviReader.encoding.set(file, encoding), [
+      file,
+      encoding,
+    ] as const);
+  await read('latin1');
+  await two.getByText('没有匹配的行').first().waitFor();
+  await read('utf8');
+  await two.getByText('（过滤后 1/500）').waitFor();
 });

@@ -123,6 +123,22 @@ it('saves a cell and not one other byte, and asks before unsaved ones are lost',
   expect(readFileSync(file, 'utf8')).toBe(`\ufeff${saved.with(5, '"4","lost"').join('\r\n')}`);
 });
 
+it('keeps unsaved cells when another window chooses an encoding, and saves them in theirs', async () => {
+  const file = await open('encoded.csv', 'id,name\n1,甲\n2,a\n3,b\n');
+  await cell(3, 1).dblclick();
+  await page.keyboard.type('乙');
+  await page.keyboard.press('Enter');
+  await page.evaluate((file) => window.koviReader.encoding.set(file, 'gbk'), file);
+  await status().toContain('未保存的 1 行修改仍按原编码保存');
+  await eventually(() => cell(2, 1).textContent()).not.toBe('甲');
+  await cell(4, 1).dblclick();
+  await status().toContain('请先保存或撤销已改的单元格');
+  await page.keyboard.press('Control+s');
+  await status().toContain('已保存 1 行');
+  expect(readFileSync(file, 'utf8')).toBe('id,name\n1,甲\n2,乙\n3,b\n');
+  await eventually(() => inPage((window) => window.__table.desc?.encoding)).toBe('gbk');
+});
+
 it('clears all cells but those of the header, in one step', async () => {
   const file = await open('cleared.csv', 'id,name\n1,a\n2,b\n3,c\n4,d\n');
   await cell(2, 0).click();

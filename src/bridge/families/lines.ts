@@ -50,10 +50,12 @@ export interface FilterReply extends InForce {
   readonly error?: string;
 }
 
-export type MapLineReply =
+export type MapLineReply = InForce & MappedLine;
+
+type MappedLine =
   | { readonly originalLine: number; readonly filteredIndex?: undefined; readonly error?: undefined }
   | { readonly filteredIndex: number; readonly originalLine?: undefined; readonly error?: undefined }
-  | (Failure & InForce & { readonly originalLine?: undefined; readonly filteredIndex?: undefined });
+  | (Failure & { readonly originalLine?: undefined; readonly filteredIndex?: undefined });
 
 export interface ExtendReply {
   readonly grew: boolean;

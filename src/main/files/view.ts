@@ -243,7 +243,9 @@ export class FileView {
   showWhole(): void {
     this.#changes++;
     this.#wanted = UNTOUCHED;
-    this.#inForce = this.#make(null, null, UNTOUCHED);
+    const { lines, order } = this.#now;
+    // Rows that are whole already stay the same ones.
+    if (lines || order !== UNTOUCHED) this.#inForce = this.#make(null, null, UNTOUCHED);
   }
 
   async #change<Reply>(

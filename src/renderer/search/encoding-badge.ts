@@ -76,6 +76,8 @@ export function wireEncodings(page: TextPage): Encodings {
     if (isOvertaken()) return;
     await textView.reloadContent();
     if (isOvertaken()) return;
+    await textView.filterAgain();
+    if (isOvertaken()) return;
     page.change({ encoding, jsonShape: modes.detectJson({ name: path }) });
     if (mode === 'markdown') await viewModes.switchViewMode('markdown');
   });

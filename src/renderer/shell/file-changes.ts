@@ -3,6 +3,7 @@
  * decides whether to read it again, unless they have decided for all changes of this file.
  */
 
+import type { ReloadOptions } from '../../bridge/families/files.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { ChangeModes } from './change-mode.ts';
 import type { FilePage } from './file-page.ts';
@@ -40,7 +41,8 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     hideFileChangedBar();
   }
 
-  async function refreshCurrent(): Promise<void> {
+  /** `options`: for one that nobody has asked for. Who asks wants the encoding found out anew as well. */
+  async function refresh(options?: ReloadOptions): Promise<void> {
     if (state.over?.refresh) {
       hideFileChangedBar();
       // The page beneath gets what another program has written, but stays with its text when a window saves.
@@ -53,8 +55,10 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     if (page.leaving.hasUnsavedWork() && !(await page.leaving.confirmLeave('刷新'))) return;
     const place = page.positions.collectPosition();
     hideFileChangedBar();
-    await page.opening.open(() => koviReader.reload(path), { failure: '无法刷新', place });
+    await page.opening.open(() => koviReader.reload(path, options), { failure: '无法刷新', place });
   }
+
+  const refreshCurrent = () => refresh();
 
   /** A file that is still the same looks as before: who asked is told that it was read. */
   async function refreshByHand(): Promise<void> {
@@ -68,7 +72,7 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     if (reason === 'changed' && ignoresGrowth && changeModes.changeMode === 'tail') return;
     if (reason === 'gone' || changeModes.changeMode !== 'auto') showFileChangedBar(reason, note);
     else if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, '刷新会丢弃未保存的编辑');
-    else void refreshCurrent();
+    else void refresh({ keepEncoding: true });
   }
 
   page.onChange(['file'], () => {

@@ -5,6 +5,7 @@
 
 import type { ContentReplaced } from '../../bridge/families/edit.ts';
 import type { BookOpen, FileOpenMeta, OpenSuccess, WholeOpen } from '../../bridge/families/files.ts';
+import type { RowsName } from '../../core/app/reading.ts';
 import type { BookPlace, BookRange, DocumentModel } from '../../core/book/document.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Domain } from '../../core/text/domains.ts';
@@ -111,6 +112,8 @@ export interface TextFile extends Shown {
   readonly kind: 'text';
   readonly path: string;
   readonly meta: FileOpenMeta;
+  /** The rows on the screen, as the main process knows them. */
+  readonly rowsName: RowsName | undefined;
   /** A window has saved the file: the reader stays with the text, whose lines have moved, and so has their fog. */
   followLines(change: ContentReplaced): Promise<void>;
 }

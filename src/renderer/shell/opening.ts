@@ -99,10 +99,11 @@ export function wireOpening(page: OpeningContext): Opening {
     page.change({ contents: [] });
   }
 
-  /** The main process has taken a file for the window's that the window can't show. */
+  /** The main process has taken a file for the window's that the window can't show. The old one stays as it is. */
   async function takeBackShownFile(): Promise<void> {
-    const path = state.file?.path ?? null;
-    await (path === null ? page.koviReader.project.closeFile() : page.koviReader.reopen(path));
+    const { file } = state;
+    if (file?.path == null) await page.koviReader.project.closeFile();
+    else await page.koviReader.reopen(file.path, file.kind === 'text' ? file.rowsName : undefined);
   }
 
   function openBook(answer: Opened, place: ReadingPosition | null = null): ReturnType<Opening['openBook']> {

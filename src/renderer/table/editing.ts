@@ -44,6 +44,7 @@ interface Edited {
 }
 
 const NO_CELL = '这一列不存在于该行，无法编辑';
+const OTHER_ENCODING = '文件已换了编码：请先保存或撤销已改的单元格，再改其他的';
 const GARBLED = '这一行有无法解码的字节，修改会丢失它们：请先换用正确的编码';
 
 export function createEditing(ctx: TableContext): Editing {
@@ -67,9 +68,19 @@ export function createEditing(ctx: TableContext): Editing {
     return false;
   }
 
+  /** The file is read in another encoding than the table was described in, in which what is unsaved is saved. */
+  const isReadOtherwise = ({ description }: OpenTable) =>
+    state.encoding !== null && state.encoding.id !== description.encoding;
+
+  /** That has waited for what is unsaved. */
+  function describeIfReadOtherwise(table: OpenTable): void {
+    if (table.edits.pending.size === 0 && isReadOtherwise(table)) void ctx.describeAgain();
+  }
+
   /** Why nothing in the text can be changed and saved, as a sentence. */
   function whyNot(text: string): string | null {
     const { encoding } = state;
+    if (isReadOtherwise(shown()!)) return OTHER_ENCODING;
     if (text.includes('\ufffd')) return GARBLED;
     if (!encoding) return null;
     if (!encoding.detectedSupported) return `${encoding.detectedReason}，单元格不能修改`;
@@ -141,9 +152,11 @@ export function createEditing(ctx: TableContext): Editing {
   }
 
   /** The text, the marks and the count follow the edits. */
-  function refreshEdits({ edits }: OpenTable): void {
+  function refreshEdits(table: OpenTable): void {
+    const { edits } = table;
     textView.setPendingLines(edits.pending);
     textView.setDirtyCells(edits.dirty);
+    describeIfReadOtherwise(table);
     remindOfEdits();
   }
 
@@ -235,7 +248,8 @@ export function createEditing(ctx: TableContext): Editing {
     textView.setDirtyCells(table.edits.dirty);
     const wasReordered = isReordered(table);
     // The main process has let go of sort and filters, since a value may have another place now.
-    await ctx.order.forget(table);
+    await ctx.order.follow(table, reply.rows);
+    describeIfReadOtherwise(table);
     if (wasReordered && focusedLine !== null && shown() === table) {
       ctx.selecting.select(selectCell(textView.viewLineOf(focusedLine), focus!.col), { reveal: true });
     }

@@ -137,20 +137,28 @@ export function createTables(page: TablePage): Tables {
     // This window's own save is about to be answered.
     if (!editing.isSaving()) readAgain();
   });
-  page.koviReader.on('bigfile:replaced', ({ path }) => {
-    if (!isOpen(path)) return;
-    // The text view has dropped its rows, and with them sort and filters.
-    table!.sort = null;
-    table!.filters.clear();
+  /** The text view has dropped its rows, and with them sort and filters. */
+  function rowsAreGone(): void {
+    if (!table) return;
+    table.sort = null;
+    table.filters.clear();
     order.refreshViewBar();
     readAgain();
+  }
+  page.koviReader.on('bigfile:replaced', ({ path }) => {
+    if (isOpen(path)) rowsAreGone();
   });
+  textView.onRefused(rowsAreGone);
   page.koviReader.on('encoding:changed', ({ path, encoding }) => {
     if (!isOpen(path) || encoding.id === table!.description.encoding) return;
-    const lost = table!.edits.pending.size;
+    const unsaved = table!.edits.pending.size;
+    if (unsaved > 0) {
+      // Another window has chosen it: what is unsaved here stays, in the encoding in which its lines were read.
+      page.showStatus(`文件已换用 ${encoding.label} 编码 · 未保存的 ${unsaved} 行修改仍按原编码保存`);
+      return;
+    }
     editing.forgetLines(table!);
-    if (lost > 0) page.showStatus(`编码已换，原编码下未保存的 ${lost} 行修改已放弃`);
-    void describeAgain();
+    void describeAgain().then(() => table && order.readOtherwise(table));
   });
 
   /** A person who wants a table and sees text is told the reason. */
@@ -171,6 +179,8 @@ export function createTables(page: TablePage): Tables {
       layer.refresh();
       return;
     }
+    // What is unsaved was written for cells as they were cut: it stays until it is saved or given up.
+    if (delim !== description.delim && before.edits.pending.size > 0) return;
     // Other lines are data now, or other texts are cells: nothing that was chosen among them holds.
     selecting.select(null);
     table = createOpenTable(before.file, description, before.stamp);
@@ -178,8 +188,8 @@ export function createTables(page: TablePage): Tables {
     layer.show(table);
     order.refreshViewBar();
     if (!isReordered(before)) return;
-    await page.koviReader.table.resetView(before.file.path);
-    await textView.reloadAfterReorder(null, false);
+    const { rows } = await page.koviReader.table.resetView(before.file.path);
+    await textView.reloadAfterReorder(null, false, rows);
   }
 
   function close(): void {

@@ -4,9 +4,10 @@
  */
 
 import type { FilterReply } from '../../bridge/families/lines.ts';
+import type { Rows } from '../../core/app/reading.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { regardedHit } from './current-hit.ts';
-import { clearLines, originalLineOf, syncGutterWidth } from './lines.ts';
+import { ask, clearLines, originalLineOf, syncGutterWidth } from './lines.ts';
 import type { StructuredLines, TextSurface } from './seams.ts';
 import type { ScreenRow, TextState, ViewRow } from './state.ts';
 
@@ -49,31 +50,34 @@ export function changeRows(
 export async function applyFilter(view: TextSurface, query: QueryLike): Promise<FilterReply> {
   const { state, api, list } = view;
   if (view.parts.structure) return { error: '请先回到原文再过滤 JSON 内容', active: false, matched: 0 };
-  const path = state.path ?? '';
   const line = originalLineOf(view, list.currentLine) ?? 0;
   const regarded = state.filterActive ? regardedHit(view) : null;
   const generation = ++state.generation;
   const isStale = () => state.generation !== generation;
 
-  const reply = await api.filter(path, normalizeQuery(query));
+  const reply = await api.filter(state.path ?? '', normalizeQuery(query));
   if (isStale()) return reply;
   if (reply.error !== undefined) throw new Error(reply.error);
   // From here on rows are the filtered lines. How many, and where the reader is among them, comes a moment later.
-  clearLines(view);
+  clearLines(view, reply.rows);
   state.filterActive = reply.active;
+  state.reordered = false;
   if (reply.active) {
     if (reply.total) state.sourceLines = reply.total;
-    const rowFrom = async (line: number) => (await api.toFilteredIndex(path, line)).filteredIndex ?? 0;
+    const rowFrom = async (line: number) => {
+      const place = await ask(view, (path, shown) => api.toFilteredIndex(path, line, shown));
+      return place?.filteredIndex ?? 0;
+    };
     const headerLines = view.parts.table && (await rowFrom(view.parts.table.headerDepth));
     const row = await rowFrom(line);
     if (isStale()) return reply;
     if (headerLines !== null) view.parts.table?.headerLinesAre(headerLines);
     changeRows(view, reply.matched, row);
   } else {
-    const count = await api.lineCount(path);
+    const count = await ask(view, api.lineCount);
     if (isStale()) return reply;
     // When counting fails, the number from before the filter stays.
-    if (count.error === undefined) state.sourceLines = count.count;
+    if (count && count.error === undefined) state.sourceLines = count.count;
     view.parts.table?.headerLinesAre(view.parts.table.headerDepth);
     changeRows(view, state.sourceLines, line as number);
     // Who leaves a filter wants to see what stands around a line.
@@ -86,22 +90,29 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
   return reply;
 }
 
+/** After a change of how the texts read: the same filter may choose other lines. */
+export async function filterAgain(view: TextSurface): Promise<void> {
+  const query = view.lines.source.rows?.query ?? null;
+  if (query !== null) await applyFilter(view, query);
+}
+
 /** After the main process has sorted a table or filtered its columns; the old place means nothing in the new order. */
 export async function reloadAfterReorder(
   view: TextSurface,
   matched: number | null,
   sorted: boolean,
+  rows?: Rows,
 ): Promise<void> {
   const { state, api, list } = view;
   const generation = ++state.generation;
-  clearLines(view);
+  clearLines(view, rows);
   state.filterActive = sorted;
   state.reordered = sorted;
   let total = sorted ? matched : null;
   if (total === null) {
-    const reply = await api.lineCount(state.path ?? '');
+    const reply = await ask(view, api.lineCount);
     if (state.generation !== generation) return;
-    total = reply.error === undefined ? reply.count : list.totalLines;
+    total = reply?.error === undefined ? (reply?.count ?? list.totalLines) : list.totalLines;
   }
   view.parts.table?.headerLinesAre(sorted ? 0 : view.parts.table.headerDepth);
   changeRows(view, total, 0);

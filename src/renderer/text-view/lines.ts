@@ -1,9 +1,12 @@
 /**
  * The texts behind the rows: a cache of the view's lines, and the reads that fill it. Whatever draws, copies or counts
- * lines asks here. Lines at hand are answered at once; whoever had to wait gets null when the lines have changed since.
+ * lines asks here. Lines at hand are answered at once; whoever had to wait gets null when the lines have changed since,
+ * which `ask` tells for the whole text view.
  */
 
-import type { LinesReply } from '../../bridge/families/lines.ts';
+import type { FileOpenMeta } from '../../bridge/families/files.ts';
+import type { InForce, LinesReply } from '../../bridge/families/lines.ts';
+import { nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
 import { gutterDigits } from '../../core/text/gutter.ts';
 import type { Lines, TextSurface } from './seams.ts';
 import type { FileLine, ScreenRow, ViewRow } from './state.ts';
@@ -37,16 +40,23 @@ export function createLineStore(): LineStore {
     origins: new Map(),
     limit: CACHE_LINES,
     normalLimit: CACHE_LINES,
-    space: 0,
+    source: { rows: null },
     cutRow: null,
     asked: { start: 0, end: 0 },
   };
 }
 
-/** Another file, and its first screen; `cut`: the last of its lines is not whole. */
-export function seedLines(view: TextSurface, firstLines: readonly string[], cut: boolean): void {
+/** Another file, and its first screen; `firstLineCut`: the last of its lines is not whole. */
+export function seedLines(
+  view: TextSurface,
+  {
+    firstLines,
+    firstLineCut: cut,
+    rows = null,
+  }: Pick<FileOpenMeta, 'firstLines' | 'firstLineCut'> & { readonly rows?: Rows | null },
+): void {
   const { lines } = view;
-  clearLines(view);
+  clearLines(view, rows);
   lines.normalLimit = lines.limit = knob('__cacheLimit', CACHE_LINES);
   firstLines.forEach((text, row) => {
     lines.texts.set(row, text);
@@ -54,14 +64,35 @@ export function seedLines(view: TextSurface, firstLines: readonly string[], cut:
   lines.cutRow = cut && firstLines.length > 0 ? firstLines.length - 1 : null;
 }
 
-/** For every change of what a row number means, and of the text behind it. */
-export function clearLines(view: TextSurface): void {
+/** For every change of what a row number means, and of the text behind it. `rows`: those in force from now on. */
+export function clearLines(view: TextSurface, rows: Rows | null = view.lines.source.rows): void {
   const { lines, state } = view;
   lines.texts.clear();
   lines.origins.clear();
   lines.cutRow = null;
-  lines.space++;
+  lines.source = { rows };
   state.textVersion++;
+}
+
+/** Until the texts are read anew the old ones stay; what is asked from now on is asked of these rows. */
+export function followRows({ lines }: TextSurface, rows: Rows): void {
+  if (lines.source.rows && rows.id > lines.source.rows.id) lines.source = { rows };
+}
+
+/**
+ * Asks about the rows that are shown, and is the one place that tells whether an answer still fits them: null when it
+ * doesn't. Should the main process have other rows in force, the page is told.
+ */
+export async function ask<Reply extends InForce>(
+  view: TextSurface,
+  question: (path: string, shown: RowsName | undefined) => Promise<Reply>,
+): Promise<Reply | null> {
+  const { rows } = view.lines.source;
+  const reply = await question(view.state.path ?? '', rows ? nameOf(rows) : undefined);
+  if (view.lines.source.rows !== rows) return null;
+  if (!reply.rows || reply.rows.id === rows?.id) return reply;
+  view.refused(reply.rows);
+  return null;
 }
 
 // Reading
@@ -96,12 +127,11 @@ async function readMissing(view: TextSurface, start: ViewRow, count: number): Pr
     (row) => !lines.texts.has(row) || row === lines.cutRow,
   );
   const last = missing.at(-1) ?? start;
-  const { space } = lines;
   let at = missing[0] ?? start;
   while (at <= last) {
     const asked = Math.min(MAX_LINES_PER_READ, last - at + 1);
-    const reply = await view.api.readLines(view.state.path ?? '', at, asked);
-    if (lines.space !== space) return null;
+    const reply = await readSome(view, at, asked);
+    if (!reply) return null;
     if (reply.error !== undefined) throw new Error(reply.error);
     const got = reply.lines.length;
     store(view, at, reply);
@@ -113,6 +143,13 @@ async function readMissing(view: TextSurface, start: ViewRow, count: number): Pr
   const found = linesFrom(view, start, count);
   trimCache(view, { start, end: start + count });
   return found;
+}
+
+/** For the cache, where a row may also have got another number meanwhile. */
+async function readSome(view: TextSurface, start: ViewRow, count: number): Promise<LinesReply | null> {
+  const { source } = view.lines;
+  const reply = await ask(view, (path, shown) => view.api.readLines(path, start, count, shown));
+  return view.lines.source === source ? reply : null;
 }
 
 /** The lines from `start` on, up to the first that is not in the cache. */
@@ -177,19 +214,17 @@ function trimCache({ lines }: TextSurface, wanted = lines.asked): void {
 
 /** Reads all rows of a selection and returns how many are new. The cache stays so large until `releaseCache`. */
 export async function fillCache(view: TextSurface, rows: readonly ViewRow[] = []): Promise<number> {
-  const { lines, state, api } = view;
+  const { lines } = view;
   const wanted = rows.filter((row) => !lines.texts.has(row) || row === lines.cutRow);
   if (wanted.length === 0) return 0;
   lines.limit = Math.max(lines.limit, lines.texts.size + wanted.length + 64);
   const chunk = knob('__fillChunk', MAX_LINES_PER_READ);
-  const { space } = lines;
-  const { path } = state;
   const last = wanted.reduce((highest, row) => Math.max(highest, row));
   let at = wanted.reduce((lowest, row) => Math.min(lowest, row));
   let filled = 0;
   for (let reads = 0; at <= last && reads < MAX_FILL_READS; reads++) {
-    const reply = await api.readLines(path ?? '', at, Math.min(chunk, last - at + 1));
-    if (lines.space !== space) break;
+    const reply = await readSome(view, at, Math.min(chunk, last - at + 1));
+    if (!reply) break;
     if (reply.error !== undefined) throw new Error(reply.error);
     if (reply.lines.length === 0) break;
     const before = lines.texts.size;
@@ -219,7 +254,7 @@ export async function completeFirstLine(view: TextSurface): Promise<void> {
 export function forgetLine({ lines, state }: TextSurface, row: ViewRow): void {
   if (!lines.texts.delete(row)) return;
   lines.origins.delete(row);
-  lines.space++;
+  lines.source = { ...lines.source };
   state.textVersion++;
 }
 

@@ -4,6 +4,7 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
+import type { Rows } from '../../core/app/reading.ts';
 import type { VirtualList } from '../virtual-list/virtual-list.ts';
 import type { ExpandedLine, FileLine, ScreenRow, TextState } from './state.ts';
 import type { LineStore, LongLineStore, ReadingStore, WrappedStore } from './stores.ts';
@@ -33,6 +34,8 @@ export interface TextSurface {
   readonly parts: TextParts;
   /** Tells the page what is shown now. */
   readonly emit: () => void;
+  /** The main process serves these rows, not those that were asked about. */
+  readonly refused: (rows: Rows) => void;
 }
 
 export interface TextParts {

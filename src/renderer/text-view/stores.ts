@@ -3,6 +3,7 @@
  * every module gets can hold them and depends on none.
  */
 
+import type { Rows } from '../../core/app/reading.ts';
 import type { FileLine, ViewRow } from './state.ts';
 import type { TextPoint } from './text-points.ts';
 
@@ -13,12 +14,20 @@ export interface LineStore {
   readonly origins: Map<ViewRow, FileLine>;
   limit: number;
   normalLimit: number;
-  /** Raised when rows stop meaning the lines they did: answers to older questions are void. */
-  space: number;
+  /**
+   * What the texts are read from. Another record as soon as rows stop meaning the lines they did, or show other texts:
+   * answers to older questions are void.
+   */
+  source: LineSource;
   /** A row of the first screen that holds only the start of its line. */
   cutRow: ViewRow | null;
   /** What the list asked for last: never dropped, it may be on the screen. */
   asked: { readonly start: number; readonly end: number };
+}
+
+export interface LineSource {
+  /** As the main process has told them; null for lines that come from elsewhere. */
+  readonly rows: Rows | null;
 }
 
 export interface LongLineStore {

@@ -21,6 +21,7 @@
 
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { FilterReply, SearchPage } from '../../bridge/families/lines.ts';
+import { nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
 import type { PageStatus } from '../../core/text/pagination.ts';
 import {
   type CompiledQuery,
@@ -33,7 +34,7 @@ import { defaults, diffImpact, metricsOf, type OptionImpact } from '../../core/v
 import type { OptionSet } from '../../core/view/registry.ts';
 import { type Align, VirtualList } from '../virtual-list/virtual-list.ts';
 import { hitOf, revealCurrentHit } from './current-hit.ts';
-import { applyFilter, reloadAfterReorder } from './line-space.ts';
+import { applyFilter, filterAgain, reloadAfterReorder } from './line-space.ts';
 import {
   clearLines,
   completeFirstLine,
@@ -41,6 +42,7 @@ import {
   fetchForScreen,
   fetchLines,
   fillCache,
+  followRows,
   forgetLine,
   lineTextOf,
   originalLineOf,
@@ -96,6 +98,7 @@ export class TextView implements MinimapText {
   private readonly listening = new AbortController();
   private readonly selection: TextSelection;
   private statusListener: ((status: TextViewStatus) => void) | null = null;
+  private readonly refusedListeners: ((rows: Rows) => void)[] = [];
   private noticeListener: ((message: string) => void) | null = null;
   /** Pixels of one character cell; 0 until it is asked for again. */
   private characterWidth = 0;
@@ -124,6 +127,9 @@ export class TextView implements MinimapText {
       reading: { point: null, returning: false },
       parts: this.parts,
       emit: () => this.emit(),
+      refused: (rows) => {
+        for (const tell of this.refusedListeners) tell(rows);
+      },
     };
     this.selection = bindSelection(this.surface, (message) => this.noticeListener?.(message));
     this.list.onChange(() => this.onListChange());
@@ -163,6 +169,20 @@ export class TextView implements MinimapText {
     return this.state.textVersion;
   }
 
+  /** The rows in force, as the main process has told them. */
+  get rows(): Rows | null {
+    return this.surface.lines.source.rows;
+  }
+  /** What questions about these rows name. */
+  get rowsName(): RowsName | undefined {
+    return this.rows ? nameOf(this.rows) : undefined;
+  }
+
+  /** The main process serves other rows than those that were asked about. */
+  onRefused(listener: (rows: Rows) => void): void {
+    this.refusedListeners.push(listener);
+  }
+
   onStatus(listener: (status: TextViewStatus) => void): void {
     this.statusListener = listener;
   }
@@ -175,7 +195,7 @@ export class TextView implements MinimapText {
   // Files
 
   /** Shows a file at once, from its open record: nothing is read and nothing waited for. */
-  open(meta: FileOpenMeta, options: OptionSet | null = null): void {
+  open(meta: FileOpenMeta & { readonly rows?: Rows }, options: OptionSet | null = null): void {
     const { state, surface, parts, list } = this;
     parts.markdown?.hide();
     state.generation++;
@@ -199,7 +219,7 @@ export class TextView implements MinimapText {
     applyMetrics(surface);
     applyTheme(surface);
     parts.fog?.optionsChanged();
-    seedLines(surface, meta.firstLines, meta.firstLineCut);
+    seedLines(surface, meta);
     // Beside a very long line the record holds few others: they show while the rest of the screen is read.
     const hasFewLines = meta.firstLines.length < 2 * list.linesPerPage;
     syncGutterWidth(surface, meta.estimatedLines);
@@ -225,6 +245,11 @@ export class TextView implements MinimapText {
     if (known === null) reachSought(surface);
     this.emit();
     void completeFirstLine(surface);
+  }
+
+  /** These rows are in force now: what was asked before is void. Their texts come with `reloadContent`. */
+  followRows(rows: Rows): void {
+    followRows(this.surface, rows);
   }
 
   /** The same lines read otherwise: another encoding, a saved edit. Done when the window shows the new text. */
@@ -408,8 +433,13 @@ export class TextView implements MinimapText {
     return applyFilter(this.surface, query);
   }
 
-  reloadAfterReorder(matched: number | null, sorted: boolean): Promise<void> {
-    return reloadAfterReorder(this.surface, matched, sorted);
+  /** Asks once more for the lines that match: the texts read otherwise now. */
+  filterAgain(): Promise<void> {
+    return filterAgain(this.surface);
+  }
+
+  reloadAfterReorder(matched: number | null, sorted: boolean, rows?: Rows): Promise<void> {
+    return reloadAfterReorder(this.surface, matched, sorted, rows);
   }
 
   // Lines

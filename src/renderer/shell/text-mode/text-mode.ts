@@ -10,6 +10,7 @@ import { isSameFilePath } from '../../../core/project/identity.ts';
 import { domainOf } from '../../../core/text/domains.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
 import { describePages } from '../../../core/text/pagination.ts';
+import type { QueryLike } from '../../../core/text/query.ts';
 import { metricsOf, valueLabel } from '../../../core/view/options.ts';
 import type { OptionSet } from '../../../core/view/registry.ts';
 import { showLinePreview } from '../../minimap/line-preview.ts';
@@ -90,13 +91,13 @@ export function wireTextMode(shell: FilePage): TextMode {
 
   let rereading = Promise.resolve();
 
-  /** Nothing read before holds, nor a filter. The reader stays at the line. */
-  async function reread(file: TextFile): Promise<void> {
+  /** Nothing read before holds. The reader stays at the line. */
+  async function reread(file: TextFile, filter: QueryLike = ''): Promise<void> {
     indexStatus.follow(file);
     const place = views.modes.place();
     const steps = [
       () => views.modes.setViewMode('plain'),
-      () => textView.applyFilter(''),
+      () => textView.applyFilter(filter),
       () => textView.reloadContent(),
       () => {
         views.modes.returnTo(place);
@@ -109,6 +110,29 @@ export function wireTextMode(shell: FilePage): TextMode {
   /** The open text, when this is its path. */
   const openAt = (path: string) =>
     state.file?.kind === 'text' && isSameFilePath(path, state.file.path) ? state.file : null;
+
+  // Before all others who hear of it: what is asked from now on is asked about the rows in force.
+  for (const change of ['bigfile:replaced', 'encoding:changed', 'book:content-replaced'] as const) {
+    koviReader.on(change, ({ path, rows }) => {
+      if (openAt(path)) textView.followRows(rows);
+    });
+  }
+
+  // The window's rows went with an open that came to nothing, or others came while the file was on its way to the screen.
+  textView.onRefused((rows) => {
+    const { file } = state;
+    if (file?.kind !== 'text') return;
+    const filter = textView.rows?.query ?? '';
+    const row = textView.list.currentLine;
+    textView.followRows(rows);
+    rereading = reread(file, filter).then(() => {
+      if (textView.filterActive && !file.closed.aborted) textView.gotoLine(row);
+    });
+    if (rows.reading.encoding === state.encoding?.id) return;
+    void koviReader.encoding.info(file.path).then((encoding) => {
+      if (!file.closed.aborted && encoding.error === undefined) page.change({ encoding });
+    });
+  });
 
   // Another window has read a changed file again.
   koviReader.on('bigfile:replaced', ({ path }) => {
@@ -150,6 +174,9 @@ export function wireTextMode(shell: FilePage): TextMode {
       name: meta.name,
       domain: domainOf(meta.name),
       closed,
+      get rowsName() {
+        return textView.rowsName;
+      },
       place() {
         const { fileLine } = textView;
         if (fileLine === null) return null;

@@ -2,7 +2,7 @@
 
 import type { SourceRow } from '../../../core/json/lint.ts';
 import { piecesOf } from '../../json/wire.ts';
-import { originalTextOf } from '../lines.ts';
+import { ask, originalTextOf } from '../lines.ts';
 import type { TextSurface } from '../seams.ts';
 import type { TextView } from '../text-view.ts';
 import { REASON, Refusal } from './refusal.ts';
@@ -44,13 +44,15 @@ export function rowsAtHand(view: TextSurface, total: number): SourceRow[] | null
 
 /** One request: fewer rows than wanted come back when they are long or the file ends. */
 export async function readSomeRows(
-  { api, state }: TextSurface,
+  view: TextSurface,
   from: number,
   wanted: number,
   check: Check,
 ): Promise<SourceRow[]> {
-  const reply = await api.readLines(state.path ?? '', from, Math.min(MAX_LINES_PER_READ, wanted));
+  const count = Math.min(MAX_LINES_PER_READ, wanted);
+  const reply = await ask(view, (path, shown) => view.api.readLines(path, from, count, shown));
   check();
+  if (!reply) throw new Refusal(REASON.otherLines);
   if (reply.error !== undefined) throw new Refusal(reply.error);
   return reply.lines.map((text, i) => ({ line: reply.originalLineNumbers[i] ?? from + i, text }));
 }
@@ -88,9 +90,9 @@ export async function readAllRows(
 async function askRowCount(view: TextView, check: Check): Promise<number | null> {
   const { api, state } = view.surface;
   if (state.exactLines) return state.sourceLines;
-  const reply = await api.lineCount(state.path ?? '');
+  const reply = await ask(view.surface, api.lineCount);
   check();
-  if (reply.error !== undefined || !reply.exact) return null;
+  if (!reply || reply.error !== undefined || !reply.exact) return null;
   view.setExactLineCount(reply.count);
   return reply.count;
 }

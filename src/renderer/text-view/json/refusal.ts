@@ -22,6 +22,7 @@ export const REASON = {
   noJson: '这个文件里没有找到 JSON',
   noRows: '这个文件没有可展开的行',
   indexing: '文件仍在建立索引，请稍后再试',
+  otherLines: '文件刚刚换过，请再试一次',
   broken: ({ line, col, message }: FormatError) =>
     `第 ${line} 行第 ${col} 列：${message} —— 先处理这个错误再展开`,
   tooLargeToExpand: (bytes: number) =>
