@@ -228,7 +228,13 @@ describe('what the files differ in beside their changes', () => {
     ['a.csv', 'id,n\n1,"a"\n', 'id,n\r\n1,a\r\n', ['quotes', 'line-ends'], 0],
     ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a\n\n', ['blank-lines'], 0],
     ['a.csv', 'id;n\n1;a\n', 'id,n\n1,a\n', ['delimiter'], 0],
-    ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a', ['order', 'numbers', 'quotes', 'blank-lines', 'line-ends'], 0],
+    ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a', ['line-ends'], 0],
+    // Of such a difference it is only known that there is one.
+    [
+      ...(['a.csv', 'id,n\n1,a\r\n2,b\n', 'id,n\n1,a\n2,b\r\n'] as const),
+      ['order', 'numbers', 'quotes', 'blank-lines', 'line-ends'],
+      0,
+    ],
     ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a\n', [], 0],
     ['a.csv', 'id,name\n1,a\n', 'id,name,price\n1,a,2\n', [], 1],
     ['a.csv', 'id,name\n1,a\n', 'id,title\n1,a\n', [], 1],
@@ -291,6 +297,21 @@ describe('comparing tables', () => {
       ...{ mode: 'table', modeOverride: 'table', degraded: true, degradedReason: null, recommend: 'text' },
       stats: { equal: 2, changed: 1, changedCells: 1 },
     });
+  });
+
+  it('finds a changed cell behind a long one, and makes room for every key', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const table = (last: string) =>
+      Array.from({ length: 12_000 }, (_, row) =>
+        row === 9_000 ? `${row},${'long '.repeat(300_000)},${last}` : `${row},text,same`,
+      );
+    const a = files.write('a.csv', `id,text,state\n${table('old').join('\n')}\n`);
+    const b = files.write('b.csv', `id,text,state\n${table('new').join('\n')}\n`);
+    const { summary } = await compared(files, window, [a, b]);
+    expect(summary).toMatchObject({ stats: { changed: 1 }, columns: { widthsA: [5, 4, 5] } });
+    const { rows } = await window.diff.readRows(a, b, 9_000, 1);
+    expect(rows[0]).toMatchObject({ changedCols: [2], bCells: ['9000', expect.any(String), 'new'] });
   });
 
   it('gives up large tables without a key, and says so from then on', async () => {

@@ -1,13 +1,14 @@
 /** The rows of a finished comparison as a page gets them: texts, numbers to show, cells, and what can be folded. */
 
 import type { DiffRow, DiffSide } from '../../bridge/families/diff.ts';
+import { cutText } from '../../core/diff/long-lines.ts';
 import type { AlignedRow } from '../../core/diff/rows.ts';
 import { readRuns } from '../../core/diff/runs.ts';
 import type { DiffCompare } from '../../table/diff/budget.ts';
 import { cellsOfLine, compareRowCells } from '../../table/diff/cells.ts';
 import { MAX_LINES_PER_REQUEST } from '../files/session.ts';
 import { nodeOpenedBy } from './json-nodes.ts';
-import type { ReadTexts } from './texts.ts';
+import { LONGEST_TEXT, type ReadTexts } from './texts.ts';
 import type { Both, DiffResult } from './work/job.ts';
 
 export interface ShownResult {
@@ -34,17 +35,18 @@ export async function readDiffRows(shown: ShownResult, start: number, count: num
 
 /** `most`: characters of each text. */
 export async function fillRows(
-  { result, texts, compare }: ShownResult,
+  shown: ShownResult,
   rows: readonly AlignedRow[],
   most: number,
 ): Promise<DiffRow[]> {
+  const { result, texts } = shown;
   const { mode, titles, table, json } = result;
   const [textsOfA, textsOfB] = [
     await texts[0](linesOf(rows, 'a'), most),
     await texts[1](linesOf(rows, 'b'), most),
   ];
   let [atA, atB] = [0, 0];
-  return rows.map(({ status, a, b }): DiffRow => {
+  const filled = rows.map(({ status, a, b }): DiffRow => {
     const inA = a === null ? null : textsOfA[atA++]!;
     const inB = b === null ? null : textsOfB[atB++]!;
     const depth = mode === 'table' ? table!.depth : 0;
@@ -68,12 +70,31 @@ export async function fillRows(
       const jsonNode = nodeOpenedBy(json, { a, b });
       return jsonNode ? { ...row, jsonNode } : row;
     }
-    if (mode !== 'table' || status !== 'changed') return row;
-    const aCells = cellsOfLine(inA!.text, table!.delims[0]);
-    const bCells = cellsOfLine(inB!.text, table!.delims[1]);
-    const changedCols = compareRowCells(aCells, bCells, table!.columns.matched, compare);
-    return { ...row, aCells, bCells, changedCols };
+    return row;
   });
+  if (mode !== 'table') return filled;
+  for (const [at, row] of filled.entries()) {
+    if (row.status === 'changed') filled[at] = { ...row, ...(await cellsOfRow(shown, rows[at]!, row, most)) };
+  }
+  return filled;
+}
+
+/** What has changed may stand behind that part of the line that is sent: a cell is cut only by itself. */
+async function cellsOfRow(
+  { result: { table }, texts, compare }: ShownResult,
+  { a, b }: AlignedRow,
+  { aText, bText, aCut, bCut }: DiffRow,
+  most: number,
+): Promise<Pick<DiffRow, 'aCells' | 'bCells' | 'changedCols'>> {
+  const wholeLine = async (side: 0 | 1, line: number) => (await texts[side]([line], LONGEST_TEXT))[0]!.text;
+  const [lineA, lineB] = [
+    aCut && most < LONGEST_TEXT ? await wholeLine(0, a!) : aText!,
+    bCut && most < LONGEST_TEXT ? await wholeLine(1, b!) : bText!,
+  ];
+  const [inA, inB] = [cellsOfLine(lineA, table!.delims[0]), cellsOfLine(lineB, table!.delims[1])];
+  const changedCols = compareRowCells(inA, inB, table!.columns.matched, compare);
+  const sent = (cells: readonly string[]) => cells.map((cell) => cutText(cell, most));
+  return { aCells: sent(inA), bCells: sent(inB), changedCols };
 }
 
 const linesOf = (rows: readonly AlignedRow[], side: DiffSide) => rows.flatMap((row) => row[side] ?? []);

@@ -91,13 +91,11 @@ export class RowCache {
   /** Lines that are too long are drawn in part, from the first change in them. Those of tables are drawn in cells. */
   async #prepare(at: number, row: DiffRow): Promise<ReadRow> {
     const isInCells = row.aCells !== null || row.bCells !== null;
-    const isUntold = isInCells && row.changedCols.length === 0 && (row.aCut || row.bCut);
-    const read = isUntold ? ((await this.#ctx.readRows(at, 1)).rows[0] ?? row) : row;
-    const [a, b] = [textOf(read.aText), textOf(read.bText)];
-    if (isInCells || !(isLong(a, b) || read.aCut || read.bCut)) {
-      return { row: read, a: whole(a), b: whole(b), part: null };
+    const [a, b] = [textOf(row.aText), textOf(row.bText)];
+    if (isInCells || !(isLong(a, b) || row.aCut || row.bCut)) {
+      return { row, a: whole(a), b: whole(b), part: null };
     }
-    return this.#partOf(at, read, { change: 0 });
+    return this.#partOf(at, row, { change: 0 });
   }
 
   async #partOf(at: number, row: DiffRow, sought: DiffSought): Promise<ReadRow> {

@@ -5,7 +5,6 @@
 
 import { commonEnds } from '../../../bigfile/common-ends.ts';
 import { HashedLines, hashBytes, hashTexts, type Stretch } from '../../../bigfile/line-hashes.ts';
-import { endsWithLineFeed } from '../../../bigfile/reads.ts';
 import { MAX_HASHED_ALIGN_LINES } from '../../../core/diff/budget.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
 import { type DiffIgnore, normalizeLine } from '../../../core/diff/ignore.ts';
@@ -15,7 +14,7 @@ import type { EncodingId } from '../../../core/text/encodings.ts';
 import { withFiles } from './files.ts';
 import { alignHashed, type HashedSide } from './hashed-sides.ts';
 import { type Both, type ComparedFile, type DiffResult, resultOf } from './job.ts';
-import { isAllCommon, passedOverIn } from './passed-over.ts';
+import { hasOpenEnd, isAllCommon, passedOverIn } from './passed-over.ts';
 import type { Report } from './report.ts';
 
 export function compareLineFiles(files: Both<ComparedFile>, ignore: DiffIgnore, report: Report): DiffResult {
@@ -71,9 +70,6 @@ export function compareLines(a: Stretch, b: Stretch, ignore: DiffIgnore, report:
   write.equal(prefix + counts[0], prefix + counts[1], tail + ends.suffix);
   return { ...finish(), ...aligned };
 }
-
-/** The last line has no line feed. */
-const hasOpenEnd = ({ fd, from, to }: Stretch) => to > from && !endsWithLineFeed({ fd, size: to });
 
 /** Answers whether there are few enough lines to be compared. */
 function readOn(

@@ -2,6 +2,7 @@
 
 import { type CommonEnds, commonEnds } from '../../../bigfile/common-ends.ts';
 import type { Stretch } from '../../../bigfile/line-hashes.ts';
+import { endsWithLineFeed } from '../../../bigfile/reads.ts';
 import type { PassedOver } from '../../../core/diff/passed-over.ts';
 import type { DiffStats } from '../../../core/diff/rows.ts';
 import { withFiles } from './files.ts';
@@ -23,8 +24,12 @@ export function passedOverIn(
   const hasOtherEncoding = a.encoding !== b.encoding;
   if ((haveSameRows || hasOtherEncoding) && (areSame ?? haveSameBytes(files))) return [];
   const all = hasOtherEncoding ? [...found, 'encoding' as const] : found;
-  return all.length === 0 && haveSameRows ? possible : all;
+  if (all.length > 0 || !haveSameRows) return all;
+  return withFiles(files, (a, b) => hasOpenEnd(a) !== hasOpenEnd(b)) ? ['line-ends'] : possible;
 }
+
+/** The last line has no line feed. */
+export const hasOpenEnd = ({ fd, from, to }: Stretch) => to > from && !endsWithLineFeed({ fd, size: to });
 
 function haveSameBytes(files: Both<ComparedFile>): boolean {
   if (files[0].size !== files[1].size) return false;
