@@ -1,4 +1,5 @@
 /** What comes out of the loudspeaker when a window reads aloud, by the real engine. */
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { appWithVoice, barText, markedLine, press, SOON } from './reader.ts';
 import { listen, whatWasHeard } from './recorder.ts';
@@ -50,4 +51,17 @@ it('frees the loudspeaker while it is paused, goes on within the word, and lets 
   await page.waitForTimeout(600);
   const { sounds } = await whatWasHeard(page);
   expect(sounds.reduce((sum, { length }) => sum + length, 0)).toBeCloseTo(8, 1);
+});
+
+it('lets the later one of two windows speak that begin while the voice loads', async () => {
+  const long = Array(30).fill('两个窗口都想说话。');
+  const [first, second] = [await open(textFile('first.txt', long)), await open(textFile('second.txt', long))];
+  for (const page of [first, second]) {
+    await page.locator('#btn-narrate:not([hidden])').waitFor({ state: 'attached' });
+  }
+  await press(first, '#btn-narrate');
+  await press(second, '#btn-narrate');
+  const offered = (page: Page) => page.getAttribute('[data-act="play"]', 'aria-label');
+  await expect.poll(() => markedLine(second), SOON).toBeGreaterThan(2);
+  expect([await offered(first), await offered(second)]).toEqual(['播放', '暂停']);
 });

@@ -167,3 +167,22 @@ it('turns the pages of a book', async () => {
   const stored = () => page.evaluate((file) => window.koviReader.voices.getPosition(file), file);
   await expect.poll(stored).toMatchObject({ domain: 'doc', anchor: { chapter: 0 } });
 });
+
+it('leaves a page of a book that was turned by hand, in a window with room for two', async () => {
+  const file = path.join(userDataDir, 'wide.epub');
+  writeFileSync(file, epubOf(novel(9000)));
+  const page = await open(file);
+  await page.setViewportSize({ width: 2560, height: 700 });
+  await page.locator('#content .on p').first().waitFor({ state: 'attached' });
+  await page.evaluate(() => void (window as unknown as ShellWindow).__setOption('columns', 'one'));
+  await press(page, '#btn-narrate');
+  await expect.poll(() => isMarkInView(page), SOON).toBe(true);
+  await page.keyboard.press('PageDown');
+  const shown = () => page.evaluate(() => __reader.page);
+  await expect.poll(shown).toBe(1);
+  const sentence = await barText(page);
+  await expect.poll(() => barText(page), SOON).not.toBe(sentence);
+  expect(await shown()).toBe(1);
+  await press(page, '[data-act="next"]');
+  await expect.poll(shown, SOON).toBe(0);
+});

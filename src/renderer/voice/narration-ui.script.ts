@@ -22,6 +22,7 @@ import { NARRATE_STATE, type NarrateState, NarrationController } from './narrati
 import { createPositionRow } from './position-row.ts';
 import { createReadingPlace } from './reading-place.ts';
 import { createSentenceMark } from './sentence-mark.ts';
+import { createSpeakingTurn } from './speaking-turn.ts';
 import { SpeechEngine } from './speech-engine.ts';
 import { createVoiceChoice } from './voice-choice.ts';
 import { createVoiceSettings } from './voice-settings.ts';
@@ -75,9 +76,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
 
   let session: Session | null = null;
   let isStarting = false;
-  /** Where each window tells the others that it begins to speak: one is heard at a time. */
-  const speaking = new BroadcastChannel('narration');
-  speaking.onmessage = () => session?.controller.pause();
+  const turn = createSpeakingTurn(() => session?.controller.pause());
 
   function isNarrating(): boolean {
     return session?.controller.active ?? false;
@@ -155,10 +154,8 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   function showState(next: NarrateState, error?: string): void {
     bar.show(next);
     showPlayback(next);
-    if (next === PLAYING) {
-      speaking.postMessage(null);
-      mark.expect();
-    }
+    turn.follow(next);
+    if (next === PLAYING) mark.expect();
     if (next === LOADING) bar.hint('正在准备朗读…');
     if (isNarrating()) return;
     // Heard to the end, it begins at its beginning the next time.
