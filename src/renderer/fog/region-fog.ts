@@ -1,12 +1,11 @@
 // The pixels of fog on a picture: a canvas over it shows the fog base (the picture blurred under paper colour), with
 // the cleared circles cut out and the covered rings painted back. Knows nothing of pointer, options or progress.
 // One canvas pixel is one CSS px whatever the screen: a blurred veil gains nothing from more.
-import type { PDF_FOG_TINT } from '../../core/fog/budget.ts';
 import type { FogRegionLayers, RegionCircle, RegionRing } from '../../core/fog/regions.ts';
 import type { Point } from './gestures.ts';
 
 /** `alpha` is the opacity of the paper over the picture, `blur` the picture's own in CSS px. */
-export type FogTint = (typeof PDF_FOG_TINT)[keyof typeof PDF_FOG_TINT];
+export type FogTint = Readonly<Record<'alpha' | 'blur', number>>;
 
 interface Size {
   readonly width: number;

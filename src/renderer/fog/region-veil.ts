@@ -33,6 +33,8 @@ export interface FogPicture {
   readonly canvasClass: string;
   /** The picture itself, or the canvas a page was drawn on. */
   readonly source: HTMLImageElement | HTMLCanvasElement;
+  /** In px, where the blur is as strong as its density says: it grows with the letters of a page. Otherwise at any width. */
+  readonly plainWidth?: number;
 }
 
 /** The tint of an option value of `fogDensity`: medium, unless it names another. */
@@ -43,12 +45,14 @@ const bases = new WeakMap<HTMLElement, { readonly key: string; readonly canvas: 
 
 /** Paints the whole veil. A picture that hasn't loaded or has no size gets none yet: paint it when it has. */
 export function paintPicture(state: FogState, picture: FogPicture, density: unknown): void {
-  const { unit, wrap, source, canvasClass } = picture;
+  const { unit, wrap, source, canvasClass, plainWidth } = picture;
   const [w, h] = [source.clientWidth, source.clientHeight];
   const ready = source instanceof HTMLCanvasElement || (source.complete && source.naturalWidth > 0);
   if (!ready || w === 0 || h === 0) return;
   const canvas = ensureFogCanvas(wrap, w, h, canvasClass);
-  const [tint, paper] = [tintOf(density), paperColor()];
+  const { alpha, blur } = tintOf(density);
+  const tint = { alpha, blur: blur * (plainWidth ? w / plainWidth : 1) };
+  const paper = paperColor();
   const key = [w, h, tint.alpha, tint.blur, paper].join('|');
   let base = bases.get(wrap);
   if (base?.key !== key) {

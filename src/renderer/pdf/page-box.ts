@@ -38,6 +38,8 @@ export interface PageDrawing {
   cancel(): void;
 }
 
+/** In px a point: at this size, the fog's blur makes the print of a page illegible. */
+const FOG_SCALE = 0.6;
 const MARGIN_PX = 24;
 const NARROWEST_PX = 200;
 /** Of the width there is. */
@@ -159,7 +161,13 @@ function pageBox(index: number, room: Room, { size, canvas, text, pieces = [], r
   return {
     room,
     element: box,
-    picture: { unit: index, wrap: box, canvasClass: 'pdf-fog', source: canvas },
+    picture: {
+      unit: index,
+      wrap: box,
+      canvasClass: 'pdf-fog',
+      source: canvas,
+      plainWidth: FOG_SCALE * size.width,
+    },
     pieces,
     stretch,
     remove() {

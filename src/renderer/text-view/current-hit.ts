@@ -38,7 +38,7 @@ export function hitOf(
   return { line, ordinal: before, row };
 }
 
-/** Scrolls to the current hit: the row it stands in may be taller than a screen, or far wider. */
+/** Clears the current hit of fog and scrolls to it: the row it stands in may be taller than a screen, or far wider. */
 export async function revealCurrentHit(view: TextSurface): Promise<void> {
   const { host, list } = view;
   if (!currentMark(view)) await bringPartIn(view);
@@ -55,7 +55,7 @@ export async function revealCurrentHit(view: TextSurface): Promise<void> {
 
 const currentMark = ({ list }: TextSurface) => list.win.querySelector('mark.hit.cur');
 
-/** The row is in the page, but not the part of its line that holds the hit. */
+/** The row is in the page, but under fog, or without the part of its line that holds the hit. */
 async function bringPartIn(view: TextSurface): Promise<void> {
   const { state, list, host, parts } = view;
   const { current, matcher } = state;
@@ -64,7 +64,9 @@ async function bringPartIn(view: TextSurface): Promise<void> {
   const text = lineTextOf(view, row as number);
   const match = text ? (await matcher.find(text))[current.ordinal] : undefined;
   // The marks of an expression may have come with the answer, and the reader may have gone on.
-  if (!text || !match || current !== state.current || currentMark(view)) return;
+  if (!text || !match || current !== state.current) return;
+  if (state.options.fog === 'on') parts.fog?.revealAt(current.line, match.start, match.end);
+  if (currentMark(view)) return;
   if (!list.flow) {
     host.scrollLeft = widthBefore(view, text, match.start) - host.clientWidth / 2;
     return list.render(true);

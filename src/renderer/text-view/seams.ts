@@ -95,6 +95,8 @@ export interface FogPart {
     line: FileLine,
     clear: (parent: Node, text: string, from: number) => void,
   ): void;
+  /** Clears a match, widened to the grain. False when it was clear already, or its line is not at hand. */
+  revealAt(line: FileLine, from?: number, to?: number): boolean;
   /** Another file: progress, pointer and gestures of the old one end here. */
   reset(): void;
   /** Options have changed and are not painted yet. */

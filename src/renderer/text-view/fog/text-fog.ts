@@ -16,7 +16,6 @@ import { createFogProgress, type FogStore } from '../../fog/progress.ts';
 import { hideFogRing, showFogRing } from '../../fog/ring.ts';
 import { lineTextOf, viewLineOf } from '../lines.ts';
 import type { FogPart } from '../seams.ts';
-import type { FileLine } from '../state.ts';
 import type { TextView } from '../text-view.ts';
 import { createFoggedRuns } from './runs.ts';
 
@@ -35,8 +34,6 @@ export interface TextFog extends FogPart {
   readonly fogUnlockedChars: number;
   /** Veils everything again, in the store as well. */
   resetFog(): void;
-  /** Clears a match, widened to the grain. False when it was clear already, or its line is not at hand. */
-  revealAt(line: FileLine, from?: number, to?: number): boolean;
   /** One listener, for a radius chosen with the wheel. The view's own option has it already. */
   onFogRadiusChange(listener: (value: string) => void): void;
 }
