@@ -1,6 +1,8 @@
 // Hosts the book reader for the browser tests and for reading by hand.
+
 import type { AssetReply } from '../../src/bridge/families/files.ts';
 import { type Annotation, type AnnotationType, createAnnotation } from '../../src/core/book/annotation.ts';
+import { changedFog, type FogChange } from '../../src/core/fog/change.ts';
 import { getTheme, hexToRgb } from '../../src/core/paper/theme.ts';
 import type { OptionSet } from '../../src/core/view/registry.ts';
 import { wireCloserLook } from '../../src/renderer/book/closer-look.ts';
@@ -31,7 +33,10 @@ async function asset(_: string, name: string): Promise<AssetReply> {
 const stored = new Map<string, unknown>();
 const project = {
   loadFog: async (path: string) => stored.get(path) ?? null,
-  saveFog: async (path: string, blob: unknown) => void stored.set(path, blob),
+  async changeFog(path: string, change: FogChange) {
+    stored.set(path, changedFog(stored.get(path), change));
+    return true;
+  },
 };
 
 const view = new ReaderView(viewport, content, { asset, project } as never);

@@ -1,6 +1,7 @@
 /** What the page and the main process tell each other about a folder: its files, annotations, display entries, reading state. */
 
 import type { FogBlob } from '../../core/fog/blob.ts';
+import type { FogChange } from '../../core/fog/change.ts';
 import type { AnnotationReply, MergeConflict, MergeResult } from '../../core/project/annotation-writes.ts';
 import type { Annotation, ParsedAnnotations } from '../../core/project/annotations.ts';
 import type { ImportReport } from '../../core/project/import.ts';
@@ -134,6 +135,12 @@ export const project = {
   saveFog: method(
     'project:fog-save',
     (path: string, blob: FogBlob | null) => one({ path, blob }),
+    reply<boolean>,
+  ),
+  /** Only what was done to it: another window may have changed the same file's fog. */
+  changeFog: method(
+    'project:fog-change',
+    (path: string, change: FogChange) => one({ path, change }),
     reply<boolean>,
   ),
   loadPosition: method(

@@ -62,6 +62,12 @@ export function dropVeil(state: FogState, key: FogKey): void {
   if (state.veils.has(key)) install(state, state.veils, key, NO_RANGES);
 }
 
+/** Puts the fog back on [from, to) as if nobody had touched it. */
+export function forget(state: FogState, key: FogKey, from: number, to: number): void {
+  relock(state, key, from, to);
+  install(state, state.veils, key, subtractRange(veiledOf(state, key), from, to));
+}
+
 export function resetFog(state: FogState): void {
   if (state.lines.size > 0 || state.veils.size > 0) state.revision++;
   state.lines.clear();

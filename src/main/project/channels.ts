@@ -155,6 +155,9 @@ function registerReadingChannels({ handlers: { handle }, workspaces, logError }:
   handle('project:fog-save', (page, { path, blob }) =>
     path ? storeFor(page, path).writeFog(path, blob ?? null) : false,
   );
+  handle('project:fog-change', (page, { path, change }) =>
+    path ? storeFor(page, path).changeFog(path, change) : false,
+  );
   handle('project:position-load', async (page, { path }) =>
     path ? (await savedStoreFor(page, path)).readPosition(path) : null,
   );

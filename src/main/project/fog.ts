@@ -5,6 +5,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FogBlob } from '../../core/fog/blob.ts';
+import { changedFog, type FogChange } from '../../core/fog/change.ts';
 import { FOG_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { FOG_FILE_VERSION, type ParsedFog, parseFogFile } from '../../core/project/fog-file.ts';
 import { type StoredMap, storedMap } from '../../core/project/json.ts';
@@ -29,6 +30,8 @@ export interface FogOperations {
    * file is damaged or the write failed.
    */
   writeFog(path: string, blob: unknown): Promise<boolean>;
+  /** Lays what a window has done over what is stored by now. Answers as `writeFog`. */
+  changeFog(path: string, change: FogChange): Promise<boolean>;
 }
 
 export function fogOperations(frame: StoreFrame): FogOperations {
@@ -49,6 +52,37 @@ export function fogOperations(frame: StoreFrame): FogOperations {
     return fogs;
   }
 
+  /** `next` answers the file's new part, or none to remove it. */
+  async function write(
+    path: string,
+    next: (key: string, stored: FogPart | undefined) => FogPart | undefined,
+  ): Promise<boolean> {
+    const key = path ? frame.viewKeyFor(path) : null;
+    if (key === null) return false;
+    /** A change is decided twice, mostly on the same part. */
+    let decided: { readonly from: FogPart | undefined; readonly to: FogPart | undefined } | null = null;
+    return frame.change(FOG_FILENAME, file, async () => {
+      const { parts, state, version } = await readFogs();
+      if (state === 'corrupted') throw new Error('fog.json 已损坏，拒绝覆写以保留原始数据');
+      const stored = parts[key];
+      if (!decided || decided.from !== stored) decided = { from: stored, to: next(key, stored) };
+      const part = decided.to;
+      if (part ? stored?.equals(part) : !stored) return { reply: true };
+      const changed = storedMap(parts);
+      if (part) changed[key] = part;
+      else delete changed[key];
+      const isEmpty = Object.keys(changed).length === 0;
+      return {
+        reply: true,
+        content: serializeFogFile(changed),
+        keepOld: version > FOG_FILE_VERSION,
+        onWritten(stamp) {
+          known = { parts: changed, state: isEmpty ? 'empty' : 'ok', version: FOG_FILE_VERSION, stamp };
+        },
+      };
+    });
+  }
+
   return {
     readFogs,
     async readFog(path) {
@@ -57,29 +91,9 @@ export function fogOperations(frame: StoreFrame): FogOperations {
       const blob = part ? memberOf(part)[1] : null;
       return typeof blob === 'object' ? (blob as FogBlob | null) : null;
     },
-    async writeFog(path, blob) {
-      const key = path ? frame.viewKeyFor(path) : null;
-      if (key === null) return false;
-      const part = blob == null ? undefined : fogPart(key, blob);
-      return frame.change(FOG_FILENAME, file, async () => {
-        const { parts, state, version } = await readFogs();
-        if (state === 'corrupted') throw new Error('fog.json 已损坏，拒绝覆写以保留原始数据');
-        const stored = parts[key];
-        if (part ? stored?.equals(part) : !stored) return { reply: true };
-        const changed = storedMap(parts);
-        if (part) changed[key] = part;
-        else delete changed[key];
-        const isEmpty = Object.keys(changed).length === 0;
-        return {
-          reply: true,
-          content: serializeFogFile(changed),
-          keepOld: version > FOG_FILE_VERSION,
-          onWritten(stamp) {
-            known = { parts: changed, state: isEmpty ? 'empty' : 'ok', version: FOG_FILE_VERSION, stamp };
-          },
-        };
-      });
-    },
+    writeFog: (path, blob) => write(path, (key) => (blob == null ? undefined : fogPart(key, blob))),
+    changeFog: (path, change) =>
+      write(path, (key, stored) => fogPart(key, changedFog(stored && memberOf(stored)[1], change))),
   };
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { FogBlob } from '../../core/fog/blob.ts';
+import { changedFog } from '../../core/fog/change.ts';
 import { relock, unlock } from '../../core/fog/progress.ts';
 import { createFogProgress } from './progress.ts';
 
@@ -14,12 +15,12 @@ function storeWith(files: Record<string, FogBlob>) {
   let refusal: (() => Promise<boolean>) | null = null;
   const progress = createFogProgress({
     loadFog: (path) => new Promise((answer) => answers.push(() => answer(stored.get(path) ?? null))),
-    async saveFog(path, blob) {
+    async changeFog(path, change) {
       const refused = refusal?.();
       refusal = null;
       if (refused) return refused;
       saves.push(path);
-      stored.set(path, blob!);
+      stored.set(path, changedFog(stored.get(path), change));
       return true;
     },
   });

@@ -1,26 +1,40 @@
 /**
  * The fog progress of the open file, and its way to the project store and back. Path and progress are one record, made
  * when the file is opened: whatever is written goes under its own path, and nothing is written before it is known what
- * the store holds for it.
+ * the store holds for it. Only what was done here since the last save is written: other windows may show the same file.
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
-import { deserializeFog, type FogBlob, serializeFog } from '../../core/fog/blob.ts';
-import { createFogState, type FogState, resetFog } from '../../core/fog/progress.ts';
+import { deserializeFog } from '../../core/fog/blob.ts';
+import {
+  applyFogChange,
+  type FogLayers,
+  fogChangeSince,
+  fogLayersOf,
+  NO_FOG_LAYERS,
+} from '../../core/fog/change.ts';
+import { createFogState, type FogState } from '../../core/fog/progress.ts';
 
-export type FogStore = Pick<KoviReader['project'], 'loadFog' | 'saveFog'>;
+export type FogStore = Pick<KoviReader['project'], 'loadFog' | 'changeFog'>;
 
 const SAVE_DELAY_MS = 800;
 
 /** A revision that no progress has. */
 const NEVER = -1;
 
+interface Told {
+  readonly layers: FogLayers;
+  readonly revision: number;
+}
+
 interface FogRecord {
   /** Null when there is no file, or when the progress no longer fits it. */
   path: string | null;
   state: FogState;
-  /** The revision that the store has; null until the store has said what it holds. */
-  saved: number | null;
+  /** What the store has been told of; null until it has said what it holds. */
+  told: Told | null;
+  /** The store is to forget what it holds before it takes the next change. */
+  isNew: boolean;
 }
 
 export interface FogProgress {
@@ -41,27 +55,25 @@ export interface FogProgress {
 }
 
 export function createFogProgress(store: FogStore): FogProgress {
-  let record: FogRecord = { path: null, state: createFogState(), saved: null };
+  let record: FogRecord = { path: null, state: createFogState(), told: null, isNew: false };
   let timer: ReturnType<typeof setTimeout> | undefined;
   let lastSave: Promise<unknown> = Promise.resolve();
 
   function flush(): void {
     clearTimeout(timer);
     timer = undefined;
-    const { path, state, saved } = record;
-    if (path === null || saved === null || saved === state.revision) return;
-    const { revision } = state;
     const saving = record;
-    saving.saved = revision;
-    lastSave = store.saveFog(path, serializeFog(state)).then(
-      (isSaved) => isSaved || forget(saving, revision),
-      () => forget(saving, revision),
-    );
-  }
-
-  /** A save that failed is made again with the next one, at the latest when the file closes. */
-  function forget(failed: FogRecord, revision: number): void {
-    if (failed.saved === revision) failed.saved = NEVER;
+    const { path, state, told, isNew } = saving;
+    if (path === null || told === null || told.revision === state.revision) return;
+    saving.told = toldOf(state);
+    saving.isNew = false;
+    /** What failed is told again with the next save, at the latest when the file closes. */
+    const failed = () => {
+      if (told.revision < saving.told!.revision) saving.told = told;
+      saving.isNew ||= isNew;
+    };
+    const change = fogChangeSince(isNew ? NO_FOG_LAYERS : told.layers, state, isNew);
+    lastSave = store.changeFog(path, change).then((isSaved) => isSaved || failed(), failed);
   }
 
   function changed(): void {
@@ -75,13 +87,13 @@ export function createFogProgress(store: FogStore): FogProgress {
     // The same file may have been closed a moment ago, and its last progress is still being saved.
     await lastSave;
     const blob: unknown = await store.loadFog(path).catch(() => null);
-    if (asked !== record || asked.path === null || asked.saved !== null) return false;
-    // Text that was cleared before the stored progress came stays clear.
-    const early = serializeFog(asked.state);
-    const stored: FogBlob = Array.isArray(blob) ? blob : [];
-    asked.state = deserializeFog([...stored, ...early]);
-    asked.saved = early.length > 0 ? NEVER : asked.state.revision;
-    if (early.length > 0) changed();
+    if (asked !== record || asked.path === null || asked.told !== null) return false;
+    const state = deserializeFog(blob);
+    asked.told = toldOf(state);
+    // What was done before the stored progress came is the later stroke.
+    applyFogChange(state, fogChangeSince(NO_FOG_LAYERS, asked.state));
+    asked.state = state;
+    if (state.revision !== asked.told.revision) changed();
     return true;
   }
 
@@ -91,16 +103,16 @@ export function createFogProgress(store: FogStore): FogProgress {
     },
     open(path) {
       flush();
-      record = { path, state: createFogState(), saved: null };
+      record = { path, state: createFogState(), told: null, isNew: false };
     },
     restore,
     replace(blob) {
-      record.state = deserializeFog(blob);
-      record.saved = record.state.revision;
+      const state = deserializeFog(blob);
+      record = { path: record.path, state, told: toldOf(state), isNew: true };
     },
     clear() {
-      resetFog(record.state);
-      record.saved ??= NEVER;
+      const told = { layers: NO_FOG_LAYERS, revision: NEVER };
+      record = { path: record.path, state: createFogState(), told, isNew: true };
       flush();
     },
     changed,
@@ -110,3 +122,5 @@ export function createFogProgress(store: FogStore): FogProgress {
     },
   };
 }
+
+const toldOf = (state: FogState): Told => ({ layers: fogLayersOf(state), revision: state.revision });
