@@ -4,6 +4,7 @@
  */
 
 import { editCapabilityOf, specOf } from '../text/domains.ts';
+import { availability } from './options.ts';
 import type { LensIntent, ViewSegment } from './segments.ts';
 
 export interface MenuContext {
@@ -19,6 +20,8 @@ export interface MenuContext {
   readonly hasOutline?: boolean;
   readonly editActive?: boolean;
   readonly viewSegments?: readonly ViewSegment[];
+  /** The way a text is viewed. */
+  readonly viewMode?: string;
 }
 
 interface Gate {
@@ -34,6 +37,10 @@ const ENABLE_CONDITIONS = {
   find: ({ hasFile, isComparing }) => gate(hasFile || isComparing, NO_FILE),
   project: ({ hasProject }) => gate(hasProject, '请先打开一个文件夹作为项目'),
   narrate: (context) => withFile(context, gate(context.canNarrate !== false, '当前文件类型不支持朗读')),
+  fog({ viewMode }) {
+    const { available, reason } = availability('fog', {}, viewMode);
+    return gate(available, reason);
+  },
   canEdit: (context) => withFile(context, editCapabilityOf(context.domain)),
 } satisfies Record<string, (context: MenuContext) => Gate>;
 
@@ -152,7 +159,7 @@ const MENUS: readonly MenuDeclaration[] = [
       },
       { action: 'read.toc', label: '目录', shortcut: 'Ctrl+Shift+T', show: 'toc' },
       { sep: true },
-      { action: 'read.toggle-fog', label: '迷雾', show: 'fog' },
+      { action: 'read.toggle-fog', label: '迷雾', when: 'fog', show: 'fog' },
       { action: 'read.find', label: '在文件中查找', shortcut: 'Ctrl+F', when: 'find', show: 'searchable' },
     ],
   },

@@ -114,6 +114,14 @@ it.each([
   expect(valueLabel(id, value)).toBe(label);
 });
 
+it('an option can be used where the text is viewed in a way that it changes', () => {
+  const inMarkdown = ['fog', 'fogGrain', 'paging'].map((id) => availability(id, { fog: 'on' }, 'markdown'));
+  expect(inMarkdown.map(({ available }) => available)).toEqual([false, false, false]);
+  expect(inMarkdown[0]!.reason).toContain('切回原文');
+  expect(availability('fog', {}, 'json').available).toBe(false);
+  expect(availability('fog', {}, 'plain').available).toBe(true);
+});
+
 it.each([
   ['measure', { wrap: 'off' }, '限宽需要先把长行设为回绕'],
   ['para', {}, '段落缩进需要先把长行设为回绕'],

@@ -32,6 +32,8 @@ export interface LayoutMetrics {
   readonly mono: boolean;
 }
 
+const IDLE = '在这种视图里不起作用，切回原文或阅读后可用';
+
 const DEFAULT_BASE_SIZE = 13;
 
 /** The serif face is drawn larger than the monospace one to look as large. */
@@ -61,9 +63,13 @@ export function valueLabel(id: string, value: string | number): string {
   return Object.hasOwn(spec.valueLabels, text) ? spec.valueLabels[text] : (spec.formatValue?.(text) ?? text);
 }
 
-/** Relations between options only; what depends on the window or the content is judged by the views. */
-export function availability(id: string, options: OptionSet = {}): Availability {
+/**
+ * Relations between options, and the way a text is viewed; what depends on the window or the content is judged by the
+ * views.
+ */
+export function availability(id: string, options: OptionSet = {}, viewMode = 'plain'): Availability {
   const spec = optionSpec(id);
+  if (spec?.idleIn?.includes(viewMode)) return { available: false, reason: IDLE };
   const current: Readonly<Record<string, string | undefined>> = options;
   const missing = Object.entries(spec?.requires ?? {}).find(([needed, value]) => current[needed] !== value);
   if (!missing) return { available: true, reason: '' };

@@ -54,6 +54,8 @@ export interface ReadingBarState {
 export interface ReadingBarContext {
   readonly domain?: string;
   readonly options?: OptionSet;
+  /** The way a text is viewed. */
+  readonly viewMode?: string;
   readonly state?: ReadingBarState;
 }
 
@@ -105,11 +107,13 @@ const ACTION_FACTS: Readonly<
 };
 
 export function readingBarFor(context: ReadingBarContext): ReadingChip[] {
-  const { domain = DOMAIN.TEXT, options = {}, state = {} } = context;
+  const { domain = DOMAIN.TEXT, options = {}, viewMode, state = {} } = context;
   if (!Object.hasOwn(BAR_LAYOUT, domain)) return [];
   const spec = specOf(domain);
   return BAR_LAYOUT[domain].flatMap((entry) => {
-    if (entry === AUTO_SWITCHES) return barSwitches(spec).map((option) => switchChip(option, options, state));
+    if (entry === AUTO_SWITCHES) {
+      return barSwitches(spec).map((option) => switchChip(option, { options, viewMode, state }));
+    }
     const facts = ACTION_FACTS[entry](state, spec);
     return facts ? actionChip(entry, facts) : [];
   });
@@ -123,7 +127,10 @@ function barSwitches(spec: DomainSpec): OptionSpec[] {
     .sort((a, b) => rank(a) - rank(b));
 }
 
-function switchChip(spec: OptionSpec, options: OptionSet, state: ReadingBarState): ReadingChip {
+function switchChip(
+  spec: OptionSpec,
+  { options = {}, viewMode, state = {} }: ReadingBarContext,
+): ReadingChip {
   const { id, label, values, valueLabels } = spec;
   const chosen = options[id];
   return {
@@ -134,7 +141,7 @@ function switchChip(spec: OptionSpec, options: OptionSet, state: ReadingBarState
     values,
     valueLabels,
     value: chosen !== undefined && values.includes(chosen) ? chosen : values[0],
-    ...availability(id, options),
+    ...availability(id, options, viewMode),
     notice: columnsNotice(spec, chosen, state.actualColumns),
     hint: '',
     direct: false,

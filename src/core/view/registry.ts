@@ -32,6 +32,8 @@ interface OptionTraits {
   readonly requiresReason?: string;
   /** Decides in place of `values`: the canonical form of a legal value, else null. */
   readonly coerce?: (value: string) => string | null;
+  /** The ways to view a text in which it does nothing. */
+  readonly idleIn?: readonly string[];
   /** Shows a value that has no label. */
   readonly formatValue?: (value: string) => string;
   /** Lives on the reading bar, not in the style panel. */
@@ -64,7 +66,9 @@ const never = () => false;
 const value = (id: string, label: string) => [id, label] as const;
 const whenOn = (id: string) => (options: Values) => options[id] === 'on';
 
-const NEEDS_FOG = { requires: { fog: 'on' }, requiresReason: '需要先打开迷雾' };
+/** Fog lies over the file's own lines. */
+const ON_LINES = { idleIn: ['markdown', 'json'] };
+const NEEDS_FOG = { requires: { fog: 'on' }, requiresReason: '需要先打开迷雾', ...ON_LINES };
 
 const REGISTRY = [
   option('gutter', '行号', 'line', [value('on', '显示'), value('off', '隐藏')], { geometry: whenOn('wrap') }),
@@ -89,7 +93,11 @@ const REGISTRY = [
     requiresReason: '段落缩进需要先把长行设为回绕',
   }),
   // Fog lies over the text: none of its options may ever move it.
-  option('fog', '迷雾', 'fog', [value('off', '关'), value('on', '开')], { geometry: never, bar: true }),
+  option('fog', '迷雾', 'fog', [value('off', '关'), value('on', '开')], {
+    geometry: never,
+    bar: true,
+    ...ON_LINES,
+  }),
   option(
     'fogGrain',
     '解锁粒度',
@@ -118,6 +126,7 @@ const REGISTRY = [
   ),
   option('paging', '流动', 'page', [value('off', '连续滚动'), value('on', '翻页')], {
     geometry: always,
+    idleIn: ['markdown'],
     bar: true,
   }),
   option('columns', '分栏', 'page', [value('auto', '自动'), value('one', '单栏'), value('two', '双栏')], {

@@ -7,7 +7,8 @@ import { element } from '../dom/element.ts';
 
 export interface OptionRow {
   readonly element: HTMLElement;
-  show(options: OptionSet): void;
+  /** `viewMode`: the way a text is viewed. */
+  show(options: OptionSet, viewMode: string): void;
 }
 
 /** Rows that wait for the same thing say so once, under the last of them. */
@@ -30,9 +31,9 @@ export function drawOptionRow(spec: OptionSpec, choose: (value: string) => void)
   row.dataset.option = id;
   return {
     element: row,
-    show(options) {
+    show(options, viewMode) {
       const value = options[id] ?? values[0]!;
-      const { available, reason } = availability(id, options);
+      const { available, reason } = availability(id, options, viewMode);
       // A value set by hand has no button, so the name tells it.
       name.textContent = values.includes(value) ? label : `${label} · ${valueLabel(id, value)}`;
       choice.show(value, available);

@@ -9,6 +9,7 @@ import { CHIP_KIND, READING_CHIP, type ReadingChip, readingBarFor } from '../../
 import { element, elementById } from '../dom/element.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Preferences } from '../shell/preferences.ts';
+import { viewModeOf } from '../shell/state.ts';
 import { createChipSheet } from './chip-sheet.ts';
 
 type BarPage = FilePage & { readonly preferences: Preferences };
@@ -35,6 +36,7 @@ export function wireReadingBar(page: BarPage): void {
     return readingBarFor({
       domain: file.domain,
       options,
+      viewMode: viewModeOf(state),
       state: {
         ...file.facts?.(),
         hasOutline: contents.length > 0,
@@ -103,7 +105,7 @@ export function wireReadingBar(page: BarPage): void {
     const chip = chipsNow().find(({ id }) => id === READING_CHIP.PAGE);
     if (chip) sheet.openAt(pager, chip, detail === 0);
   });
-  page.onChange(['file', 'over', 'options', 'contents', 'textSize'], draw);
+  page.onChange(['file', 'over', 'options', 'viewMode', 'contents', 'textSize'], draw);
   page.positions.onMoved(() => {
     if (state.file?.facts || state.file?.zoom) draw();
   });

@@ -6,6 +6,7 @@ import { panelGroupsFor } from '../../core/view/style-panel.ts';
 import { element } from '../dom/element.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Shown } from '../shell/open-file.ts';
+import { viewModeOf } from '../shell/state.ts';
 import { drawOptionRow, joinReasons } from './option-row.ts';
 import { createZoomButtons } from './zoom-buttons.ts';
 
@@ -30,7 +31,7 @@ export function drawStyleGroups(domain: Domain, page: FilePage): readonly StyleG
     return {
       element: drawGroup(id, label, ...rows.map((row) => row.element)),
       show(file) {
-        for (const row of rows) row.show(file.options);
+        for (const row of rows) row.show(file.options, viewModeOf(page.state));
         joinReasons(rows);
       },
     };

@@ -9,6 +9,7 @@ import { canNarrate } from '../voice/can-narrate.ts';
 import type { PageBase } from './base.ts';
 import { focusReading } from './keys/focus.ts';
 import { drawMenu } from './menu-bar/draw.ts';
+import { viewModeOf } from './state.ts';
 import type { ViewModes } from './text-mode/view-modes.ts';
 
 export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }): void {
@@ -32,6 +33,7 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
       canNarrate: canNarrate(state.file),
       hasOutline: state.contents.length > 0,
       hasConflict: state.hasConflict,
+      viewMode: viewModeOf(state),
       editActive: state.over?.kind === 'edit',
       // Under a comparison nobody sees how the text is shown.
       viewSegments: state.over && state.over.kind !== 'edit' ? [] : page.viewModes.viewSegments(),

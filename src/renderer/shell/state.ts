@@ -53,6 +53,10 @@ export interface PageState {
   readonly textSize: string;
 }
 
+/** How the open file is viewed: only a text has more than one way. */
+export const viewModeOf = ({ file, viewMode }: PageState): SwitchableMode =>
+  file?.kind === 'text' ? viewMode : 'plain';
+
 export type StateKey = keyof PageState;
 
 export interface StateStore {

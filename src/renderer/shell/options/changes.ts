@@ -1,12 +1,13 @@
 /** Changes of the open file's display options: shown at once, remembered for the file, told in the status line. */
 
 import { type Domain, specOf } from '../../../core/text/domains.ts';
-import { valueLabel } from '../../../core/view/options.ts';
+import { availability, valueLabel } from '../../../core/view/options.ts';
 import { applyPreset, matchPreset, type PresetId, presetLabel } from '../../../core/view/presets.ts';
 import { type OptionId, type OptionSet, optionSpec } from '../../../core/view/registry.ts';
 import type { PageBase } from '../base.ts';
 import type { ConflictBanner } from '../conflict-banner.ts';
 import type { OptionChange } from '../open-file.ts';
+import { viewModeOf } from '../state.ts';
 import { createOptionMemory, type FileMeta, type OptionMemory } from './memory.ts';
 
 export interface DisplayOptions extends Pick<OptionMemory, 'invalidateViewCache' | 'isCached'> {
@@ -88,7 +89,11 @@ export function wireDisplayOptions(
   };
 
   page.commands.add({
-    'read.toggle-fog': () => options.changeOption('fog', state.options.fog === 'on' ? 'off' : 'on'),
+    'read.toggle-fog': () => {
+      const { available, reason } = availability('fog', state.options, viewModeOf(state));
+      if (available) options.changeOption('fog', state.options.fog === 'on' ? 'off' : 'on');
+      else page.showStatus(reason);
+    },
   });
   return options;
 }
