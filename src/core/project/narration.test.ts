@@ -86,7 +86,7 @@ it('tells people where narration resumes', () => {
   const nowhere = { ...open, position: null };
   expect(clearPositionRowFor(nowhere)).toEqual({
     enabled: false,
-    text: '这本书还没有续读位置，下次从当前页面的第一句开始听。',
+    text: '这本书还没有续读位置，下次从这一页的第一句开始听。',
   });
   expect(clearPositionRowFor({ ...nowhere, cleared: true }).text).toContain('从头开始');
 });

@@ -164,7 +164,7 @@ export function clearPositionRowFor(context: ClearPositionContext): { enabled: b
   if (!hasText) return { enabled: false, text: '这种文件不能朗读。' };
   if (narrating) return { enabled: false, text: '正在朗读这本书，先停止朗读再清除。' };
   if (!position) {
-    const next = cleared ? '下次会从头开始听。' : '下次从当前页面的第一句开始听。';
+    const next = cleared ? '下次会从头开始听。' : '下次从这一页的第一句开始听。';
     return { enabled: false, text: `这本书还没有续读位置，${next}` };
   }
   return { enabled: true, text: `上次听到${describeNarrationPosition(position)}，清除后从头开始听。` };
