@@ -127,6 +127,19 @@ it('follows the sentence down a paragraph taller than the window, and begins whe
   expect(await isMarkInView(page)).toBe(true);
 });
 
+it('begins where a paragraph of a rendered document is pressed', async () => {
+  const paragraphs = Array.from({ length: 40 }, (_, n) => `第${n}段要读上一会儿，够人看清它。\n`);
+  const page = await open(textFile('document.md', paragraphs));
+  await page.locator('.line').first().waitFor();
+  await page.keyboard.press('Control+m');
+  const pressed = page.locator('#markdown-view p', { hasText: '第9段' });
+  await pressed.waitFor();
+  await press(page, '#btn-narrate');
+  await expect.poll(() => barText(page), SOON).toContain('第0段');
+  await pressed.click();
+  await expect.poll(() => barText(page), SOON).toContain('第9段');
+});
+
 it('goes on while the same file is read anew, and ends with it', async () => {
   const file = textFile(
     'log.txt',

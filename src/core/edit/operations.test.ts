@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { diffLines, mergeOps, windowDiffOps } from './line-diff.ts';
 import { type EditPlan, type LineOp, validateOps } from './operations.ts';
-import { shiftFogRows, shiftLine, shiftTextPosition } from './shift.ts';
+import { shiftFogRows, shiftLine, shiftNarrationEntry, shiftTextPosition } from './shift.ts';
 
 const insert = (base: number, text = ''): LineOp => ({ kind: 'insert', base, text });
 const replace = (base: number, text = ''): LineOp => ({ kind: 'replace', base, text });
@@ -116,4 +116,13 @@ it('moves reading data with its lines, and leaves alone what has not moved', () 
     [-16, 1, 2],
   ]);
   expect(shiftFogRows(rows, planOf([insert(50)], 100))).toBe(rows);
+});
+
+it.each<[string, LineOp, object]>([
+  ['moves with its line', insert(1), { line: 4, col: 7 }],
+  ['is the beginning of a line that has changed', replace(3, 'x'), { line: 3 }],
+  ['is the beginning of what follows a deleted line', remove(3), { line: 3 }],
+])('the place of a sentence %s', (_what, op, place) => {
+  const entry = { updatedAt: 1, domain: 'text', line: 3, col: 7 } as const;
+  expect(shiftNarrationEntry(entry, planOf([op], 10))).toEqual({ updatedAt: 1, domain: 'text', ...place });
 });
