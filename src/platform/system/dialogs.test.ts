@@ -103,6 +103,13 @@ describe('systemDialogs', () => {
     ]);
   });
 
+  it('tells PowerShell folder and name apart', async () => {
+    fake('powershell.exe');
+    writeFileSync(path.join(folder, 'powershell.exe'), '#!/bin/sh\nprintf %s "$KOVI_DIALOG"');
+    const asked = await systemDialogs('win32', '').saveFile({ proposed: 'C:\\书 架\\a b.txt' });
+    expect(JSON.parse(asked!)).toMatchObject({ folder: 'C:\\书 架', name: 'a b.txt' });
+  });
+
   it.each([
     ['zenity', { code: 0 }, 0],
     ['zenity', { code: 1, stdout: '不保存\n' }, 1],

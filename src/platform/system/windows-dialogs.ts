@@ -2,6 +2,7 @@
  * The system's dialogs of Windows through PowerShell. The scripts are fixed; every text reaches them as JSON in an
  * environment variable, so that none is ever read as a command.
  */
+import path from 'node:path';
 import { buttonParts, type DialogFilter, type SystemDialogs, TITLES, wholeText } from './dialog-types.ts';
 import { helperFailure, printedPath, runHelper } from './helper.ts';
 
@@ -27,7 +28,7 @@ if ($dialog.ShowDialog($owner) -eq 'OK') { [Console]::Out.Write($dialog.Selected
 
 const SAVE_FILE = `${HEAD}
 $dialog = New-Object Windows.Forms.SaveFileDialog -Property @{
-  Title = $ask.title; Filter = $ask.filter; FileName = $ask.proposed
+  Title = $ask.title; Filter = $ask.filter; InitialDirectory = $ask.folder; FileName = $ask.name
 }
 if ($dialog.ShowDialog($owner) -eq 'OK') { [Console]::Out.Write($dialog.FileName) }
 `;
@@ -69,8 +70,10 @@ export const windowsDialogs: SystemDialogs = {
 
   openFolder: ({ title = TITLES.openFolder } = {}) => ask(OPEN_FOLDER, { title }),
 
-  saveFile: ({ title = TITLES.saveFile, proposed, filters = [] }) =>
-    ask(SAVE_FILE, { title, proposed, filter: filterText(filters) }),
+  saveFile({ title = TITLES.saveFile, proposed, filters = [] }) {
+    const { dir: folder, base: name } = path.win32.parse(proposed);
+    return ask(SAVE_FILE, { title, folder, name, filter: filterText(filters) });
+  },
 
   async messageBox(options) {
     const { cancel } = buttonParts(options);
