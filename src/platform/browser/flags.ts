@@ -47,6 +47,8 @@ export function browserFlags(options: DesktopOptions): readonly string[] {
     ...(options.display === 'headless' ? HEADLESS : []),
     ...(options.testDoor ? ['--remote-debugging-port=0'] : []),
     ...(options.dark ? ['--force-dark-mode'] : []),
+    // From a terminal "as administrator" it would start itself anew with fewer rights, and our pipes would lead nowhere.
+    ...(process.platform === 'win32' ? ['--do-not-de-elevate'] : []),
     // Without a graphics device: saves the search for one, and a process that draws without it.
     ...(hasGraphicsDevice() ? [] : ['--disable-gpu', '--in-process-gpu']),
     // The browser's own sandbox can't run as root.
