@@ -6,7 +6,7 @@ import { startBrowser } from './browser/process.ts';
 import { prepareProfile } from './browser/profile.ts';
 import { reachableProfile } from './browser/snap.ts';
 import { createNotice } from './notice.ts';
-import { createOrigin, ORIGIN } from './origin.ts';
+import { createOrigin, FIRST_ADDRESS, ORIGIN } from './origin.ts';
 import { createQuit, isCancelled } from './quit.ts';
 import type { Desktop, DesktopOptions, LossNotice, NewWindowRequest } from './types.ts';
 import { createWindows } from './window/windows.ts';
@@ -30,7 +30,7 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
     program: options.browser,
     flags: browserFlags(options),
     profileDir: options.profileDir,
-    firstArgument: showing(blankPage(options)),
+    firstArgument: showing(FIRST_ADDRESS),
     // On Linux a window has the toolkit's colour first, which the browser's own switch for the dark doesn't reach.
     environment: { ...(options.dark && { GTK_THEME: 'Adwaita:dark' }), ...process.env },
     onLost({ code, lastWords }) {
@@ -51,6 +51,7 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
     windowSize: options.windowSize,
     connection: program.connection,
     openWindow: (address) => program.openWindow(showing(address)),
+    emptyPage: emptyPage(options),
     host: {
       answer: (page, channel, args) => answer(page, channel, args),
       onPageDestroyed: pageDestroyed.send,
@@ -142,8 +143,8 @@ function quitOnSignals(quit: () => void, exit: (code: number) => void): void {
   }
 }
 
-/** Until the title is read, the window's frame shows the path of the address: a question mark ends that early. */
-function blankPage({ title, paper }: DesktopOptions): string {
+/** The address of an empty sheet of paper. */
+function emptyPage({ title, paper }: DesktopOptions): string {
   const html = `<!doctype html><meta charset="utf-8"><title>${title}</title><body style="background:${paper}">`;
-  return `data:text/html;?,${encodeURIComponent(html)}`;
+  return `data:text/html,${encodeURIComponent(html)}`;
 }

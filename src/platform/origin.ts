@@ -15,6 +15,12 @@ import type { Desktop, OriginRequest, OriginResponse } from './types.ts';
 
 export const ORIGIN = 'https://kovi-reader.localhost';
 
+/**
+ * Where the browser's first window begins. Docks group windows by a name that the browser makes of host and path of such an
+ * address, so they are those of all windows. Nobody answers there: the window is led on before that shows.
+ */
+export const FIRST_ADDRESS = 'http://kovi-reader.localhost/';
+
 /** Speaks to this process through a binding, which has to be there before the script runs. */
 const FIRST_SCRIPT = '/bridge.js';
 

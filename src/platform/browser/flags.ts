@@ -1,5 +1,5 @@
 /** The browser's command line. Each launch on one profile repeats the first one's, or it would not be taken over. */
-import { hasGraphicsDevice } from '../system/display.ts';
+import { hasGraphicsDevice, isOnWayland } from '../system/display.ts';
 import type { DesktopOptions } from '../types.ts';
 
 const ALWAYS = [
@@ -50,7 +50,7 @@ export function browserFlags(options: DesktopOptions): readonly string[] {
     // From a terminal "as administrator" it would start itself anew with fewer rights, and our pipes would lead nowhere.
     ...(process.platform === 'win32' ? ['--do-not-de-elevate'] : []),
     // Without a graphics device: saves the search for one, and a process that draws without it.
-    ...(hasGraphicsDevice() ? [] : ['--disable-gpu', '--in-process-gpu']),
+    ...(hasGraphicsDevice() ? [] : ['--disable-gpu', ...(isOnWayland() ? [] : ['--in-process-gpu'])]),
     // The browser's own sandbox can't run as root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];

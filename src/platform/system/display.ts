@@ -15,5 +15,8 @@ export function hasGraphicsDevice(platform = process.platform, exists = existsSy
   return platform !== 'linux' || GRAPHICS_DEVICES.some(exists);
 }
 
+/** There a browser that draws in its main process never comes to its end. */
+export const isOnWayland = (env = process.env) => Boolean(env.WAYLAND_DISPLAY);
+
 export const NO_DISPLAY_NOTICE =
   '没有显示器（DISPLAY 和 WAYLAND_DISPLAY 都未设置）：窗口在后台运行，看不到界面。';

@@ -1,5 +1,5 @@
 /**
- * The windows of the application and their way onto the screen. The browser's first launch shows a blank window that
+ * The windows of the application and their way onto the screen. The browser's first launch shows an empty window that
  * the first of ours moves into. It is asked for each further one; they turn up in any order, and the id in the address
  * tells which is which. Whatever else the browser opens is closed.
  */
@@ -25,6 +25,8 @@ export interface WindowsOptions extends Pick<DesktopOptions, 'display' | 'window
   readonly connection: Connection;
   /** Asks the browser for a further window, at this address. */
   openWindow(address: string): Promise<void>;
+  /** The address of what the browser's first window shows until ours is asked for. */
+  readonly emptyPage: string;
   readonly host: Pick<WindowHost, 'answer' | 'onPageDestroyed' | 'onNewWindowRequest'>;
   onLastClosed(): void;
   /** The browser was asked for a window, not by us. */
@@ -48,18 +50,19 @@ export function createWindows(options: WindowsOptions): Windows {
   let lastWindowId = 0;
   let lastPageId = 0;
 
-  let blankArrives: ((target: Target) => void) | null = null;
-  let blank: Promise<Target> | null = new Promise((resolve) => {
-    blankArrives = resolve;
+  let firstArrives: ((target: Target) => void) | null = null;
+  let unclaimed: Promise<Target> | null = new Promise((resolve) => {
+    firstArrives = resolve;
   });
 
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const target: Target = { id: targetInfo.targetId, session: connection.page(sessionId) };
     // An engine without windows tells the address later. It opens what it is asked for, one after the other.
     const address = targetInfo.url || awaited.keys().next().value || '';
-    const arrive = blankArrives ?? awaited.get(address);
-    blankArrives = null;
+    const arrive = firstArrives ?? awaited.get(address);
+    firstArrives = null;
     awaited.delete(address);
+    if (arrive && unclaimed) target.session.call('Page.navigate', { url: options.emptyPage }).catch(() => {});
     if (arrive) return arrive(target);
     options.onStrayWindow();
     void close(target).catch(() => {});
@@ -74,9 +77,9 @@ export function createWindows(options: WindowsOptions): Windows {
   /** The document loads while the window is being attached: only its scripts have to wait for that. */
   async function show(window: ShellWindow, near: WindowOptions['near']): Promise<void> {
     const url = `${ORIGIN}/?${WINDOW_PARAMETER}=${window.id}`;
-    if (blank) {
-      const first = blank;
-      blank = null;
+    if (unclaimed) {
+      const first = unclaimed;
+      unclaimed = null;
       const target = await first;
       await Promise.all([window.attach(target, windowSize), target.session.call('Page.navigate', { url })]);
       return;
