@@ -79,12 +79,13 @@ export async function ensureBrowser() {
   await ensureSystemPackages(whyNoBrowser(), 'browser', () => findBrowser() !== null);
 }
 
-/** For the tests: a virtual display, for what a headless browser cannot show, a fast engine, and what unpacks voices. */
+/** For the tests: a virtual display, for what a headless browser cannot show, a fast engine, and what packs voices. */
 export async function ensureTestPrograms() {
   if (process.platform !== 'linux') return;
-  const { onPath, testPrograms } = await import('./system-packages.mjs');
-  const ready = () => testPrograms().every(onPath);
-  if (!ready()) await ensureSystemPackages(`测试需要 ${testPrograms().join('、')}`, 'tests', ready);
+  const { missingTestPrograms } = await import('./system-packages.mjs');
+  const missing = missingTestPrograms();
+  const isReady = () => missingTestPrograms().length === 0;
+  if (missing.length > 0) await ensureSystemPackages(`测试需要 ${missing.join('、')}`, 'tests', isReady);
 }
 
 async function ensureSystemPackages(reason, need, isReady) {

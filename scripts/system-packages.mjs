@@ -7,23 +7,24 @@ import path from 'node:path';
 /** The browser's engine without its windows, in which most tests run: it starts in half the time. */
 export const ENGINE = 'chromium-headless-shell';
 
-/** Per need: the packages by package manager, or the whole command on systems without one. */
+/**
+ * Per need: the packages by package manager, or the whole command on systems without one. A list stands for the first of
+ * its packages that the system offers: relatives of Debian and Ubuntu differ there.
+ */
 const PACKAGES = {
   browser: {
-    'apt-get': ['chromium', 'fonts-noto-cjk', 'zenity', 'bzip2'],
-    dnf: ['chromium', 'google-noto-sans-cjk-fonts', 'zenity', 'bzip2'],
-    pacman: ['chromium', 'noto-fonts-cjk', 'zenity', 'bzip2'],
+    'apt-get': [['chromium', 'chromium-browser'], 'fonts-noto-cjk', 'zenity'],
+    dnf: ['chromium', 'google-noto-sans-cjk-fonts', 'zenity'],
+    pacman: ['chromium', 'noto-fonts-cjk', 'zenity'],
     darwin: 'brew install --cask google-chrome',
     win32: 'winget install --id Google.Chrome',
   },
   tests: {
-    'apt-get': ['xvfb', 'bzip2', ENGINE],
+    'apt-get': ['xvfb', 'bzip2', [ENGINE]],
     dnf: ['xorg-x11-server-Xvfb', 'bzip2'],
     pacman: ['xorg-server-xvfb', 'bzip2'],
   },
 };
-
-const ON_UBUNTU = { chromium: 'chromium-browser', [ENGINE]: [] };
 
 const INSTALL = {
   'apt-get': ['apt-get', 'install', '-y', '--no-install-recommends'],
@@ -52,22 +53,35 @@ export function installCommand(need) {
 }
 
 function installLine(need) {
-  const packages = PACKAGES[need][manager];
-  const names = isUbuntu() ? packages.flatMap((name) => ON_UBUNTU[name] ?? name) : packages;
+  const names = PACKAGES[need][manager].flatMap((name) => (Array.isArray(name) ? oneOf(name) : name));
   return [...(isRoot ? [] : ['sudo']), ...INSTALL[manager], ...names];
 }
 
-function isUbuntu() {
+/** Before its first update the system knows of no package at all: then the family decides. */
+function oneOf(names) {
+  const offered = names.find(isOffered);
+  if (offered || names.length === 1) return offered ?? [];
+  return isLikeUbuntu() ? names.at(-1) : names[0];
+}
+
+function isOffered(name) {
+  const env = { ...process.env, LC_ALL: 'C' };
+  const { stdout } = spawnSync('apt-cache', ['policy', name], { env, encoding: 'utf8' });
+  return /^ +Candidate: [^(]/m.test(stdout ?? '');
+}
+
+function isLikeUbuntu() {
   try {
-    return /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'));
+    return /^ID(_LIKE)?=.*\bubuntu\b/m.test(readFileSync('/etc/os-release', 'utf8'));
   } catch {
     return false;
   }
 }
 
-/** What the tests start, beside the browser. */
-export function testPrograms() {
-  return ['Xvfb', 'bzip2', ...(manager && installLine('tests').includes(ENGINE) ? [ENGINE] : [])];
+/** What the tests start, beside the browser. They run without the engine where the system doesn't offer it. */
+export function missingTestPrograms() {
+  const missing = ['Xvfb', 'bzip2'].filter((program) => !onPath(program));
+  return manager === 'apt-get' && !onPath(ENGINE) && isOffered(ENGINE) ? [...missing, ENGINE] : missing;
 }
 
 /** Whether we may install without a question to the person. */

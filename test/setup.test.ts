@@ -49,7 +49,8 @@ beforeEach(() => {
   put('dist/main.js', 'console.log(JSON.stringify({ cwd: process.cwd(), files: process.argv.slice(2) }));');
   put(
     'dist/find-browser.js',
-    `import { existsSync } from 'node:fs'; export const findBrowser = () => existsSync('${root}/browser') ? 'b' : null; export const whyNoBrowser = () => '没有找到浏览器';`,
+    `import { existsSync } from 'node:fs'; export const findBrowser = () => existsSync('${root}/browser') ? 'b' : null;
+    export const whyNoBrowser = () => '没有找到浏览器';`,
   );
   put(
     'scripts/build.mjs',
@@ -135,8 +136,18 @@ describe('set-up', () => {
     expect(start(script).application).not.toBeNull();
     expect(steps()).toEqual([
       expect.stringMatching(/^apt-get noninteractive .*update$/),
-      expect.stringMatching(/^apt-get noninteractive .*install -y .*fonts-noto-cjk zenity bzip2$/),
+      expect.stringMatching(/^apt-get noninteractive .*install -y .*chromium fonts-noto-cjk zenity$/),
     ]);
+
+    // As on Ubuntu and its relatives.
+    rmSync(path.join(root, 'browser'));
+    put(
+      'programs/apt-cache',
+      '#!/bin/sh\n[ "$2" != chromium-browser ] || echo "  Candidate: 2:1snap1"\n',
+      0o755,
+    );
+    start(script);
+    expect(steps().at(-1)).toMatch(/ install -y .* chromium-browser fonts-noto-cjk zenity$/);
 
     rmSync(path.join(root, 'browser'));
     rmSync(path.join(programs, 'apt-get'));
