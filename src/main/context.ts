@@ -13,15 +13,16 @@ import { createWindowDialogs, type WindowDialogs } from './app/dialogs.ts';
 import { createFileWatch, type FileWatch } from './app/file-watch.ts';
 import { type Comparisons, createComparisons } from './diff/comparisons.ts';
 import { diffThreads } from './diff/thread.ts';
+import type { RunBookWork } from './files/book-work.ts';
 import { createFileService, type FileService } from './files/service.ts';
 import { createWorkspaces, type Workspaces } from './project/workspaces.ts';
 import type { Run } from './run-channel.ts';
 import { createWindowActivity, type WindowActivity } from './session/activity.ts';
 import { SessionStore } from './session/session-store.ts';
 import { createStartMark, type StartMark } from './session/start-mark.ts';
-import { startTableThreads } from './table/threads.ts';
 import type { RunTableWork } from './table/work.ts';
 import { createIntents, type Intents } from './windows/intents.ts';
+import { startWorkThreads } from './work-threads.ts';
 
 export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
   readonly handlers: Handlers & Pusher;
@@ -59,7 +60,15 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
   const intents = createIntents();
   const watch = createFileWatch(handlers.push);
   const scanRunner = startScanThreads({ script: path.join(run.folder, 'scan.worker.js') });
-  const files = createFileService({ ...watch, handlers, logError: console.error, isPageAlive, scanRunner });
+  const bookWork: RunBookWork = startWorkThreads(path.join(run.folder, 'unpack.worker.js'));
+  const files = createFileService({
+    ...watch,
+    handlers,
+    logError: console.error,
+    isPageAlive,
+    scanRunner,
+    bookWork,
+  });
   const comparisons = createComparisons({
     handlers,
     logError: console.error,
@@ -94,7 +103,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
     },
     files,
     comparisons,
-    tableWork: startTableThreads(path.join(run.folder, 'table.worker.js')),
+    tableWork: startWorkThreads(path.join(run.folder, 'table.worker.js')),
     releaseCurrentFileOf: files.releaseCurrentFileOf,
   };
 }

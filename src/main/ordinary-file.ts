@@ -15,17 +15,20 @@ export interface ReadOptions {
   /** A part of the file. */
   readonly from?: number;
   readonly to?: number;
+  /** Into memory that threads can share. */
+  readonly shared?: boolean;
 }
 
 /** A file that the system makes up while it is read (below /proc) tells the size 0, and is read as empty. */
 export async function readOrdinary(
   path: string,
   maxBytes: number,
-  { followLink = true, from = 0, to = Number.POSITIVE_INFINITY }: ReadOptions = {},
+  { followLink = true, from = 0, to = Number.POSITIVE_INFINITY, shared = false }: ReadOptions = {},
 ): Promise<Buffer> {
   const { fd, size } = openOrdinary(path, maxBytes, followLink);
   try {
-    const bytes = Buffer.allocUnsafe(Math.max(0, Math.min(size, to) - from));
+    const wanted = Math.max(0, Math.min(size, to) - from);
+    const bytes = shared ? Buffer.from(new SharedArrayBuffer(wanted)) : Buffer.allocUnsafe(wanted);
     if (bytes.length <= READ_AT_ONCE_BYTES)
       return bytes.subarray(0, readAt(fd, bytes, 0, bytes.length, from));
     let length = 0;

@@ -174,6 +174,6 @@ it('opens a book and a text that were dropped without a place on the disk', asyn
   await expect.poll(() => page.title()).toBe('短信 — Kovi Reader');
   expect(await page.locator('#content').textContent()).toContain('雪落在渡口。');
   await drop('坏的.epub', Buffer.from('no archive'));
-  await page.getByText('无法打开这个文件：').waitFor();
+  await page.getByText('无法打开《坏的.epub》：文件已损坏').waitFor();
   expect(await page.title()).toBe('短信 — Kovi Reader');
 });

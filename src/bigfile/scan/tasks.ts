@@ -106,8 +106,8 @@ export interface Copied {
   readonly samples: readonly string[];
 }
 
-/** The large parts of what a slice found, which change hands between threads instead of being copied. */
+/** The large parts of a result, lists of them too, which change hands between threads instead of being copied. */
 export function ownBuffers(found: unknown): ArrayBuffer[] {
-  const values = ArrayBuffer.isView(found) ? [found] : Object.values(found ?? {});
+  const values = ArrayBuffer.isView(found) ? [found] : Object.values(found ?? {}).flat();
   return values.filter((value) => ArrayBuffer.isView(value)).map((view) => view.buffer as ArrayBuffer);
 }

@@ -6,6 +6,7 @@
  */
 
 import { areRows, type PackedRows, packRows, unpackRows } from './rows.ts';
+import { TextRecord } from './text-record.ts';
 
 export interface ValueCodec {
   encode(value: unknown): string;
@@ -32,6 +33,7 @@ type Marked =
   | readonly ['bytes', type: string, text: unknown]
   | readonly ['passenger', number]
   | readonly ['rows', ...PackedRows]
+  | readonly ['texts', names: readonly string[], lengths: readonly number[], text: unknown]
   /** A record of the sender's own that has the key `$`. */
   | readonly ['record', object];
 
@@ -78,6 +80,7 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
         return marked('bytes', type, mark(bytesToText(bytes)));
       }
     }
+    if (value instanceof TextRecord) return marked('texts', value.names, value.lengths, mark(value.text));
     if (!isRecord(value)) throw new TypeError(`A ${value.constructor?.name} can't leave its process`);
     const record = mapParts(value, mark);
     return Object.hasOwn(value, MARK) ? marked('record', record) : record;
@@ -99,6 +102,8 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
         return meet?.(mark[1]);
       case 'rows':
         return unpackRows([mark[1], mark[2]]);
+      case 'texts':
+        return TextRecord.unpack(mark[1], mark[2], unmark(mark[3]) as string);
       case 'record':
         return mapParts(mark[1], unmark);
     }

@@ -1,45 +1,69 @@
 /**
  * The pictures of the EPUB books opened last, unpacked one at a time. An entry name is only looked for inside the
- * archives kept here, so no picture comes from outside the books that a person has opened.
+ * archives kept here, so no picture comes from outside the books that a person has opened. What is kept of a book goes
+ * with the last window that has opened it.
  */
 
 import type { AssetReply } from '../../bridge/families/files.ts';
+import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { pictureTypeOf } from '../../core/text/file-types.ts';
-import { unpackArchive } from './archive.ts';
+import type { RunBookWork } from './book-work.ts';
 
 const EPUB_ARCHIVE_LIMIT = 2;
 export const EPUB_ARCHIVE_MAX_BYTES = 256 * 1024 * 1024;
 const ASSET_CACHE_LIMIT = 64;
+const ASSET_CACHE_MAX_BYTES = 64 * 1024 * 1024;
 
 export interface BookPictures {
-  /** Keeps the bytes of a book as it was just read, the newest of the few that are kept. */
-  retainEpubArchive(path: string, bytes: Buffer): void;
+  /** Keeps the bytes of a book as it was just read for a window, the newest of the few that are kept. */
+  retainEpubArchive(page: PageId, path: string, bytes: Uint8Array): void;
   /** The book is being read again: nothing of its old state is served any more. */
   forget(path: string): void;
+  /** The window shows no book any more. */
+  release(page: PageId): void;
   asset(path: unknown, entry: unknown): Promise<AssetReply>;
 }
 
-export function createBookPictures(): BookPictures {
+export function createBookPictures(work: RunBookWork): BookPictures {
   /** The oldest first. */
-  const epubArchives = new Map<string, Buffer>();
+  const epubArchives = new Map<string, Uint8Array>();
+  /** By path, the windows that have opened the book. */
+  const readers = new Map<string, Set<PageId>>();
   /** The least recently used first. */
-  const assetCache = new Map<string, Buffer>();
+  const assetCache = new Map<string, Uint8Array>();
 
-  function remember(key: string, bytes: Buffer): void {
+  function remember(key: string, bytes: Uint8Array): void {
     putLast(assetCache, key, bytes);
-    trim(assetCache, ASSET_CACHE_LIMIT);
+    let total = 0;
+    for (const { length } of assetCache.values()) total += length;
+    for (const [oldest, { length }] of assetCache) {
+      if (total <= ASSET_CACHE_MAX_BYTES && assetCache.size <= ASSET_CACHE_LIMIT) return;
+      assetCache.delete(oldest);
+      total -= length;
+    }
+  }
+
+  function forget(path: string): void {
+    epubArchives.delete(path);
+    for (const key of assetCache.keys()) if (key.startsWith(keyOf(path, ''))) assetCache.delete(key);
   }
 
   return {
-    retainEpubArchive(path, bytes) {
-      if (bytes.length > EPUB_ARCHIVE_MAX_BYTES) return;
+    forget,
+    retainEpubArchive(page, path, bytes) {
+      readers.set(path, (readers.get(path) ?? new Set()).add(page));
       putLast(epubArchives, path, bytes);
-      trim(epubArchives, EPUB_ARCHIVE_LIMIT);
+      const [oldest] = epubArchives.keys();
+      if (epubArchives.size > EPUB_ARCHIVE_LIMIT) forget(oldest!);
     },
-    forget(path) {
-      epubArchives.delete(path);
-      for (const key of assetCache.keys()) if (key.startsWith(keyOf(path, ''))) assetCache.delete(key);
+    release(page) {
+      for (const [path, pages] of readers) {
+        pages.delete(page);
+        if (pages.size > 0) continue;
+        readers.delete(path);
+        forget(path);
+      }
     },
     async asset(path, entry) {
       if (typeof path !== 'string' || typeof entry !== 'string') return { error: '参数不合法' };
@@ -51,13 +75,13 @@ export function createBookPictures(): BookPictures {
       const type = pictureTypeOf(entry) ?? 'application/octet-stream';
       const cached = assetCache.get(key);
       if (cached) {
-        remember(key, cached);
+        putLast(assetCache, key, cached);
         return { bytes: cached, type };
       }
       try {
-        const bytes = (await unpackArchive(archive, (name) => name === entry)).get(entry);
+        const bytes = await work('picture', archive, entry);
         if (!bytes?.length) return { error: '压缩包里没有这张图' };
-        // The book may have been opened again meanwhile.
+        // The book may have been opened again or closed meanwhile.
         if (epubArchives.get(path) === archive) remember(key, bytes);
         return { bytes, type };
       } catch (error) {
@@ -74,12 +98,4 @@ function keyOf(path: string, entry: string): string {
 function putLast<Value>(map: Map<string, Value>, key: string, value: Value): void {
   map.delete(key);
   map.set(key, value);
-}
-
-/** Drops the first entries. */
-function trim(map: Map<string, unknown>, limit: number): void {
-  for (const key of map.keys()) {
-    if (map.size <= limit) return;
-    map.delete(key);
-  }
 }

@@ -42,26 +42,41 @@ describe('a book', () => {
     expect(await page.asset(path, 'none.png')).toEqual({ error: '压缩包里没有这张图' });
   });
 
-  it('keeps its pictures until two others have been opened', async () => {
+  it('keeps its pictures until two others have been opened, or the last window has closed it', async () => {
     const test = testFiles();
-    const page = test.window();
+    const [page, other] = [test.window(), test.window()];
     const paths = ['a', 'b', 'c'].map((name) => test.write(`${name}.epub`, book(name)));
     const [a, b, c] = paths as [string, string, string];
+    const missing = async () => {
+      const replies = await Promise.all(paths.map((path) => page.asset(path, 'OEBPS/图.PNG')));
+      return replies.map(({ error }) => error !== undefined);
+    };
     for (const path of [a, b, a, c]) await page.reopen(path);
-    const errors = await Promise.all(
-      paths.map(async (path) => (await page.asset(path, 'OEBPS/图.PNG')).error),
-    );
-    expect(errors).toEqual([undefined, '需要重新打开这本书才能显示插图', undefined]);
+    expect(await missing()).toEqual([false, true, false]);
+    await other.reopen(a);
+    test.files.releaseCurrentFileOf(page.page, c);
+    expect(await missing()).toEqual([false, true, true]);
+    test.files.releaseViewsOf(other.page);
+    expect(await missing()).toEqual([true, true, true]);
+    expect(await page.asset(a, 'OEBPS/图.PNG')).toEqual({ error: '需要重新打开这本书才能显示插图' });
   });
 
-  it('is refused when it is none, or would fill the memory', async () => {
+  it('is refused in Chinese when it is none, or would fill the memory', async () => {
     const test = testFiles();
     const page = test.window();
-    expect(await page.reopen(test.write('a.docx', 'no archive'))).toEqual({ error: expect.any(String) });
+    const damaged = book('picture').fill(0, 60, 70);
+    for (const content of ['no archive', damaged]) {
+      expect(await page.reopen(test.write('a.epub', content))).toEqual({
+        error: expect.stringContaining('文件已损坏'),
+      });
+    }
     const bomb = zip({ 'a.xml': ' '.repeat(3_000_000), 'b.xml': ' '.repeat(3_000_000), 'c.png': 'small' });
-    const limit = 5_000_000;
-    await expect(unpackArchive(bomb, (name) => name.endsWith('.xml'), limit)).rejects.toThrow('超过');
-    expect([...(await unpackArchive(bomb, (name) => name === 'c.png', limit)).keys()]).toEqual(['c.png']);
+    const limits = { entries: 3, entryBytes: 3_000_000, bytes: 5_000_000 };
+    const texts = (name: string) => name.endsWith('.xml');
+    await expect(unpackArchive(bomb, texts, limits)).rejects.toThrow('超过 5 MB');
+    await expect(unpackArchive(bomb, texts, { ...limits, entryBytes: 2 ** 20 })).rejects.toThrow('超过 1 MB');
+    await expect(unpackArchive(bomb, texts, { ...limits, entries: 2 })).rejects.toThrow('超过 2 个');
+    expect([...(await unpackArchive(bomb, (name) => name === 'c.png', limits)).keys()]).toEqual(['c.png']);
   });
 });
 

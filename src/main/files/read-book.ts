@@ -6,19 +6,23 @@
 import { stat } from 'node:fs/promises';
 import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { TextRecord } from '../../bridge/wire/text-record.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { canReadWholeAsString } from '../../core/text/budgets.ts';
 import { detectKind } from '../../core/text/domains.ts';
 import { unsupportedReason } from '../../parsers/kind.ts';
+import { SlicedText } from '../../platform/sliced-text.ts';
 import { readOrdinary } from '../ordinary-file.ts';
-import { readBookTexts } from './archive.ts';
 import { type BookPictures, EPUB_ARCHIVE_MAX_BYTES } from './book-pictures.ts';
+import type { RunBookWork } from './book-work.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 import type { FileRegistry } from './registry.ts';
 
 export interface BookReader {
   readonly registry: Pick<FileRegistry, 'openBigFile'>;
   readonly pictures: Pick<BookPictures, 'forget' | 'retainEpubArchive'>;
+  readonly bookWork: RunBookWork;
+  isPageAlive(page: PageId): boolean;
   readonly warn: (message: string) => void;
 }
 
@@ -36,7 +40,7 @@ export async function readBook(reader: BookReader, path: string, page?: PageId):
     }
     case 'epub':
     case 'docx':
-      return { kind, name, path, files: await readTexts(reader, kind, path) };
+      return { kind, name, path, files: await readTexts(reader, kind, path, page) };
     default:
       try {
         return reader.registry.openBigFile(path, page);
@@ -64,17 +68,30 @@ async function readWhole(
 }
 
 async function readTexts(
-  { pictures }: BookReader,
+  { pictures, bookWork, isPageAlive }: BookReader,
   kind: BookOpen['kind'],
   path: string,
+  page: PageId | undefined,
 ): Promise<BookOpen['files']> {
   pictures.forget(path);
   const size = await sizeOf(path);
   // Only the archives that are kept for their pictures are read whole.
-  const bytes = kind === 'epub' && size <= EPUB_ARCHIVE_MAX_BYTES ? await readOrdinary(path, size) : null;
-  const texts = await readBookTexts(bytes ?? path);
-  if (bytes) pictures.retainEpubArchive(path, bytes);
-  return texts;
+  const isKept = kind === 'epub' && page !== undefined && size <= EPUB_ARCHIVE_MAX_BYTES;
+  const { names, lengths, slices, archive } = await bookWork(
+    'texts',
+    path,
+    isKept ? EPUB_ARCHIVE_MAX_BYTES : null,
+  );
+  if (archive && isPageAlive(page!)) pictures.retainEpubArchive(page!, path, archive);
+  // What leaves here as many texts in one arrives in the page as a record of them.
+  return new TextRecord(names, lengths, new SlicedText(textsOf(slices))) as unknown as BookOpen['files'];
+}
+
+/** Lets go of each slice as it is taken. */
+function* textsOf(slices: Uint8Array[]): Generator<string> {
+  for (let slice = slices.shift(); slice; slice = slices.shift()) {
+    yield Buffer.from(slice.buffer, slice.byteOffset, slice.length).toString('utf16le');
+  }
 }
 
 /** Of a regular file: opening anything else might wait for ever. */

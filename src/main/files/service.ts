@@ -7,11 +7,13 @@ import type { OpenResult } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { type AskedRows, createAskedRows } from './asked-rows.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
+import type { RunBookWork } from './book-work.ts';
 import { readBook } from './read-book.ts';
 import { createFileRegistry, type FileRegistry, type RegistryContext } from './registry.ts';
 import { createScanJobs, type ScanJobs } from './scan-jobs.ts';
 
 export interface ServiceContext extends RegistryContext {
+  readonly bookWork: RunBookWork;
   /** Ends the window's watch of one file, or of all its files. */
   unwatchFileFor(page: PageId, path?: string): void;
 }
@@ -38,13 +40,14 @@ export interface FileService {
 
 export function createFileService(ctx: ServiceContext): FileService {
   const registry = createFileRegistry(ctx);
-  const pictures = createBookPictures();
+  const pictures = createBookPictures(ctx.bookWork);
   const scanJobs = createScanJobs();
   const latestOpens = new Map<PageId, { readonly path: string }>();
 
   function release(page: PageId, path?: string): void {
     registry.dropViews(page, path);
     scanJobs.cancelScanJobs(page, path);
+    pictures.release(page);
     ctx.unwatchFileFor(page, path);
   }
 
@@ -53,7 +56,7 @@ export function createFileService(ctx: ServiceContext): FileService {
     asked: createAskedRows(registry),
     pictures,
     scanJobs,
-    readBook: (path, page) => readBook({ registry, pictures, warn: console.warn }, path, page),
+    readBook: (path, page) => readBook({ ...ctx, registry, pictures, warn: console.warn }, path, page),
     beginOpen(page, path) {
       const open = { path };
       if (ctx.isPageAlive(page)) latestOpens.set(page, open);

@@ -7,8 +7,10 @@ import { onTestFinished, vi } from 'vitest';
 import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
+import { TextRecord } from '../../bridge/wire/text-record.ts';
 import { SlicedText } from '../../platform/sliced-text.ts';
 import { workHere } from '../table/test-support.ts';
+import { BOOK_WORK, type RunBookWork } from './book-work.ts';
 import { type FileContext, registerFileChannels } from './channels.ts';
 import { createFileService, type FileService } from './service.ts';
 
@@ -61,6 +63,8 @@ export function testFiles(): TestFiles {
     fileReadAgain: vi.fn(),
     rebaseWatch: vi.fn(),
     tableWork: workHere,
+    bookWork: (async (name: 'texts', ...args: Parameters<typeof BOOK_WORK.texts>) =>
+      BOOK_WORK[name](...args)) as RunBookWork,
     extractSourceOf: vi.fn(() => null),
     askSavePath,
     pickFile,
@@ -98,9 +102,12 @@ export function testFiles(): TestFiles {
   };
 }
 
-/** A very long line leaves the main process in slices and arrives as one text. */
+/** Very long lines and the texts of a book leave the main process in slices, and arrive whole. */
 function asInPage(reply: unknown): unknown {
-  const { lines } = (reply ?? {}) as { lines?: unknown };
+  const { lines, files } = (reply ?? {}) as { lines?: unknown; files?: unknown };
+  if (files instanceof TextRecord) {
+    return { ...(reply as object), files: TextRecord.unpack(files.names, files.lengths, String(files.text)) };
+  }
   if (!Array.isArray(lines) || !(lines[0] instanceof SlicedText)) return reply;
   return { ...(reply as object), lines: lines.map(String) };
 }

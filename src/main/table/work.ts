@@ -3,6 +3,7 @@
 import { candidateMenu, describeTable } from '../../table/describe.ts';
 import { fileSettings } from '../../table/folder.ts';
 import type { CsvProfile } from '../../table/profile.ts';
+import type { RunWork } from '../work-threads.ts';
 import { readTable, type ShownTable } from './read.ts';
 import { facetOf, rowsOf } from './rows.ts';
 import { scanDirectory, suggestScan } from './scan.ts';
@@ -32,18 +33,5 @@ export const TABLE_WORK = {
   facet: facetOf,
 } as const;
 
-export type TableWork = typeof TABLE_WORK;
-export type TableWorkName = keyof TableWork;
-
 /** Does a piece of work elsewhere. */
-export type RunTableWork = <Name extends TableWorkName>(
-  name: Name,
-  ...args: Parameters<TableWork[Name]>
-) => Promise<ReturnType<TableWork[Name]>>;
-
-export interface WorkRequest {
-  readonly name: TableWorkName;
-  readonly args: readonly unknown[];
-}
-
-export type WorkReply = { readonly result: unknown } | { readonly error: string };
+export type RunTableWork = RunWork<typeof TABLE_WORK>;

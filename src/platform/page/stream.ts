@@ -27,9 +27,11 @@ const BEHIND_LENGTH = 1024 * 1024;
 
 interface Waiting {
   readonly text: string;
-  /** The text is the next slice of one that a later message names; absent for a message. */
-  readonly passenger?: number;
   readonly files: readonly PassengerFile[];
+  /** The text is a slice of one that a later message names; absent for a message. */
+  readonly passenger?: number;
+  /** The slices behind this one. Each is taken when its turn comes: it may only be made then. */
+  readonly slices?: Iterator<string>;
 }
 
 interface PassengerFile {
@@ -68,10 +70,10 @@ export function createPageStream(session: Session, contextId: number): PageStrea
   const codec = createValueCodec({
     ...byteText,
     board(value) {
-      const slices = typeof value === 'string' ? [value] : value instanceof SlicedText ? value.slices : null;
-      if (slices) {
-        const passenger = ++lastPassenger;
-        for (const text of slices) texts.push({ text, passenger, files: [] });
+      if (typeof value === 'string') texts.push({ text: value, files: [], passenger: ++lastPassenger });
+      else if (value instanceof SlicedText) {
+        const slices = value.slices[Symbol.iterator]();
+        texts.push({ text: '', files: [], passenger: ++lastPassenger, slices });
       } else if (value instanceof WholeFile) files.push({ name: ++lastPassenger, path: value.path });
       else return undefined;
       return lastPassenger;
@@ -97,9 +99,21 @@ export function createPageStream(session: Session, contextId: number): PageStrea
   /** A load that ends takes its answers along: then nothing waits for them either. */
   const settled = (work: Promise<unknown>, then: () => void) => void work.catch(() => {}).finally(then);
 
+  /** Puts the next slice of the first text in the queue in the place of the one that has gone. */
+  function nextSlice(slices: Iterator<string>): void {
+    const next = slices.next();
+    position = 0;
+    if (next.done) {
+      queue.shift();
+      return;
+    }
+    queue[0] = { ...queue[0]!, text: next.value };
+    waiting += next.value.length;
+  }
+
   function pump(): void {
     while (!ended && !handingOver && queue.length > 0 && unanswered < MOST_UNANSWERED) {
-      const { text, passenger, files } = queue[0]!;
+      const { text, passenger, files, slices } = queue[0]!;
       if (position === 0 && files.length > 0) {
         handingOver = true;
         queue[0] = { text, files: [] };
@@ -109,11 +123,15 @@ export function createPageStream(session: Session, contextId: number): PageStrea
         });
         return;
       }
+      if (slices && position === text.length) {
+        nextSlice(slices);
+        continue;
+      }
       const { length, content } = nextPiece(text, position);
       position += length;
       waiting -= length;
       const last = position === text.length;
-      if (last) {
+      if (last && !slices) {
         queue.shift();
         position = 0;
       }

@@ -7,7 +7,6 @@ import type { DocumentModel } from '../../core/book/document.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf } from '../../core/text/domains.ts';
 import { diffImpact, valueLabel } from '../../core/view/options.ts';
-import { type BookPayload, parseByKind } from '../../parsers/book.ts';
 import { elementById } from '../dom/element.ts';
 import { wireNotes } from '../notes/notes.ts';
 import type { FilePage } from '../shell/file-page.ts';
@@ -19,13 +18,14 @@ import { pageKeys } from '../shell/page-turns.ts';
 import { wireCloserLook } from './closer-look.ts';
 import { chapterRows, currentRow } from './contents.ts';
 import { wireFootnotes } from './footnotes.ts';
+import { type BookSource, parseBook } from './parse.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
 import { createBookSearch } from './search.ts';
 import { wirePageTurns } from './tap-zones.ts';
 
 export interface BookDesk {
   /** Fails with a sentence for the person. */
-  prepare(answer: Opened): Enter;
+  prepare(answer: Opened, given: AbortSignal): Promise<Enter>;
   /** The file was closed. */
   clear(): void;
 }
@@ -149,8 +149,8 @@ export function createBookDesk(page: FilePage): BookDesk {
   }
 
   return {
-    prepare(answer) {
-      const doc = parseByKind(answer.kind, answer as BookPayload, answer.name);
+    async prepare(answer, given) {
+      const doc = await parseBook(answer as BookSource, given);
       return (entry) => enter(doc, answer, entry);
     },
     clear: () => reader.unload(),

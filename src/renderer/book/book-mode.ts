@@ -11,10 +11,10 @@ export function wireBookMode(page: FilePage): void {
 
   page.opening.add({
     takes: ({ channel }) => channel === undefined || channel === 'whole',
-    async prepare(answer) {
+    async prepare(answer, given) {
       const { createBookDesk } = await import('./book-desk.ts');
       desk ??= createBookDesk(page);
-      return desk.prepare(answer);
+      return desk.prepare(answer, given);
     },
   });
   page.onChange(['file'], () => {

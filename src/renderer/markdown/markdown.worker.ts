@@ -1,11 +1,11 @@
 /** Turns one Markdown text into HTML, away from the page's thread: a hostile one may take for ever. */
 
 import MarkdownIt from 'markdown-it';
-import { messageOf } from '../../core/project/json.ts';
 import { CROWD } from '../../core/text/crowd.ts';
 import { createMarkdownParser, type MarkdownEnv } from '../../parsers/markdown/parser.ts';
 import { MARKDOWN_REFUSALS } from '../../parsers/markdown/source.ts';
-import type { WorkerAnswer } from './parse.ts';
+import { serveJob } from '../worker-job.ts';
+import type { ParsedMarkdown } from './parse.ts';
 
 const parser = createMarkdownParser(MarkdownIt);
 const { escapeHtml } = parser.utils;
@@ -17,18 +17,10 @@ parser.renderer.rules.image = (tokens, index, options, env, self) => {
   return `<button type="button" class="md-image" data-md-src="${source}" data-md-alt="${alt}">图片：${alt || '未命名'}</button>`;
 };
 
-const answer = (data: WorkerAnswer) => postMessage(data);
-addEventListener('message', ({ data }: MessageEvent<string>) => answer(parse(data)));
-answer('ready');
-
-function parse(source: string): WorkerAnswer {
+serveJob((source: string): ParsedMarkdown => {
   const env: MarkdownEnv = {};
-  try {
-    const html = parser.render(source, env);
-    // The text view knows how to show it; a paragraph would hold up the page.
-    if (CROWD.test(html)) throw new Error(MARKDOWN_REFUSALS.tokens);
-    return { html, headings: env.headings ?? [] };
-  } catch (error) {
-    return { error: messageOf(error) };
-  }
-}
+  const html = parser.render(source, env);
+  // The text view knows how to show it; a paragraph would hold up the page.
+  if (CROWD.test(html)) throw new Error(MARKDOWN_REFUSALS.tokens);
+  return { html, headings: env.headings ?? [] };
+});

@@ -182,10 +182,16 @@ export interface Entry {
 /** Puts a file on the screen, at once: nothing waits between the end of the last file and the first frame of this one. */
 export type Enter = (entry: Entry) => OpenFile;
 
-/** The main process's answer, or what the page itself has read of a file without a place on the disk. */
-export type Opened = OpenSuccess | WithoutPlace<BookOpen> | WithoutPlace<WholeOpen>;
+/** The main process's answer, or what the page itself has of a file without a place on the disk. */
+export type Opened = OpenSuccess | DroppedBook | DroppedText;
 
-type WithoutPlace<Answer> = Omit<Answer, 'path'> & { readonly path: null };
+export interface DroppedBook extends Omit<BookOpen, 'path' | 'files'> {
+  readonly path: null;
+  /** Still packed. */
+  readonly archive: Blob;
+}
+
+type DroppedText = Omit<WholeOpen, 'path'> & { readonly path: null };
 
 /** How one kind of file is opened. */
 export interface FileKind {

@@ -1,9 +1,9 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
 import { createLeaving, type LeaveAnswer } from './leaving.ts';
 import type { PdfFile, TextFile } from './open-file.ts';
 import { type OpeningContext, wireOpening } from './opening.ts';
-import { createStateStore } from './state.ts';
+import { createStateStore, type StateStore } from './state.ts';
 
 interface Reply {
   readonly of: string;
@@ -23,7 +23,7 @@ function openingPage(failing: readonly string[] = []) {
     questions.push(title);
     return answer;
   });
-  const page: OpeningContext = {
+  const page: OpeningContext & StateStore = {
     ...store,
     koviReader: {
       reopen: (path) =>
@@ -136,6 +136,33 @@ describe('opening by path', () => {
     await opening.openBook(text);
     expect([given[1]!.aborted, state.file?.path, closed]).toEqual([false, '/c.txt', []]);
     void first;
+  });
+
+  it.each(['prepare', 'enter', 'draw'])('tells of a file that fails to %s, and shows none', async (step) => {
+    const { opening, page, state, alerts, waiting } = openingPage();
+    vi.stubGlobal('reportError', () => {});
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const failAt = (name: string) => {
+      if (step === name) throw new Error('太深');
+    };
+    opening.add({
+      takes: ({ channel }) => channel === 'pdf',
+      async prepare({ path, name }) {
+        failAt('prepare');
+        return (entry) => {
+          failAt('enter');
+          return { kind: 'pdf', path, name, ...entry, close() {} } as PdfFile;
+        };
+      },
+    });
+    page.onChange(['file'], () => state.file && failAt('draw'));
+    const answer = { channel: 'pdf', kind: 'pdf', name: 'a.pdf', path: '/a.pdf', bytes: 1 } as const;
+    const opened = opening.open(async () => answer);
+    await settle();
+    waiting.pop()!.send();
+    expect(await opened).toBeNull();
+    expect(state.file).toBeNull();
+    expect(alerts).toEqual([`无法打开《a.pdf》：${step === 'prepare' ? '太深' : '显示它时出了错'}`]);
   });
 
   it('says that opening takes its time, until the last choice is there', async () => {

@@ -82,10 +82,17 @@ export function wireOpening(page: OpeningContext): Opening {
     closing = new AbortController();
     const domain = domainOf(name);
     const { opts, preset } = page.options.resolveOptions({ path: path ?? '', name }, domain);
-    const file = enter({ closed: closing.signal, options: opts });
-    page.change({ file, options: file.options, preset });
-    void page.positions.restore(file, place);
-    return file;
+    try {
+      const file = enter({ closed: closing.signal, options: opts });
+      page.change({ file, options: file.options, preset });
+      void page.positions.restore(file, place);
+      return file;
+    } catch (error) {
+      // The file before is gone, and of this one nobody knows how much is there.
+      reportError(error);
+      page.change({ file: null });
+      throw new Error('显示它时出了错');
+    }
   }
 
   function leave({ keepOver }: { readonly keepOver: boolean }): void {
@@ -111,21 +118,24 @@ export function wireOpening(page: OpeningContext): Opening {
     if (!kind) throw new Error(`No view for ${answer.name}`);
     const isLatest = choose();
     const given = new AbortController();
-    const prepared = kind.prepare(answer, given.signal);
-    if (!(prepared instanceof Promise)) return show(prepared, answer, place);
-    preparing = given;
-    return prepared.then(
-      (enter) => {
-        if (!isLatest()) return null;
-        preparing = null;
-        return show(enter, answer, place);
-      },
-      (error) => {
-        if (!isLatest()) return null;
-        void takeBackShownFile().catch(() => {});
-        return fail(`无法打开《${answer.name}》：${messageOf(error)}`);
-      },
-    );
+    const showLatest = (enter: Enter) => {
+      if (!isLatest()) return null;
+      preparing = null;
+      return show(enter, answer, place);
+    };
+    const failLatest = (error: unknown) => {
+      if (!isLatest()) return null;
+      void takeBackShownFile().catch(() => {});
+      return fail(`无法打开《${answer.name}》：${messageOf(error)}`);
+    };
+    try {
+      const prepared = kind.prepare(answer, given.signal);
+      if (!(prepared instanceof Promise)) return showLatest(prepared);
+      preparing = given;
+      return prepared.then(showLatest).catch(failLatest);
+    } catch (error) {
+      return failLatest(error);
+    }
   }
 
   let asked = 0;
