@@ -125,6 +125,23 @@ it('installs nothing that the catalogue does not name', async () => {
   expect(readdirSync(voicesDir)).toEqual([]);
 });
 
+it('cuts off a server that sends more than the archive', async () => {
+  let most = 0;
+  answer = (request, response) => {
+    if (request.method === 'HEAD') return void response.end();
+    const sending = setInterval(() => {
+      response.write(Buffer.alloc(archive.length));
+      most = Math.max(most, bytesOnDisk());
+    }, 5);
+    response.on('close', () => clearInterval(sending));
+  };
+  const { reply } = await install();
+  expect(reply).toMatchObject({ ok: false, code: 'VOICE_HASH_MISMATCH' });
+  expect(reply).toHaveProperty('error', expect.stringContaining(`记录 ${archive.length} 字节`));
+  expect(most).toBeLessThanOrEqual(archive.length);
+  expect(readdirSync(voicesDir)).toEqual([]);
+});
+
 it('unpacks what an earlier install has left, without a request', async () => {
   mkdirSync(voicesDir);
   writeFileSync(path.join(voicesDir, 'tiny.part'), archive);

@@ -44,6 +44,7 @@ export class InstallError extends Error {
 class HashMismatch extends InstallError {
   constructor(
     message: string,
+    /** The digest, or what else tells one wrong archive from another. */
     readonly actual: string,
   ) {
     super('VOICE_HASH_MISMATCH', message);
@@ -185,13 +186,16 @@ async function bring(
   try {
     for await (const chunk of response.body) {
       cameSome();
-      await file.writeFile(chunk);
       received += chunk.byteLength;
+      // Whatever else the server sends, it isn't the archive, and would fill the disk.
+      if (received > pkg.sizeBytes) throw mismatchOf(pkg, Math.max(received, whole), 'longer');
+      await file.writeFile(chunk);
       if (performance.now() - reported < PROGRESS_INTERVAL_MS) continue;
       reported = performance.now();
       onProgress(received, whole);
     }
   } catch (error) {
+    if (error instanceof InstallError) throw error;
     const isOfDisk = (error as NodeJS.ErrnoException).syscall === 'write';
     throw new InstallError(null, isOfDisk ? sentenceOf(error) : NO_NETWORK);
   } finally {
@@ -215,15 +219,17 @@ async function askAhead(
   };
 }
 
-async function verify({ sha256, sizeBytes }: VoicePackage, part: string): Promise<void> {
+async function verify(pkg: VoicePackage, part: string): Promise<void> {
   const actual = await hashFile(part);
-  if (actual === sha256) return;
-  const size = await sizeOf(part);
+  if (actual !== pkg.sha256) throw mismatchOf(pkg, await sizeOf(part), actual);
+}
+
+function mismatchOf({ sizeBytes }: VoicePackage, size: number, actual: string): HashMismatch {
   const reason =
     size === sizeBytes
       ? `大小 ${size} 字节与记录一致但内容不同，可能上游重新上传了该资源，或下载被篡改`
       : `实际 ${size} 字节 / 记录 ${sizeBytes} 字节，可能上游重新上传了该资源（内置目录记录过期），或下载被截断`;
-  throw new HashMismatch(`语音包校验失败（sha256 不符）：${reason}`, actual);
+  return new HashMismatch(`语音包校验失败（sha256 不符）：${reason}`, actual);
 }
 
 async function hashFile(file: string): Promise<string> {
