@@ -65,7 +65,7 @@ export function startProcess(
   }
 
   async function until(done: () => unknown, what: string): Promise<void> {
-    for (const start = Date.now(); !done(); await sleep(20)) {
+    for (const start = Date.now(); !done(); await sleep(10)) {
       if (child.exitCode !== null || child.signalCode !== null || Date.now() - start > LONGEST_START_MS) {
         const end = child.exitCode ?? child.signalCode;
         throw new Error(`The application did not ${what} (ended: ${end}). It printed:\n${output.join('')}`);

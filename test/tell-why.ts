@@ -14,8 +14,8 @@ afterEach(async ({ task }) => {
   if (!failure || runningApps.size === 0) return;
   const told = (await Promise.all([...runningApps].map(tell))).join('\n');
   failure.message += `\n\n${told}`;
-  // The runner prints no failure of a test that passes when it is tried again.
-  console.error(`${failure.message}\n`);
+  // The runner prints nothing of a failure when the next try passes.
+  if (task.result!.retryCount! < Number(task.retry ?? 0)) console.error(`${failure.message}\n`);
 });
 
 async function tell(app: RunningApp): Promise<string> {

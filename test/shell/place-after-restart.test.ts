@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { findBrowser } from '../../src/platform/find-browser.ts';
 import { startApp } from '../harness.ts';
 import { readingFiles, readOn } from './reading-on.ts';
-import { closeWindow, comesTo, settled } from './window.ts';
+import { closeWindow, comesTo } from './window.ts';
 
 const { folder, novel } = readingFiles();
 
@@ -25,9 +25,8 @@ it.each<[name: string, environment: () => Record<string, string>, scale: number]
   const env = environment();
   const first = await startApp({ args: [novel], userDataDir, env });
   const page = await first.nextPage();
-  await settled(page);
-  expect(await page.evaluate(() => devicePixelRatio)).toBe(scale);
   const line = await readOn(page, 30_000);
+  expect(await page.evaluate(() => devicePixelRatio)).toBe(scale);
   await closeWindow(page);
   expect(await first.ended).toBe(0);
 

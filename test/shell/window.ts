@@ -19,7 +19,7 @@ export function topLine(page: Page): Promise<string> {
 
 /** Until the text no longer moves: what is read later changes it, and so does what is restored. */
 export async function settled(page: Page): Promise<string> {
-  let last = '';
+  let last = await topLine(page);
   for (let same = 0; same < 5; ) {
     await page.waitForTimeout(60);
     const now = await topLine(page);
