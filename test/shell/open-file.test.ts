@@ -125,6 +125,26 @@ it('closes the file and keeps the window, and says what it cannot open', async (
   expect(await statusOf(page)).toBe('');
 });
 
+it('opens no file at the next start when the last ones were closed, one of them while it was still loading', async () => {
+  const userDataDir = mkdtempSync(path.join(folder, 'user-'));
+  const [text, book] = [write('closed.txt', numbered(50)), path.join(folder, 'closed.epub')];
+  writeFileSync(book, epubOf(novel(500_000)));
+  const app = await startApp({ args: [text], userDataDir });
+  const page = await app.nextPage();
+  await comesTo(page, 'line 1');
+  const close = () => page.evaluate(() => document.getElementById('btn-close-file')!.click());
+  const showsNoFile = (page: Page) => page.locator('#welcome').waitFor({ timeout: 10_000 });
+  await close();
+  await showsNoFile(page);
+  void open(page, book);
+  await close();
+  await page.waitForTimeout(400);
+  await showsNoFile(page);
+  await closeWindow(page);
+  await app.ended;
+  await showsNoFile(await (await startApp({ userDataDir })).nextPage());
+});
+
 it('opens the file that is chosen in the one dialog that several presses show', async () => {
   const file = write('chosen.txt', numbered(50));
   const bin = path.join(folder, 'bin');
