@@ -38,3 +38,15 @@ export async function comesTo(page: Page, text: string): Promise<void> {
 export function closeWindow(page: Page): Promise<void> {
   return page.evaluate(() => void window.koviReader.window.close());
 }
+
+/** Chooses another encoding in the status line, for every window that shows the file. */
+export async function readAs(page: Page, encoding: string): Promise<void> {
+  await page.locator('#text-encoding').click();
+  await page.locator('.enc-item', { hasText: encoding }).first().click();
+}
+
+/** Opens a file in a window, also in one that has only just come up. */
+export async function openIn(page: Page, file: string): Promise<void> {
+  await page.waitForFunction(() => '__openByPath' in window);
+  await page.evaluate((file) => (window as unknown as ShellWindow).__openByPath(file), file);
+}

@@ -1,10 +1,11 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import iconv from 'iconv-lite';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
 import { type App, launchWithWindow, removeFolder } from '../launch.ts';
-import type { ShellWindow } from '../shell/window.ts';
+import { openIn, readAs, type ShellWindow } from '../shell/window.ts';
 
 let folder: string;
 let app: App;
@@ -17,8 +18,16 @@ afterAll(async () => {
   await app.stop();
   await removeFolder(folder);
 });
+// What a failed test leaves unsaved would hold up the next one.
+afterEach(async ({ task }) => {
+  if (task.result?.state !== 'fail') return;
+  await page.evaluate(() => {
+    document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
+    return (window as unknown as ShellWindow).__lifecycle.closeFile();
+  });
+});
 
-function write(name: string, content: string): string {
+function write(name: string, content: string | Uint8Array): string {
   const file = path.join(folder, name);
   writeFileSync(file, content);
   return file;
@@ -27,11 +36,12 @@ function write(name: string, content: string): string {
 const rows = (count: number, row: (n: number) => string) => Array.from({ length: count }, (_, n) => row(n));
 const inPage = <T>(run: (window: ShellWindow) => T) =>
   page.evaluate(`(${run})(window)`) as Promise<Awaited<T>>;
-const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
+const eventually = <T>(read: () => Promise<T>, message?: string) =>
+  expect.poll(read, { timeout: 15_000, message });
 const status = () => eventually(() => page.textContent('#text-status'));
 
 /** A table as a person who likes them has it. */
-async function open(name: string, content: string): Promise<string> {
+async function open(name: string, content: string | Uint8Array): Promise<string> {
   const file = write(name, content);
   await page.evaluate(async (file) => {
     const { __openByPath, __setOption } = window as unknown as ShellWindow;
@@ -139,6 +149,73 @@ it('keeps unsaved cells when another window chooses an encoding, and saves them 
   await eventually(() => inPage((window) => window.__table.desc?.encoding)).toBe('gbk');
 });
 
+/** In characters that two encodings have. */
+const PEOPLE = ['陈晓', '王小明', '李雷', '韩梅'];
+
+const namesOf = () => page.locator('#text-view .cell[data-col="1"]').allTextContents();
+
+it('drops no unsaved cell without a question, and empties none that a person does not mean', async () => {
+  await open('unsaved.csv', people(PEOPLE));
+  await cell(2, 3).dblclick();
+  await page.keyboard.type('77');
+  await page.keyboard.press('Enter');
+  for (const [what, act] of [
+    ['Ctrl+R', () => page.keyboard.press('Control+r')],
+    ['another encoding', () => readAs(page, 'Big5')],
+  ] as const) {
+    await act();
+    await eventually(() => page.locator('#unsaved-dialog').isVisible(), `${what} asks first`).toBe(true);
+    await page.locator('#unsaved-cancel').click();
+    expect(await cell(2, 3).textContent(), `an unsaved cell once ${what} was taken back`).toBe('77');
+  }
+
+  const names = await namesOf();
+  await cell(3, 1).click();
+  await head(2).click({ position: { x: 6, y: 6 } });
+  await page.locator('#head-popover .hp-title').waitFor();
+  await page.keyboard.press('Delete');
+  expect(await namesOf(), 'Delete in an open column sheet').toEqual(names);
+  await page.keyboard.press('Escape');
+
+  await head(3).hover();
+  await head(3).locator('.col-sort').click();
+  await status().toContain('按「amount」升序');
+  await page.keyboard.press('Delete');
+  expect(await namesOf(), 'Delete after a sort').not.toContain('');
+  await page.keyboard.press('Control+z');
+});
+
+it('never puts unsaved cells into what another program or another window has made of the file', async () => {
+  const file = await open('shared.csv', iconv.encode(people(PEOPLE), 'gbk'));
+  await page.evaluate(() => void window.koviReader.window.open({ kind: 'empty' }));
+  const other = await app.nextPage();
+  await openIn(other, file);
+  await cell(2, 3).dblclick();
+  await page.keyboard.type('77');
+  await page.keyboard.press('Enter');
+
+  const theirs = iconv.encode(people(PEOPLE.toReversed()), 'gbk');
+  writeFileSync(file, theirs);
+  await other.keyboard.press('Control+r');
+  await eventually(() => cell(3, 1).textContent()).toBe(PEOPLE[2]);
+  await page.keyboard.press('Control+s');
+  const overTheirs = 'a save of cells over what another program has written';
+  await eventually(() => page.textContent('#text-status'), overTheirs).toContain('已被其他程序修改');
+  expect(readFileSync(file), overTheirs).toEqual(theirs);
+
+  // Who is asked about the unsaved cells gives them up.
+  await readAs(other, 'Big5');
+  const giveUp = page.locator('#unsaved-discard');
+  const namesAfterwards = async () => {
+    if (await giveUp.isVisible()) await giveUp.click();
+    return [...new Set(await namesOf())].sort();
+  };
+  const readAnew = PEOPLE.map((name) => iconv.decode(iconv.encode(name, 'gbk'), 'big5')).sort();
+  const message = 'all lines in the encoding that another window has chosen';
+  await eventually(namesAfterwards, message).toEqual(readAnew);
+  await other.close();
+});
+
 it('clears all cells but those of the header, in one step', async () => {
   const file = await open('cleared.csv', 'id,name\n1,a\n2,b\n3,c\n4,d\n');
   await cell(2, 0).click();
@@ -206,6 +283,22 @@ it('keeps every column under its head, however wide the table is', async () => {
     'wide.csv',
     [rows(250, (col) => (col === 0 ? 'id' : `column ${col}`)).join(), ...rows(600, cells)].join('\n'),
   );
+  /** Where the first cells begin, and how large their text is. */
+  const cellsOf = (selector: string) =>
+    page
+      .locator(`${selector} .cell`)
+      .evaluateAll((cells) =>
+        cells
+          .slice(0, 5)
+          .map((cell) => [Math.round(cell.getBoundingClientRect().left), getComputedStyle(cell).fontSize]),
+      );
+  for (const key of ['Control+=', 'Control+0']) {
+    const before = await cellsOf('#text-view .line:first-child');
+    await page.keyboard.press(key);
+    await eventually(() => cellsOf('#text-view .line:first-child')).not.toEqual(before);
+    const cells = await cellsOf('#text-view .line:first-child');
+    await eventually(() => cellsOf('#table-head'), 'the heads in another size of text').toEqual(cells);
+  }
   const edges = () =>
     page.evaluate(() => {
       const edgesOf = (selector: string, side: 'left' | 'right') =>

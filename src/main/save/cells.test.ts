@@ -59,6 +59,15 @@ it('writes nothing over what another program has written, nor what it can\u2019t
   writeFileSync(path, 'others');
   expect((await table.saveCells(path, [{ row: 0, line: 'x' }], null)).error).toContain('其他程序');
   expect([readFileSync(path, 'utf8'), readdirSync(test.folder)]).toEqual(['others', ['a.csv']]);
+
+  await reopen(path);
+  const saving = table.saveCells(path, [{ row: 0, line: 'x' }], null);
+  // The copy is being written.
+  while (readdirSync(test.folder).length === 1) await new Promise(setImmediate);
+  writeFileSync(path, 'late');
+  const late = 'what another program has written during the save';
+  expect(await saving, late).toMatchObject({ ok: false, error: expect.stringContaining('其他程序') });
+  expect([readFileSync(path, 'utf8'), readdirSync(test.folder)], late).toEqual(['late', ['a.csv']]);
 });
 
 it('keeps a link a link, and a file its mode', async () => {
