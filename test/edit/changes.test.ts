@@ -2,7 +2,7 @@ import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { shareApp } from '../harness.ts';
-import { comesTo, type ShellWindow, settled } from '../shell/window.ts';
+import { comesTo, openIn, type ShellWindow, settled } from '../shell/window.ts';
 import { edit, numbered, save, saying, showsLine, temporaryFiles } from './window.ts';
 
 const app = shareApp();
@@ -67,7 +67,7 @@ describe('a window that reads the file', () => {
   it('stays with its text while another one saves', async () => {
     const file = write(`${numbered(5000).join('\n')}\n`);
     const [reader, writer] = [await app.open(file), await app.open()];
-    await writer.evaluate((path) => (window as unknown as ShellWindow).__openByPath(path), file);
+    await openIn(writer, file);
     await settled(reader);
     await reader.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(3000));
     await comesTo(reader, 'line 3000');
