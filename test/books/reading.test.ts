@@ -208,6 +208,38 @@ describe('the place', () => {
     expect(await seenPage(page)).toEqual(first);
   });
 
+  it.each([
+    ['on', () => turn(2)],
+    ['off', () => page.mouse.wheel(0, 1000)],
+  ] as const)('stays while the rest of the book is laid out (paging %s)', async (paging, readOn) => {
+    await openNovel(300_000, { paging });
+    /** What stands first on the page, and where. */
+    const top = () =>
+      page.evaluate(() => {
+        const { chapter, paragraph } = book.view.currentPosition();
+        const first = document.querySelector(`p[data-ch="${chapter}"][data-p="${paragraph}"]`)!;
+        return { chapter, paragraph, y: first.getBoundingClientRect().y };
+      });
+    await page.mouse.move(600, 300);
+    await page.evaluate(() => book.view.restoreProgress(0.5));
+    const start = await top();
+    await readOn();
+    await expect.poll(top, { interval: 5 }).not.toEqual(start);
+    const read = await top();
+    expect(await page.evaluate(() => book.isLaidOut())).toBe(false);
+    await allLaidOut();
+    const same = { ...read, y: expect.closeTo(read.y, -1) };
+    expect(await top(), 'the page of a book that is laid out late').toEqual(same);
+  });
+
+  it('is the share of the book that was asked for, once its length is known', async () => {
+    await openNovel(300_000);
+    await page.evaluate(() => book.view.restoreProgress(0.7));
+    await allLaidOut();
+    const [shown, pages] = await page.evaluate(() => [book.view.page, book.view.pages]);
+    expect(shown, 'the page of a book that is laid out late').toBe(Math.round(0.7 * (pages - 1)));
+  });
+
   it('that was read is found again after the contents and a search have led away', async () => {
     await openNovel(60_000);
     await turn(5);

@@ -134,6 +134,11 @@ describe('in an application that runs', () => {
     await eventually(() => perform(page, 'log')).toEqual([`page ${id} destroyed`]);
     await perform(page, 'reloadOther');
     await eventually(() => perform(page, 'pages')).toEqual([first, id + 1]);
+    const answerUnload = (expression: string) => driver.send('Runtime.evaluate', { expression });
+    await answerUnload('onbeforeunload = (event) => event.preventDefault()');
+    const refused = 'the close that a page loaded after a crash refuses';
+    expect(await perform(page, 'closeOther'), refused).toBe(false);
+    await answerUnload('onbeforeunload = null');
     expect(await perform(page, 'closeOther')).toBe(true);
     expect(await perform(page, 'pages')).toEqual([first]);
   });

@@ -12,7 +12,16 @@ beforeAll(async () => {
 });
 afterAll(() => window.close());
 
-describe('the current hit is in the viewport', () => {
+const copied = () =>
+  page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    document.body.dispatchEvent(
+      new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
+    );
+    return clipboardData.getData('text/plain').split('\n');
+  });
+
+describe('the current hit is in the viewport, and copied as the word it is', () => {
   it.each([
     ['in a paragraph of fifty screens', 'novel', 'read', '第999句', 400, 0],
     ['in a paragraph of two million characters', 'long', 'read', '"id":41234,', 5, 0],
@@ -45,20 +54,16 @@ describe('the current hit is in the viewport', () => {
       [file, preset, text, line, ordinal] as const,
     );
     expect(hit).toEqual({ marks: 1, text, line, inRow: file === 'log' ? ordinal : 0, visible: true });
+    await page.locator('mark.cur').dblclick();
+    const marked = await page.evaluate(() => String(getSelection()));
+    expect(marked).toMatch(/\d/);
+    expect(await copied(), 'a word marked within a line, copied').toEqual([marked]);
   });
 });
 
 describe('a selection', () => {
   beforeEach(() => page.evaluate(() => harness.open('log')));
 
-  const copied = () =>
-    page.evaluate(() => {
-      const clipboardData = new DataTransfer();
-      document.body.dispatchEvent(
-        new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
-      );
-      return clipboardData.getData('text/plain').split('\n');
-    });
   const scroll = async (pixels: number) => {
     await page.mouse.wheel(0, pixels);
     await page.evaluate(async () => {
