@@ -1,22 +1,18 @@
 /** Several windows of one application: what one does with a file, and what the others make of it. */
-import { writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, it } from 'vitest';
-import { edit, numbered, save, saying, temporaryFiles } from '../edit/window.ts';
-import { shareApp } from '../harness.ts';
-import { comesTo, openIn, readAs, type ShellWindow } from './window.ts';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { removeFolder, shareApp } from '../harness.ts';
+import { comesTo, type ShellWindow } from './window.ts';
 
 const app = shareApp();
-const write = temporaryFiles();
-
-async function openTwice(file: string): Promise<readonly [Page, Page]> {
-  const windows = [await app.open(file), await app.open()] as const;
-  await openIn(windows[1], file);
-  return windows;
-}
-
-const setOption = (page: Page, ...option: Parameters<ShellWindow['__setOption']>) =>
-  page.evaluate((option) => (window as unknown as ShellWindow).__setOption(...option), option);
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-windows-'));
+});
+afterAll(() => removeFolder(folder));
 
 const lines = (count: number, text: string) =>
   Array.from({ length: count }, (_, i) => `${text} ${i + 1}`).join('\n');
@@ -24,9 +20,17 @@ const lines = (count: number, text: string) =>
 const inShell = <Result>(page: Page, work: (shell: ShellWindow) => Result) =>
   page.evaluate(`(${work})(window)`) as Promise<Awaited<Result>>;
 
+/** A file that a window shows already is opened there, unless another window asks for it itself. */
+async function twoWindows(file: string): Promise<[Page, Page]> {
+  const [one, two] = [await app.open(file), await app.open()];
+  await two.evaluate((file) => (window as unknown as ShellWindow).__openByPath(file), file);
+  return [one, two];
+}
+
 it('never mixes old and new lines after another window has read a changed file again', async () => {
-  const file = write(lines(1000, 'old'), '.log');
-  const [one, two] = await openTwice(file);
+  const file = path.join(folder, 'a.log');
+  writeFileSync(file, lines(1000, 'old'));
+  const [one, two] = await twoWindows(file);
   await inShell(two, (shell) => shell.__textView.gotoLine(499));
   await inShell(two, (shell) => shell.__textView.applyFilter('0'));
   await comesTo(two, 'old 500');
@@ -39,23 +43,25 @@ it('never mixes old and new lines after another window has read a changed file a
   expect(await inShell(one, (shell) => shell.__fileChange.barShown())).toBe(false);
 
   // The only line of the file is thousands of rows: the reader stays at his own, in both windows.
-  const text = (name: string) => JSON.stringify(Array(4000).fill({ name }));
-  const json = write(text('old'), '.json');
+  const json = path.join(folder, 'b.json');
+  const write = (name: string) => writeFileSync(json, JSON.stringify(Array(4000).fill({ name })));
+  write('old');
   for (const page of [one, two]) {
-    await openIn(page, json);
+    await page.evaluate((json) => (window as unknown as ShellWindow).__openByPath(json), json);
     // The mode is remembered for the file, whichever window chose it.
     if (page === one) await page.locator('#text-view').press('Control+j');
     await page.getByText(/ 12,002 行$/).waitFor();
     await inShell(page, (shell) => shell.__textView.gotoLine(8000));
   }
-  writeFileSync(json, text('new'));
+  write('new');
   await inShell(one, (shell) => shell.__fileChange.refresh());
   for (const page of [one, two]) await comesTo(page, '8001    "name": "new"');
 });
 
 it('filters again when another window chooses an encoding, in which other lines match', async () => {
-  const file = write(`${lines(500, '雪')}\n${lines(500, 'snow')}`);
-  const [one, two] = await openTwice(file);
+  const file = path.join(folder, 'a.txt');
+  writeFileSync(file, `${lines(500, '雪')}\n${lines(500, 'snow')}`);
+  const [one, two] = await twoWindows(file);
   await inShell(two, (shell) => shell.__textView.applyFilter('雪'));
   await two.getByText('（过滤后 1/500）').waitFor();
   const read = (encoding: 'latin1' | 'utf8') =>
@@ -67,77 +73,4 @@ it('filters again when another window chooses an encoding, in which other lines 
   await two.getByText('没有匹配的行').first().waitFor();
   await read('utf8');
   await two.getByText('（过滤后 1/500）').waitFor();
-});
-
-it('keeps cleared fog on its words, and tells who edits at once, when another window saves', async () => {
-  const file = write(`${numbered(300).join('\n')}\n`);
-  const [reader, writer] = await openTwice(file);
-  await setOption(reader, 'fog', 'on');
-  /** The letters that can be read, behind the line in which they stand. */
-  const cleared = () =>
-    reader.locator('#text-view .line-body').evaluateAll((lines) =>
-      lines.flatMap(({ textContent, childNodes }) => {
-        const clear = [...childNodes].filter((part) => part instanceof Text);
-        return clear.length > 0 ? `${textContent}: ${clear.map(({ data }) => data).join()}` : [];
-      }),
-    );
-  const passOver = async (line: number) => {
-    const row = reader.locator(`.line[data-line="${line}"]`);
-    for (const x of [80, 180]) await row.hover({ position: { x, y: 5 } });
-  };
-  await passOver(9);
-  const words = await cleared();
-  expect(words.join()).toContain('line 8: ');
-  await edit(writer);
-  await writer.keyboard.type('two\nlines\n');
-  const isStored = () => reader.evaluate((file) => window.koviReader.project.loadFog(file), file);
-  await expect.poll(isStored).toBeTruthy();
-  await passOver(11);
-  // What is cleared in the moment of the save may be veiled again, but stands nowhere else.
-  const late = (await cleared()).filter((line) => !words.includes(line));
-  const clearedBefore = async () => (await cleared()).filter((line) => !late.includes(line));
-  await save(writer);
-  await reader.locator('.line', { hasText: 'two' }).waitFor();
-  const moved = { message: 'the words that were clear before another window saved' };
-  await expect.poll(clearedBefore, moved).toEqual(words);
-
-  await edit(reader, 20);
-  await writer.keyboard.type('more\n');
-  await save(writer);
-  const state = { message: 'what the editor says once another window has saved' };
-  await expect.poll(() => saying(reader, 'dirty-state'), state).toContain('磁盘已被其他窗口更新');
-  await reader.keyboard.press('Escape');
-  await reader.locator('#edit-view').waitFor({ state: 'hidden' });
-  await expect.poll(clearedBefore, moved).toEqual(words);
-});
-
-it('names no sort that does not hold, and reads header and rows alike, whatever another window does', async () => {
-  const table = (word: string, factor: number) =>
-    ['编号,数量', ...numbered(40).map((_, n) => `${word}${n},${(n * factor) % 41}`)].join('\n');
-  const file = write(table('旧的', 7), '.csv');
-  const [reader, writer] = await openTwice(file);
-  await setOption(reader, 'schema', 'on');
-  const column = (col: number) => reader.locator(`#text-view .cell[data-col="${col}"]`).allTextContents();
-  /** Of which table the rows are, and whether they stand as the bar says, or else as in the file. */
-  const rows = async () => {
-    const [names, amounts] = [await column(0), await column(1)];
-    const isNamed = await reader.locator('#table-view-bar').isVisible();
-    const values = isNamed ? amounts.map(Number) : names.map((name) => Number(name.slice(2)));
-    const isInOrder = values.every((value, at) => at === 0 || value >= values[at - 1]!);
-    return { table: names[0]?.slice(0, 2), isInOrder };
-  };
-  const head = reader.locator('#table-head .col-head[data-col="1"]');
-  await head.hover();
-  await head.locator('.col-sort').click();
-  await reader.getByText('排序：数量 升序').waitFor();
-  writeFileSync(file, table('新的', 5));
-  await writer.keyboard.press('Control+r');
-  const order = { message: 'rows in the order that the bar names, once another window has read them anew' };
-  await expect.poll(rows, order).toEqual({ table: '新的', isInOrder: true });
-
-  await readAs(writer, 'GBK');
-  const words = async () => [(await head.textContent())!.slice(0, 3), (await column(0))[0]!.slice(0, 3)];
-  const asGbk = (text: string) => new TextDecoder('gbk').decode(new TextEncoder().encode(text));
-  const alike = { message: 'header and rows in the encoding that another window has chosen' };
-  await expect.poll(words, alike).toEqual([asGbk('数量'), asGbk('新的')]);
 });

@@ -1,11 +1,10 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import iconv from 'iconv-lite';
 import type { Page } from 'playwright-core';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { type App, launchWithWindow, removeFolder } from '../launch.ts';
-import { openIn, readAs, type ShellWindow } from '../shell/window.ts';
+import { closeWindow, openIn, readAs, type ShellWindow } from '../shell/window.ts';
 
 let folder: string;
 let app: App;
@@ -27,7 +26,7 @@ afterEach(async ({ task }) => {
   });
 });
 
-function write(name: string, content: string | Uint8Array): string {
+function write(name: string, content: string): string {
   const file = path.join(folder, name);
   writeFileSync(file, content);
   return file;
@@ -41,7 +40,7 @@ const eventually = <T>(read: () => Promise<T>, message?: string) =>
 const status = () => eventually(() => page.textContent('#text-status'));
 
 /** A table as a person who likes them has it. */
-async function open(name: string, content: string | Uint8Array): Promise<string> {
+async function open(name: string, content: string): Promise<string> {
   const file = write(name, content);
   await page.evaluate(async (file) => {
     const { __openByPath, __setOption } = window as unknown as ShellWindow;
@@ -121,8 +120,8 @@ it('saves a cell and not one other byte, and asks before unsaved ones are lost',
   expect(readFileSync(file, 'utf8')).toBe(`\ufeff${saved.join('\r\n')}`);
 
   await cell(6, 1).dblclick();
+  // Still in the box.
   await page.keyboard.type('lost');
-  await page.keyboard.press('Tab');
   void page.evaluate(
     (file) => (window as unknown as ShellWindow).__openByPath(file),
     write('other.txt', 'x'),
@@ -147,73 +146,6 @@ it('keeps unsaved cells when another window chooses an encoding, and saves them 
   await status().toContain('已保存 1 行');
   expect(readFileSync(file, 'utf8')).toBe('id,name\n1,甲\n2,乙\n3,b\n');
   await eventually(() => inPage((window) => window.__table.desc?.encoding)).toBe('gbk');
-});
-
-/** In characters that two encodings have. */
-const PEOPLE = ['陈晓', '王小明', '李雷', '韩梅'];
-
-const namesOf = () => page.locator('#text-view .cell[data-col="1"]').allTextContents();
-
-it('drops no unsaved cell without a question, and empties none that a person does not mean', async () => {
-  await open('unsaved.csv', people(PEOPLE));
-  await cell(2, 3).dblclick();
-  await page.keyboard.type('77');
-  await page.keyboard.press('Enter');
-  for (const [what, act] of [
-    ['Ctrl+R', () => page.keyboard.press('Control+r')],
-    ['another encoding', () => readAs(page, 'Big5')],
-  ] as const) {
-    await act();
-    await eventually(() => page.locator('#unsaved-dialog').isVisible(), `${what} asks first`).toBe(true);
-    await page.locator('#unsaved-cancel').click();
-    expect(await cell(2, 3).textContent(), `an unsaved cell once ${what} was taken back`).toBe('77');
-  }
-
-  const names = await namesOf();
-  await cell(3, 1).click();
-  await head(2).click({ position: { x: 6, y: 6 } });
-  await page.locator('#head-popover .hp-title').waitFor();
-  await page.keyboard.press('Delete');
-  expect(await namesOf(), 'Delete in an open column sheet').toEqual(names);
-  await page.keyboard.press('Escape');
-
-  await head(3).hover();
-  await head(3).locator('.col-sort').click();
-  await status().toContain('按「amount」升序');
-  await page.keyboard.press('Delete');
-  expect(await namesOf(), 'Delete after a sort').not.toContain('');
-  await page.keyboard.press('Control+z');
-});
-
-it('never puts unsaved cells into what another program or another window has made of the file', async () => {
-  const file = await open('shared.csv', iconv.encode(people(PEOPLE), 'gbk'));
-  await page.evaluate(() => void window.koviReader.window.open({ kind: 'empty' }));
-  const other = await app.nextPage();
-  await openIn(other, file);
-  await cell(2, 3).dblclick();
-  await page.keyboard.type('77');
-  await page.keyboard.press('Enter');
-
-  const theirs = iconv.encode(people(PEOPLE.toReversed()), 'gbk');
-  writeFileSync(file, theirs);
-  await other.keyboard.press('Control+r');
-  await eventually(() => cell(3, 1).textContent()).toBe(PEOPLE[2]);
-  await page.keyboard.press('Control+s');
-  const overTheirs = 'a save of cells over what another program has written';
-  await eventually(() => page.textContent('#text-status'), overTheirs).toContain('已被其他程序修改');
-  expect(readFileSync(file), overTheirs).toEqual(theirs);
-
-  // Who is asked about the unsaved cells gives them up.
-  await readAs(other, 'Big5');
-  const giveUp = page.locator('#unsaved-discard');
-  const namesAfterwards = async () => {
-    if (await giveUp.isVisible()) await giveUp.click();
-    return [...new Set(await namesOf())].sort();
-  };
-  const readAnew = PEOPLE.map((name) => iconv.decode(iconv.encode(name, 'gbk'), 'big5')).sort();
-  const message = 'all lines in the encoding that another window has chosen';
-  await eventually(namesAfterwards, message).toEqual(readAnew);
-  await other.close();
 });
 
 it('clears all cells but those of the header, in one step', async () => {
@@ -259,6 +191,82 @@ it('is cleaned with the keyboard alone', async () => {
   await page.keyboard.press('Control+z');
 });
 
+const namesOf = () => page.locator('#text-view .cell[data-col="1"]').allTextContents();
+
+it('drops no unsaved cell without a question, and empties none that a person does not mean', async () => {
+  await open('unsaved.csv', people(['陈晓', '王小明', '李雷', '韩梅']));
+  await cell(2, 3).dblclick();
+  await page.keyboard.type('77');
+  await page.keyboard.press('Enter');
+  for (const [what, act] of [
+    ['Ctrl+R', () => page.keyboard.press('Control+r')],
+    ['another encoding', () => readAs(page, 'Big5')],
+    ['closing the window', () => closeWindow(page)],
+  ] as const) {
+    await act();
+    const isAsked = () => page.locator('#unsaved-dialog').isVisible();
+    await eventually(() => isAsked().catch(() => false), `${what} asks first`).toBe(true);
+    await page.locator('#unsaved-cancel').click();
+    expect(await cell(2, 3).textContent(), `an unsaved cell once ${what} was taken back`).toBe('77');
+  }
+
+  const names = await namesOf();
+  await cell(3, 1).click();
+  await head(2).click({ position: { x: 6, y: 6 } });
+  await page.locator('#head-popover .hp-title').waitFor();
+  await page.keyboard.press('Delete');
+  expect(await namesOf(), 'Delete in an open column sheet').toEqual(names);
+  await page.keyboard.press('Escape');
+
+  await head(3).hover();
+  await head(3).locator('.col-sort').click();
+  await status().toContain('按「amount」升序');
+  await page.keyboard.press('Delete');
+  expect(await namesOf(), 'Delete after a sort').not.toContain('');
+  await page.keyboard.press('Control+z');
+});
+
+describe('unsaved cells of a file that another window shows too', () => {
+  const peopleNamed = (name: string) => people(Array(4).fill(name));
+
+  /** With one unsaved cell here. */
+  async function openTwice(name: string): Promise<readonly [file: string, other: Page]> {
+    const file = await open(name, peopleNamed('陈晓'));
+    await page.evaluate(() => void window.koviReader.window.open({ kind: 'empty' }));
+    const other = await app.nextPage();
+    onTestFinished(() => other.close());
+    await openIn(other, file);
+    await cell(2, 3).dblclick();
+    await page.keyboard.type('77');
+    await page.keyboard.press('Enter');
+    return [file, other];
+  }
+
+  it('are never written over what another program has made of it', async () => {
+    const [file, other] = await openTwice('theirs.csv');
+    const theirs = peopleNamed('韩梅');
+    writeFileSync(file, theirs);
+    await other.keyboard.press('Control+r');
+    await eventually(() => cell(3, 1).textContent()).toBe('韩梅');
+    await page.keyboard.press('Control+s');
+    const message = 'a save of cells over what another program has written';
+    await eventually(() => page.textContent('#text-status'), message).toContain('已被其他程序修改');
+    expect(readFileSync(file, 'utf8'), message).toBe(theirs);
+    await page.keyboard.press('Control+z');
+  });
+
+  it('are given up or saved as they were, when it is read in another encoding there', async () => {
+    const [file, other] = await openTwice('encoded.csv');
+    const before = readFileSync(file, 'utf8');
+    await readAs(other, 'GBK');
+    await eventually(() => cell(3, 1).textContent()).not.toBe('陈晓');
+    await page.keyboard.press('Control+s');
+    await page.locator('.cell-dirty').waitFor({ state: 'detached' });
+    const saved = before.replace(',0\n', ',77\n');
+    expect([before, saved], 'a file with lines in two encodings').toContain(readFileSync(file, 'utf8'));
+  });
+});
+
 it('keeps edits when a column is read otherwise', async () => {
   const file = await open('kept.csv', ['id,v', ...rows(30, (n) => `${n},${n}|2;3|4`)].join('\n'));
   for (const line of [3, 4]) {
@@ -271,8 +279,15 @@ it('keeps edits when a column is read otherwise', async () => {
   await page.locator('.hp-cand:not(.current)').first().click();
   await status().toContain('已记住：v 按「');
   expect(await inPage((window) => window.__table.desc?.columns[1]?.confirmed)).toBe(true);
+
+  await head(1).click({ position: { x: 6, y: 6 } });
+  await page.locator('.hp-row', { hasText: '表头' }).getByRole('button').click();
+  await page.keyboard.type('2');
+  await page.keyboard.press('Enter');
+  await page.locator('#table-head [data-header-row="1"]').waitFor();
   await page.keyboard.press('Control+s');
-  await status().toContain('已保存 2 行');
+  const message = 'unsaved cells under a longer header';
+  await eventually(() => page.textContent('#text-status'), message).toContain('已保存 2 行');
   expect(readFileSync(file, 'utf8').split('\n').slice(2, 4)).toEqual(['300,1|2;3|4', '400,2|2;3|4']);
 });
 

@@ -292,7 +292,8 @@ export function createEditing(ctx: TableContext): Editing {
 
   ctx.leaving.guard({
     reasons() {
-      const count = ctx.table()?.edits.dirtyCount ?? 0;
+      const isTyping = edited !== null && field.value !== edited.before;
+      const count = (ctx.table()?.edits.dirtyCount ?? 0) + Number(isTyping);
       return count > 0 ? [`${count} 处表格编辑未保存`] : [];
     },
     save: saveEdits,
