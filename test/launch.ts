@@ -53,7 +53,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
     try {
       return await app.nextPage();
     } catch (failure) {
-      if (!(await hasLostItsBrowser(app))) throw failure;
+      if (!(await isEngineCrash(failure, app))) throw failure;
       console.warn(failure);
       await app.end();
       await before.putBack();
@@ -96,8 +96,9 @@ export async function launchWithWindow(options?: LaunchOptions): Promise<[App, P
   return [app, await app.nextPage()];
 }
 
-/** Tells so only of a browser that ended on its own, and of no other failure. */
-async function hasLostItsBrowser({ ended, output }: AppProcess): Promise<boolean> {
+/** The whole browser, which ends the application, or only the page. No other failure counts. */
+async function isEngineCrash(failure: unknown, { ended, output }: AppProcess): Promise<boolean> {
+  if (/\bcrashed\b/.test(String(failure))) return true;
   await Promise.race([ended, sleep(LONGEST_STOP_MS, null, { ref: false })]);
   return output().includes('浏览器意外退出');
 }
