@@ -16,6 +16,7 @@ import { compileQuery, replaceInLine } from '../core/text/query.ts';
 import { replaceToFile, transcodeToFile, writeExtract, writeLines } from './copies.ts';
 import { decode, encode } from './decoder.ts';
 import { randomBytes, temporaryFile } from './test-support.ts';
+import { hasLinks, isWindows } from './test-system.ts';
 
 const sliceBytes = 500;
 const beside = (path: string) => join(dirname(path), 'copy.txt');
@@ -122,9 +123,14 @@ describe('every copy', () => {
   it('refuses to write into its own source, whatever it is called', async () => {
     const path = temporaryFile('abc');
     const [link, hardLink] = [join(dirname(path), 'link'), join(dirname(path), 'hard')];
-    symlinkSync(path, link);
+    if (hasLinks) symlinkSync(path, link);
     linkSync(path, hardLink);
-    for (const target of [path, link, hardLink, join(dirname(path), '.', 'file.txt')]) {
+    for (const target of [
+      path,
+      ...(hasLinks ? [link] : []),
+      hardLink,
+      join(dirname(path), '.', 'file.txt'),
+    ]) {
       for (const copy of copies(path, target)) {
         await expect(copy()).rejects.toThrow('不能写入原文件本身，请换一个文件名');
       }
@@ -151,8 +157,10 @@ describe('every copy', () => {
     expect(readdirSync(dirname(path)).toSorted()).toEqual(['copy.txt', 'file.txt']);
   });
 
-  it.each([
-    ['a pipe', (target: string) => execFileSync('mkfifo', [target]), '同名的文件夹或设备'],
+  type Obstacle = [name: string, make: (target: string) => unknown, message: string];
+  const pipe: Obstacle = ['a pipe', (target) => execFileSync('mkfifo', [target]), '同名的文件夹或设备'];
+  it.each<Obstacle>([
+    ...(isWindows ? [] : [pipe]),
     ['a folder', (target: string) => mkdirSync(target), '同名的文件夹或设备'],
     ['a protected file', (target: string) => writeFileSync(target, 'old', { mode: 0o444 }), '同名的只读文件'],
   ])('leaves %s alone', async (_, make, message) => {

@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { expect, it } from 'vitest';
 import { applyChannel, detectChannel } from './run-channel.ts';
 
@@ -22,8 +23,11 @@ it('gives each channel a folder of its own, unless the command line names one', 
   const run = (...argv: string[]) => applyChannel(build, 'dev', ['node', ...argv], '/home/me/.config');
   expect(run()).toMatchObject({
     name: 'kovi-reader-dev',
-    userDataDir: '/home/me/.config/kovi-reader-dev',
+    userDataDir: path.join('/home/me/.config/kovi-reader-dev'),
   });
-  expect(run('--user-data-dir=/data')).toMatchObject({ name: 'kovi-reader-dev', userDataDir: '/data' });
-  expect(applyChannel(build, 'stable', [], '/c').userDataDir).toBe('/c/kovi-reader');
+  expect(run('--user-data-dir=/data')).toMatchObject({
+    name: 'kovi-reader-dev',
+    userDataDir: path.resolve('/data'),
+  });
+  expect(applyChannel(build, 'stable', [], '/c').userDataDir).toBe(path.join('/c/kovi-reader'));
 });

@@ -1,5 +1,5 @@
-import { symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { watForBundler } from '../../../scripts/wat.mjs';
@@ -16,14 +16,12 @@ const RUNAWAY = { text: '^(a+)+$', mode: 'regex' };
 const HOPELESS = `${'a'.repeat(60)}b`;
 
 describe('scan threads', { timeout: 30_000 }, () => {
-  const folder = temporaryFolder(afterAll);
-  const script = join(folder, 'scan.worker.mjs');
+  // Packages that are loaded at first use are looked for from where the script lies.
+  const script = join(import.meta.dirname, `../../../build/test-${process.pid}/scan.worker.mjs`);
   let runner: ScanThreads;
 
   beforeAll(async () => {
     const entry = join(import.meta.dirname, 'scan.worker.ts');
-    // Packages that are loaded at first use are looked for beside the script.
-    symlinkSync(join(import.meta.dirname, '../../../node_modules'), join(folder, 'node_modules'), 'junction');
     await build({
       entryPoints: [entry],
       outfile: script,
@@ -34,7 +32,10 @@ describe('scan threads', { timeout: 30_000 }, () => {
     });
     runner = startScanThreads({ script, threads: 3, stallMs: STALL_MS });
   });
-  afterAll(() => runner.close());
+  afterAll(async () => {
+    await runner.close();
+    rmSync(dirname(script), { recursive: true, force: true });
+  });
 
   it('answer as this thread does', async () => {
     const path = temporaryFile(randomBytes(50_000, 23));

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { hasLinks } from '../../bigfile/test-system.ts';
 import { dirSize } from './folder-size.ts';
 
 let folder: string;
@@ -14,7 +15,7 @@ it('adds up the files of all folders below and follows no link', async () => {
   mkdirSync(path.join(folder, 'a/b'), { recursive: true });
   writeFileSync(path.join(folder, 'a/b/one'), 'x'.repeat(10));
   writeFileSync(path.join(folder, 'two'), 'x'.repeat(5));
-  symlinkSync(folder, path.join(folder, 'a/again'));
+  if (hasLinks) symlinkSync(folder, path.join(folder, 'a/again'));
   expect(await dirSize(folder)).toEqual({ bytes: 15, truncated: false });
   expect(await dirSize(path.join(folder, 'gone'))).toEqual({ bytes: 0, truncated: false });
 });

@@ -1,7 +1,8 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
+import { replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { DiffRow, DiffSummary } from '../../bridge/families/diff.ts';
 import { MAX_ALIGN_LINES } from '../../core/diff/budget.ts';
 import { compared, nextEnd, testDiffs } from './test-support.ts';
@@ -53,7 +54,7 @@ describe('comparing two files', () => {
 
     await window.encoding.set(b, 'latin1');
     expect(await nextEnd(files, window)).toMatchObject({ encodingB: { id: 'latin1' } });
-    renameSync(files.write('new.txt', 'one\ntwo\n'), b);
+    replaceAsOthersDo(files.write('new.txt', 'one\ntwo\n'), b);
     const again = await compared(files, window, [a, b]);
     expect(again.summary).toMatchObject({ stats: { equal: 2, changed: 0 }, encodingB: { id: 'latin1' } });
     writeFileSync(a, 'one\ntwo\nthree\n');

@@ -1,9 +1,11 @@
 /** Opening by kind: books with their pictures, and what an open changes of the window. */
+
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
+import { hasLinks, isWindows } from '../../bigfile/test-system.ts';
 import type { BookOpen } from '../../bridge/families/files.ts';
 import { unpackArchive } from './archive.ts';
 import { testFiles } from './test-support.ts';
@@ -101,19 +103,23 @@ describe('an open', () => {
     test.pick(path);
     expect(await page.openFile({ selectOnly: true })).toMatchObject({ path });
     await page.reload(path);
-    const loop = join(test.folder, 'loop.txt');
-    symlinkSync(loop, loop);
-    const failures = [join(test.folder, 'none.txt'), test.write('a.doc', ''), test.folder, loop];
+    const failures = [join(test.folder, 'none.txt'), test.write('a.doc', ''), test.folder];
     expect(await Promise.all(failures.map((path) => page.reopen(path)))).toEqual([
       { error: '文件已不在原位置' },
       { error: '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试' },
       { error: '这不是一个文件，无法打开' },
-      { error: '这个链接指向它自己，找不到文件' },
     ]);
     expect(order).toEqual(['watch']);
   });
 
-  it.skipIf(process.platform === 'win32')('never waits for the other end of a pipe', async () => {
+  it.runIf(hasLinks)('says so when a link leads nowhere but to itself', async () => {
+    const test = testFiles();
+    const loop = join(test.folder, 'loop.txt');
+    symlinkSync(loop, loop);
+    expect(await test.window().reopen(loop)).toEqual({ error: '这个链接指向它自己，找不到文件' });
+  });
+
+  it.skipIf(isWindows)('never waits for the other end of a pipe', async () => {
     const test = testFiles();
     const page = test.window();
     for (const name of ['pipe.txt', 'pipe.epub', 'pipe.png']) {

@@ -1,6 +1,7 @@
 /** Reading open files through the page's own object: what is on the disk is what every window gets, each its own way. */
 import { appendFileSync, renameSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
+import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
 import type { ExtendReply } from '../../bridge/families/lines.ts';
 import { testFiles } from './test-support.ts';
@@ -58,7 +59,7 @@ describe('a file that changes while it is open', () => {
       'saved by another program under its name',
       (path) => {
         writeFileSync(`${path}~`, old.replace('fine', 'FINE'));
-        renameSync(`${path}~`, path);
+        replaceAsOthersDo(`${path}~`, path);
       },
       ['error 1', 'FINE', 'error 2'],
       { grew: false, truncated: true },
@@ -90,7 +91,7 @@ describe('a file that changes while it is open', () => {
     const path = test.write('a.log', old);
     await page.reopen(path);
     writeFileSync(`${path}~`, `error 0\n${old}`);
-    renameSync(`${path}~`, path);
+    replaceAsOthersDo(`${path}~`, path);
     expect((await page.bigfile.readLines(path, 0, 1)).lines).toEqual(['error 1']);
     expect(await page.bigfile.filter(path, 'error')).toMatchObject({ active: false, error: /重新读取/ });
     expect((await page.bigfile.search(path, 'error')).error).toMatch(/重新读取/);
@@ -126,7 +127,8 @@ describe('a file that changes while it is open', () => {
     expect(await page.bigfile.lineCount(path)).toMatchObject({ count: 3 });
   });
 
-  it('can still be read when it is gone, and can not be reloaded', async () => {
+  // On Windows it is gone once it is closed.
+  it.skipIf(isWindows)('can still be read when it is gone, and can not be reloaded', async () => {
     const test = testFiles();
     const page = test.window();
     const path = test.write('a.log', old);
@@ -211,7 +213,7 @@ describe('windows on one file', () => {
     expect(await two.encoding.info(path)).toMatchObject({ id: 'gbk', confidence: 'guess' });
   });
 
-  it('hold a file open between them, each the last eight it has used', async () => {
+  it.skipIf(isWindows)('hold a file open between them, each the last eight it has used', async () => {
     const test = testFiles();
     const [one, two] = [test.window(), test.window()];
     const paths = Array.from({ length: 9 }, (_, i) => test.write(`${i}.txt`, 'text'));

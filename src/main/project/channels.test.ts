@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { hasLinks } from '../../bigfile/test-system.ts';
 import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
@@ -215,8 +216,9 @@ describe('importing from another folder', () => {
     time += 60_001;
     expect(await open(one).project.importData(old)).toEqual({ ok: false, error: 'token-expired' });
 
-    await symlink(source, join(folder, 'link'));
-    roots().set(one, join(folder, 'link'));
+    const sameFolder = hasLinks ? join(folder, 'link') : source;
+    if (hasLinks) await symlink(source, sameFolder);
+    roots().set(one, sameFolder);
     expect(await open(one).project.importData(await pick())).toEqual({ ok: false, error: 'same-project' });
   });
 });

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { hasLinks, isWindows } from '../../bigfile/test-system.ts';
 import { LIST_MAX_FILES, listDirEntries, listInsideRoot, listProjectFiles } from './listing.ts';
 
 let folder: string;
@@ -23,6 +24,7 @@ beforeAll(async () => {
   }
   await make('root/1/2/3/4/5/6/7/too-deep.md');
   for (const name of ['图 10.png', '图 2.png']) await make(`secret/${name}`);
+  if (!hasLinks) return;
   await symlink(join(folder, 'secret'), join(root, 'out'));
   await symlink(join(root, '1'), join(root, 'in'));
   await symlink(join(folder, 'secret/s.txt'), join(root, 's.txt'));
@@ -46,12 +48,15 @@ describe('one level', () => {
     expect(entries.map(({ name }) => name)).toEqual(['s.txt', '图 2.png', '图 10.png']);
   });
 
-  it.each([
-    ['/1/2/', 'ok', ['1/2/3', '1/2/c.md']],
+  const throughLinks: [string, string, string[]][] = [
     ['in', 'ok', ['in/2']],
+    ['out', 'denied', []],
+  ];
+  it.each<[string, string, string[]]>([
+    ...(hasLinks ? throughLinks : []),
+    ['/1/2/', 'ok', ['1/2/3', '1/2/c.md']],
     ['..', 'denied', []],
     ['1/../../secret', 'denied', []],
-    ['out', 'denied', []],
     ['gone', 'error', []],
     ['a.log', 'error', []],
   ])('%s: %s', async (dir, status, rels) => {
@@ -59,7 +64,7 @@ describe('one level', () => {
     expect([listing.status, listing.entries.map(({ rel }) => rel)]).toEqual([status, rels]);
   });
 
-  it('shows all of the root "/"', async () => {
+  it.skipIf(isWindows)('shows all of the root "/"', async () => {
     expect((await listInsideRoot('/', root)).entries).toHaveLength(4);
   });
 

@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { hasLinks } from '../../bigfile/test-system.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
 import { createEdits } from '../../table/edits.ts';
 import { setUp } from './test-support.ts';
@@ -70,7 +71,7 @@ it('writes nothing over what another program has written, nor what it can\u2019t
   expect([readFileSync(path, 'utf8'), readdirSync(test.folder)], late).toEqual(['late', ['a.csv']]);
 });
 
-it('keeps a link a link, and a file its mode', async () => {
+it.runIf(hasLinks)('keeps a link a link, and a file its mode', async () => {
   const test = setUp();
   const real = test.write('real.csv', 'a,b\n');
   const link = join(test.folder, 'link.csv');

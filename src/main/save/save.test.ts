@@ -7,7 +7,6 @@ import {
   lstatSync,
   openSync,
   readFileSync,
-  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -19,6 +18,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
+import { hasLinks, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { EditWindow } from '../../bridge/families/edit.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
 import { setUp } from './test-support.ts';
@@ -72,7 +72,7 @@ describe('a save', () => {
       'by a new file',
       (path) => {
         writeFileSync(`${path}~`, readFileSync(path, 'utf8').replace('line 10\n', 'LINE 10\n'));
-        renameSync(`${path}~`, path);
+        replaceAsOthersDo(`${path}~`, path);
       },
     ],
     ['by a line more', (path) => appendFileSync(path, 'line 300\n')],
@@ -117,7 +117,7 @@ describe('a save', () => {
     expect(await test.page.cancelSave(path)).toMatchObject({ ok: false });
   });
 
-  it('keeps links and rights', async () => {
+  it.runIf(hasLinks)('keeps links and rights', async () => {
     const test = setUp();
     const path = test.write('real.txt', 'a\n');
     chmodSync(path, 0o666);
@@ -215,10 +215,11 @@ describe('a save', () => {
     truncateSync(test.write('b.txt', ''), 50 * 1024 * 1024);
     const big = join(test.folder, 'b.txt');
     const bigWindow = { ...window, path: big, totalLines: 1 };
-    await test.page.reopen(big);
+    const other = test.window();
+    await other.reopen(big);
     await test.files.registry.sessionFor(big).buildIndex();
     const { save, page } = test;
-    expect(await page.saveInPlace(big, [replace(0, 'x')], null, bigWindow.totalLines)).toMatchObject({
+    expect(await other.saveInPlace(big, [replace(0, 'x')], null, bigWindow.totalLines)).toMatchObject({
       code: 'no-space',
       error: '磁盘空间不足：需要约 114MB，当前可用约 100MB',
     });

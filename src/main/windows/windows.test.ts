@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { hasLinks } from '../../bigfile/test-system.ts';
 import { createKoviReader } from '../../bridge/api.ts';
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { DiffPair } from '../../bridge/families/diff.ts';
@@ -19,7 +20,7 @@ let notes: string;
 beforeAll(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-windows-'));
   mkdirSync(path.join(folder, 'books'));
-  symlinkSync(path.join(folder, 'books'), path.join(folder, 'link'));
+  if (hasLinks) symlinkSync(path.join(folder, 'books'), path.join(folder, 'link'));
   notes = path.join(folder, 'books', 'notes.txt');
   for (const name of ['notes.txt', 'b.csv', 'access']) writeFileSync(path.join(folder, 'books', name), '');
 });
@@ -52,7 +53,12 @@ describe('createWindow', () => {
   const diff = (pathA: string, pathB: string): WindowIntent => ({ kind: 'diff', pathA, pathB });
 
   it.each<[string, () => WindowIntent, () => WindowIntent, boolean]>([
-    ['a file that is opening, by another name', file, () => file(`${folder}/link//./notes.txt`), true],
+    [
+      'a file that is opening, by another name',
+      file,
+      () => file(`${folder}/${hasLinks ? 'link' : 'books'}//./notes.txt`),
+      true,
+    ],
     ['a file that is being restored', restore, file, true],
     ['a comparison that is opening', () => diff(notes, folder), () => diff(notes, folder), true],
     ['a comparison the other way round', () => diff(notes, folder), () => diff(folder, notes), false],

@@ -55,7 +55,10 @@ const SYSTEMS = [
   { platform: 'win32', desktop: '', program: 'powershell.exe', cancel: {} },
 ] as const;
 
-describe.each(SYSTEMS)('systemDialogs through $program', ({ platform, desktop, program, cancel }) => {
+// Its stand-ins for programs are scripts, which Windows doesn't start.
+const suite = describe.skipIf(process.platform === 'win32');
+
+suite.each(SYSTEMS)('systemDialogs through $program', ({ platform, desktop, program, cancel }) => {
   const dialogs = systemDialogs(platform, desktop);
   const offer = { kind: 'info', message: '发现新版本', buttons: ['下载并安装', '稍后'] } as const;
 
@@ -81,7 +84,7 @@ describe.each(SYSTEMS)('systemDialogs through $program', ({ platform, desktop, p
   });
 });
 
-describe('systemDialogs', () => {
+suite('systemDialogs', () => {
   it('gives zenity every text as data, and the type list in both letter cases', async () => {
     const given = fake('zenity');
     await systemDialogs('linux', '').saveFile({
@@ -137,7 +140,7 @@ describe('systemDialogs', () => {
   });
 });
 
-describe('opening in the system', () => {
+suite('opening in the system', () => {
   it('hands over folders that exist', async () => {
     const given = fake('xdg-open');
     await openFolderInSystem(folder, 'linux');

@@ -100,7 +100,8 @@ describe('takeInstanceLock', { timeout: 30_000 }, () => {
     },
   );
 
-  it('goes to a launch that comes while the first application ends, once that is gone', async () => {
+  it('goes to a launch that comes while the first application ends, once that is gone', async ({ skip }) => {
+    skip(process.platform === 'win32', 'Windows ends a process at once');
     const first = launch();
     await first.next();
     const exit = once(first.child, 'exit');
