@@ -6,6 +6,9 @@
 /** The largest file that is read whole, and so shown as a table. */
 export const MAX_TABLE_BYTES = 8 * 1024 * 1024;
 
+/** As many as spreadsheets have. What has more is text with many commas. */
+export const MAX_TABLE_COLUMNS = 16_384;
+
 // Header
 
 /** Rows at the top that are looked at. */

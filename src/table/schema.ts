@@ -3,7 +3,7 @@
  * header is found by what the cells look like, and a person's own setting always wins.
  */
 
-import { BODY_SAMPLE, HEADER_MATCH_THRESHOLD, HEADER_PROBE_ROWS } from './budget.ts';
+import { BODY_SAMPLE, HEADER_MATCH_THRESHOLD, HEADER_PROBE_ROWS, MAX_TABLE_COLUMNS } from './budget.ts';
 import { splitRow } from './cells.ts';
 
 export type RowRole = 'blank' | 'data-like' | 'type-row' | 'comment-cjk' | 'name-like';
@@ -187,10 +187,18 @@ function isHeaderOfYears(row: readonly string[], columns: readonly BodyColumn[])
   return years.length > 1 && row.some((cell) => shapeOf(cell) === 's');
 }
 
+/** The lines are no table, and the message tells a person why. */
+export class TooManyColumns extends Error {
+  constructor() {
+    super(`表格最多 ${MAX_TABLE_COLUMNS} 列，这个文件更多`);
+  }
+}
+
 /** Lines come without their ends. */
 export function schemaOfLines(lines: readonly string[], override: SchemaOverride = {}): TableSchema {
   const delim = override.delim || detectDelimiter(lines);
   const rows = lines.map((line) => splitRow(line, delim));
+  if (rows.some(({ length }) => length > MAX_TABLE_COLUMNS)) throw new TooManyColumns();
   const inferred = inferHeaderDepth(rows);
   const isSet = override.headerRows != null;
   const headerDepth = override.headerRows ?? inferred.depth;

@@ -5,6 +5,7 @@
  * hold (a function, a date, a map, a promise that nobody awaited) is refused by name.
  */
 
+import { JsonText } from './json-text.ts';
 import { areRows, type PackedRows, packRows, unpackRows } from './rows.ts';
 import { TextRecord } from './text-record.ts';
 
@@ -33,6 +34,7 @@ type Marked =
   | readonly ['bytes', type: string, text: unknown]
   | readonly ['passenger', number]
   | readonly ['rows', ...PackedRows]
+  | readonly ['json', text: unknown]
   | readonly ['texts', names: readonly string[], lengths: readonly number[], text: unknown]
   /** A record of the sender's own that has the key `$`. */
   | readonly ['record', object];
@@ -80,6 +82,7 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
         return marked('bytes', type, mark(bytesToText(bytes)));
       }
     }
+    if (value instanceof JsonText) return marked('json', mark(value.text));
     if (value instanceof TextRecord) return marked('texts', value.names, value.lengths, mark(value.text));
     if (!isRecord(value)) throw new TypeError(`A ${value.constructor?.name} can't leave its process`);
     const record = mapParts(value, mark);
@@ -102,6 +105,8 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
         return meet?.(mark[1]);
       case 'rows':
         return unpackRows([mark[1], mark[2]]);
+      case 'json':
+        return JSON.parse(unmark(mark[1]) as string);
       case 'texts':
         return TextRecord.unpack(mark[1], mark[2], unmark(mark[3]) as string);
       case 'record':

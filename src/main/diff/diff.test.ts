@@ -326,6 +326,18 @@ describe('comparing tables', () => {
     await window.diff.reconfigure(a, b, { mode: 'text' });
     expect(await nextEnd(files, window)).toMatchObject({ ...blocked, degraded: false });
   });
+
+  it('compares by their lines what has more columns than a table', async () => {
+    const files = testDiffs();
+    const a = files.write('a.csv', `id${',x'.repeat(20_000)}\n1,2\n`);
+    const b = files.write('b.csv', 'id,x\n1,2\n');
+    const { summary } = await compared(files, files.window(), [a, b]);
+    expect(summary).toMatchObject({
+      mode: 'text',
+      degradedReason: 'too-wide',
+      stats: { equal: 1, changed: 1 },
+    });
+  });
 });
 
 describe('comparing books', () => {

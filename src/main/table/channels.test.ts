@@ -113,6 +113,11 @@ it('tells the header of any table, and describes none that is too large', async 
   truncateSync(large, 9 * 1024 * 1024);
   expect(readTableHeader(large)).toMatchObject({ depth: 1, names: ['id', 'name'], partial: true });
   expect(await table.describe(large)).toEqual({ error: '文件过大或不可读' });
+  const [widest, wider] = [16_384, 16_385].map((columns) => `id${',x'.repeat(columns - 1)}\n1,2\n`);
+  expect(await table.describe(write('widest.csv', widest!))).toMatchObject({ keyColumn: 0 });
+  expect(await table.describe(write('wider.csv', wider!))).toEqual({
+    error: '表格最多 16384 列，这个文件更多',
+  });
   expect(await table.candidates(join(root, 'none.csv'), 'x')).toEqual({ error: '没有这一列：x' });
   expect(await table.confirmSpec(join(root, 'none.csv'), '#1', INT)).toMatchObject({ ok: true });
 });

@@ -8,9 +8,11 @@ import { versionAt } from '../../bigfile/file-version.ts';
 import { writeNewFile } from '../../bigfile/new-file.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { JsonText } from '../../bridge/wire/json-text.ts';
 import { stampOf } from '../../core/app/file-version.ts';
 import { relativeInProject } from '../../core/project/paths.ts';
 import { isSupported } from '../../core/text/encodings.ts';
+import type { TableDescription } from '../../table/describe.ts';
 import { fileSettings } from '../../table/folder.ts';
 import { addNegation, type CsvProfile, type FileSettings, setColumn, setFile } from '../../table/profile.ts';
 import { fileNameOf } from '../files/names.ts';
@@ -65,8 +67,12 @@ export function registerTableChannels(ctx: TableContext): void {
       const place = await placeOf(page, path);
       // Of the lines that are shown: a save is refused when the file has changed since.
       const version = registry.isOpen(path) ? registry.sessionFor(path).version : versionAt(path);
-      const description = await ctx.tableWork('describe', place);
-      return { ...description, stamp: version && stampOf(version) };
+      const { columns, ...description } = await ctx.tableWork('describe', place);
+      return {
+        ...description,
+        columns: new JsonText(columns) as unknown as TableDescription['columns'],
+        stamp: version && stampOf(version),
+      };
     }),
   );
   handle('table:candidates', (page, { path, column }) =>

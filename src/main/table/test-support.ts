@@ -7,6 +7,8 @@ import { onTestFinished } from 'vitest';
 import { createKoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
+import { createValueCodec } from '../../bridge/wire/values.ts';
+import { byteText } from '../../platform/page/byte-text.ts';
 import { createFileRegistry } from '../files/registry.ts';
 import { createWorkspaces } from '../project/workspaces.ts';
 import { registerTableChannels } from './channels.ts';
@@ -16,6 +18,8 @@ export const workHere = (async (name: 'candidates', ...args: Parameters<typeof T
   TABLE_WORK[name](...args)) as RunTableWork;
 
 export const PAGE = 1 as PageId;
+
+const codec = createValueCodec(byteText);
 
 /** A workspace with these files, and the page's own object over the channels of tables. */
 export function tables(files: Readonly<Record<string, string | Uint8Array>>) {
@@ -49,7 +53,7 @@ export function tables(files: Readonly<Record<string, string | Uint8Array>>) {
   });
   const { table } = createKoviReader({
     facts: { platform: 'linux', channel: 'dev', appVersion: '1', testMode: false },
-    request: async (channel, args) => answer(PAGE, channel, args),
+    request: async (channel, args) => codec.decode(codec.encode(await answer(PAGE, channel, args))),
     subscribe: () => () => {},
     pathForFile: () => '',
   });

@@ -25,7 +25,11 @@ function read({ path, rel, profile, shown }: TablePlace) {
 }
 
 export const TABLE_WORK = {
-  describe: (place: TablePlace) => describeTable(read(place), place.profile, place.rel),
+  /** `columns`: as JSON. Of a table with thousands of columns they are megabytes. */
+  describe(place: TablePlace) {
+    const { columns, ...description } = describeTable(read(place), place.profile, place.rel);
+    return { ...description, columns: JSON.stringify(columns) };
+  },
   candidates: (place: TablePlace, column: string) => candidateMenu(read(place).schema, column),
   scan: scanDirectory,
   suggest: suggestScan,

@@ -32,7 +32,8 @@ function withoutTable({ mode, tableBlocked, degraded, degradedReason }: DiffSumm
   if (mode === 'table') return degraded ? '无可靠主键，按位置对齐' : '';
   if (mode !== 'text') return '';
   if (tableBlocked || (degraded && degradedReason === 'too-large')) return '行数超过表格对比上限，已按行对比';
-  return degraded ? '未找到可靠主键，已按行对比' : '';
+  if (!degraded) return '';
+  return degradedReason === 'too-wide' ? '列数超过表格对比上限，已按行对比' : '未找到可靠主键，已按行对比';
 }
 
 function lessThanExact({ blockAligned, coarse, truncated }: DiffSummary): string {

@@ -70,7 +70,7 @@ export interface TableResult {
   /** Lines above the data, on both sides. */
   readonly depth: number;
   readonly degraded: boolean;
-  readonly degradedReason: 'no-key' | 'too-large' | null;
+  readonly degradedReason: 'no-key' | 'too-large' | 'too-wide' | null;
   readonly recommend: 'text' | null;
 }
 

@@ -3,6 +3,7 @@
 import { MAX_ALIGN_LINES } from '../../../core/diff/budget.ts';
 import { compareTables } from '../../../table/diff/compare.ts';
 import type { ComparedTable } from '../../../table/diff/table.ts';
+import { TooManyColumns } from '../../../table/schema.ts';
 import { COL_MAX_WIDTH, columnWidthsOfLines, WIDTH_SAMPLE_ROWS } from '../../../table/widths.ts';
 import { readTableHeader } from '../../table/read.ts';
 import { type Both, type DiffJob, type DiffResult, resultOf, type TableResult } from './job.ts';
@@ -20,6 +21,16 @@ const MAX_MEMORY_BYTES = 256 * 1024 * 1024;
 const OF_TABLES = ['order', 'numbers', 'quotes', 'blank-lines', 'line-ends'] as const;
 const NO_KEY = { aCol: -1, bCol: -1, name: null, reliable: false } as const;
 const NO_COLUMNS = { matched: [], order: [], overlap: 0 } as const;
+const NO_TABLE: TableResult = {
+  columns: NO_COLUMNS,
+  key: NO_KEY,
+  widths: null,
+  delims: [',', ','],
+  depth: 0,
+  degraded: true,
+  degradedReason: null,
+  recommend: null,
+};
 
 export function compareTableFiles(job: TableJob, report: Report): DiffResult {
   const { files, lineCounts } = job;
@@ -37,6 +48,9 @@ export function compareTableFiles(job: TableJob, report: Report): DiffResult {
   try {
     lines.push(open(0), open(1));
     return compareOpened(job, [tableOf(job, 0, lines[0]!), tableOf(job, 1, lines[1]!)], isLarge, report);
+  } catch (error) {
+    if (error instanceof TooManyColumns) return compareLines(job, NO_TABLE, 'too-wide', report);
+    throw error;
   } finally {
     for (const each of lines) each.close();
   }
@@ -71,13 +85,19 @@ function compareOpened(
     const all = passedOverIn(files, stats, passedOver, OF_TABLES);
     return resultOf('table', { runs, ...whole }, { stats, table, passedOver: all });
   }
-  const asLines = { ...table, widths: null, recommend: null };
-  return {
-    ...compareLineFiles(job.files, job.ignore, report),
-    table: isLarge
-      ? { ...asLines, columns: NO_COLUMNS, key: NO_KEY, degradedReason: 'too-large' }
-      : { ...asLines, degradedReason: 'no-key' },
-  };
+  return isLarge
+    ? compareLines(job, { ...table, columns: NO_COLUMNS, key: NO_KEY }, 'too-large', report)
+    : compareLines(job, table, 'no-key', report);
+}
+
+function compareLines(
+  { files, ignore }: TableJob,
+  table: TableResult,
+  degradedReason: TableResult['degradedReason'],
+  report: Report,
+): DiffResult {
+  const asLines = { widths: null, recommend: null, degraded: true, degradedReason };
+  return { ...compareLineFiles(files, ignore, report), table: { ...table, ...asLines } };
 }
 
 /** Ids grow along a table: the first rows don't tell how wide they get. */
