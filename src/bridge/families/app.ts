@@ -28,6 +28,8 @@ export type WindowIntent =
       readonly root: string;
       readonly filePath: string | null;
       readonly position: ReadingPosition | null;
+      /** The file over which the window's page has crashed twice: it isn't opened, and the person is told. */
+      readonly unshown?: string;
     };
 
 export interface RecentWorkspace {

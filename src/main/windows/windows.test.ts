@@ -180,21 +180,35 @@ it('opens another window for a launch whose window was closing', async () => {
   await expect.poll(() => desktop.windows()).toHaveLength(1);
 });
 
-it('loads a crashed page again with the file it showed, but not over and over', () => {
+it('loads a crashed page again with the file it showed, once more without it, and then no more', () => {
   const desktop = createFakeDesktop();
   const window = Object.assign(desktop.openWindow(), { reload: vi.fn() });
   const intents = createIntents();
+  const recordWindowActivity = vi.fn();
+  let now = 0;
   const revive = createRevival({
     desktop,
     intents,
-    now: Date.now,
+    now: () => now,
     windowActiveFile: new Map([[window.page, notes]]),
+    files: { openingFileOf: () => undefined },
     workspaces: { effectiveRootFor: () => folder },
+    recordWindowActivity,
   } as unknown as CrashContext);
-  revive(window.page);
-  revive(window.page);
-  expect(window.reload).toHaveBeenCalledTimes(1);
-  expect(intents.of(window.id)).toMatchObject({ kind: 'restore', root: folder, filePath: notes });
+  const crash = () => {
+    revive(window.page);
+    return [window.reload.mock.calls.length, intents.of(window.id)];
+  };
+  const shown = { kind: 'restore', root: folder, position: null, filePath: notes };
+  const bare = { ...shown, filePath: null, unshown: notes };
+  expect([crash(), crash(), crash()]).toEqual([
+    [1, shown],
+    [2, bare],
+    [2, bare],
+  ]);
+  expect(recordWindowActivity.mock.calls).toEqual([[window.page]]);
+  now = 60_000;
+  expect(crash()).toEqual([3, shown]);
 });
 
 it.each([

@@ -45,6 +45,9 @@ export async function boot(page: BootPage): Promise<void> {
   // Until here something was on its way.
   elementById('drop-hint').hidden = false;
   page.welcome.updateWelcomeVisibility();
+  if (intent?.kind === 'restore' && intent.unshown !== undefined) {
+    void page.dialogs.showAlert(`没能显示「${lastPartOf(intent.unshown)}」：打开它时页面两次意外停止`);
+  }
   if (intent?.kind === 'offer' && !(await offer(page, intent.path))) return;
   await nextFrame();
   void koviReader.window.reportReadable();
