@@ -13,7 +13,7 @@ import { createWindowDialogs, type WindowDialogs } from './app/dialogs.ts';
 import { createFileWatch, type FileWatch } from './app/file-watch.ts';
 import { type Comparisons, createComparisons } from './diff/comparisons.ts';
 import { diffThreads } from './diff/thread.ts';
-import type { RunBookWork } from './files/book-work.ts';
+import type { RunFileWork } from './files/file-work.ts';
 import { createFileService, type FileService } from './files/service.ts';
 import { createWorkspaces, type Workspaces } from './project/workspaces.ts';
 import type { Run } from './run-channel.ts';
@@ -45,6 +45,8 @@ export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
   /** The file whose lines the window shows as an extract; null for any other window. */
   extractSourceOf(page: PageId): string | null;
   readonly files: FileService;
+  /** Unpacks books and lists large folders in threads of their own. */
+  readonly fileWork: RunFileWork;
   readonly comparisons: Comparisons;
   /** Reads and describes tables in threads of their own. */
   readonly tableWork: RunTableWork;
@@ -60,14 +62,14 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
   const intents = createIntents();
   const watch = createFileWatch(handlers.push);
   const scanRunner = startScanThreads({ script: path.join(run.folder, 'scan.worker.js') });
-  const bookWork: RunBookWork = startWorkThreads(path.join(run.folder, 'unpack.worker.js'));
+  const fileWork: RunFileWork = startWorkThreads(path.join(run.folder, 'files.worker.js'));
   const files = createFileService({
     ...watch,
     handlers,
     logError: console.error,
     isPageAlive,
     scanRunner,
-    bookWork,
+    fileWork,
   });
   const comparisons = createComparisons({
     handlers,
@@ -102,6 +104,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
       return intent?.kind === 'extract' ? intent.source : null;
     },
     files,
+    fileWork,
     comparisons,
     tableWork: startWorkThreads(path.join(run.folder, 'table.worker.js')),
     releaseCurrentFileOf: files.releaseCurrentFileOf,

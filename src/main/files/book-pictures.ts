@@ -8,7 +8,7 @@ import type { AssetReply } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { pictureTypeOf } from '../../core/text/file-types.ts';
-import type { RunBookWork } from './book-work.ts';
+import type { RunFileWork } from './file-work.ts';
 
 const EPUB_ARCHIVE_LIMIT = 2;
 export const EPUB_ARCHIVE_MAX_BYTES = 256 * 1024 * 1024;
@@ -25,7 +25,7 @@ export interface BookPictures {
   asset(path: unknown, entry: unknown): Promise<AssetReply>;
 }
 
-export function createBookPictures(work: RunBookWork): BookPictures {
+export function createBookPictures(work: RunFileWork): BookPictures {
   /** The oldest first. */
   const epubArchives = new Map<string, Uint8Array>();
   /** By path, the windows that have opened the book. */

@@ -33,7 +33,7 @@ describe('a book', () => {
       files: { 'OEBPS/第一章.xhtml': '<p>春</p>', 'a.opf': '<package/>' },
     });
     const picture = () => page.asset(path, 'OEBPS/图.PNG');
-    expect(await picture()).toEqual({ bytes: Buffer.from('old'), type: 'image/png' });
+    expect(await picture()).toEqual({ bytes: new Uint8Array(Buffer.from('old')), type: 'image/png' });
     test.write('a.epub', book('new'));
     await page.reopen(path);
     expect(text(((await picture()) as { bytes: Uint8Array }).bytes)).toBe('new');

@@ -3,25 +3,26 @@
  * makes the file the window's current one, unless the person has chosen another meanwhile.
  */
 
-import { basename, dirname, join, normalize } from 'node:path';
+import { normalize } from 'node:path';
 import { versionAt } from '../../bigfile/file-version.ts';
 import { putBack } from '../../bigfile/replace-file.ts';
 import type { FileBytes, ImageNeighbors, OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { JsonText } from '../../bridge/wire/json-text.ts';
 import { isSameStamp, stampOf } from '../../core/app/file-version.ts';
 import type { RowsName } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
-import { imageSequence } from '../../core/image/sequence.ts';
 import { WholeFile } from '../../platform/whole-file.ts';
 import type { FileWatch } from '../app/file-watch.ts';
 import { readOrdinary } from '../ordinary-file.ts';
-import { listDirEntries } from '../project/listing.ts';
+import type { RunFileWork } from './file-work.ts';
 import { sizeOf } from './read-book.ts';
 import type { FileService } from './service.ts';
 
 export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileReadAgain'> {
   readonly handlers: Pick<Handlers, 'handle'>;
+  readonly fileWork: RunFileWork;
   isPageAlive(page: PageId): boolean;
   /** The file each window shows. */
   readonly windowActiveFile: Map<PageId, string>;
@@ -126,11 +127,8 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
   handle('book:image-neighbors', async (page) => {
     const active = ctx.windowActiveFile.get(page);
     if (active === undefined) return NO_NEIGHBORS;
-    const folder = dirname(active);
-    const { status, entries } = await listDirEntries(folder);
-    if (status !== 'ok') return NO_NEIGHBORS;
-    const { names, index } = imageSequence(entries, basename(active));
-    return { files: names.map((name) => join(folder, name)), index };
+    const neighbors = await ctx.fileWork('neighbors', active).catch(() => null);
+    return neighbors === null ? NO_NEIGHBORS : (new JsonText(neighbors) as unknown as ImageNeighbors);
   });
 
   handle('book:asset', (_page, path, entry) => files.pictures.asset(path, entry));

@@ -14,14 +14,14 @@ import { unsupportedReason } from '../../parsers/kind.ts';
 import { SlicedText } from '../../platform/sliced-text.ts';
 import { readOrdinary } from '../ordinary-file.ts';
 import { type BookPictures, EPUB_ARCHIVE_MAX_BYTES } from './book-pictures.ts';
-import type { RunBookWork } from './book-work.ts';
+import type { RunFileWork } from './file-work.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 import type { FileRegistry } from './registry.ts';
 
 export interface BookReader {
   readonly registry: Pick<FileRegistry, 'openBigFile'>;
   readonly pictures: Pick<BookPictures, 'forget' | 'retainEpubArchive'>;
-  readonly bookWork: RunBookWork;
+  readonly fileWork: RunFileWork;
   isPageAlive(page: PageId): boolean;
   readonly warn: (message: string) => void;
 }
@@ -68,7 +68,7 @@ async function readWhole(
 }
 
 async function readTexts(
-  { pictures, bookWork, isPageAlive }: BookReader,
+  { pictures, fileWork, isPageAlive }: BookReader,
   kind: BookOpen['kind'],
   path: string,
   page: PageId | undefined,
@@ -77,7 +77,7 @@ async function readTexts(
   const size = await sizeOf(path);
   // Only the archives that are kept for their pictures are read whole.
   const isKept = kind === 'epub' && page !== undefined && size <= EPUB_ARCHIVE_MAX_BYTES;
-  const { names, lengths, slices, archive } = await bookWork(
+  const { names, lengths, slices, archive } = await fileWork(
     'texts',
     path,
     isKept ? EPUB_ARCHIVE_MAX_BYTES : null,

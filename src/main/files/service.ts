@@ -7,13 +7,13 @@ import type { OpenResult } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { type AskedRows, createAskedRows } from './asked-rows.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
-import type { RunBookWork } from './book-work.ts';
+import type { RunFileWork } from './file-work.ts';
 import { readBook } from './read-book.ts';
 import { createFileRegistry, type FileRegistry, type RegistryContext } from './registry.ts';
 import { createScanJobs, type ScanJobs } from './scan-jobs.ts';
 
 export interface ServiceContext extends RegistryContext {
-  readonly bookWork: RunBookWork;
+  readonly fileWork: RunFileWork;
   /** Ends the window's watch of one file, or of all its files. */
   unwatchFileFor(page: PageId, path?: string): void;
 }
@@ -40,7 +40,7 @@ export interface FileService {
 
 export function createFileService(ctx: ServiceContext): FileService {
   const registry = createFileRegistry(ctx);
-  const pictures = createBookPictures(ctx.bookWork);
+  const pictures = createBookPictures(ctx.fileWork);
   const scanJobs = createScanJobs();
   const latestOpens = new Map<PageId, { readonly path: string }>();
 

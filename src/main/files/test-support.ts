@@ -7,14 +7,19 @@ import { onTestFinished, vi } from 'vitest';
 import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
-import { TextRecord } from '../../bridge/wire/text-record.ts';
+import { createValueCodec } from '../../bridge/wire/values.ts';
+import { byteText } from '../../platform/page/byte-text.ts';
 import { SlicedText } from '../../platform/sliced-text.ts';
+import { WholeFile } from '../../platform/whole-file.ts';
 import { workHere } from '../table/test-support.ts';
-import { BOOK_WORK, type RunBookWork } from './book-work.ts';
 import { type FileContext, registerFileChannels } from './channels.ts';
+import { FILE_WORK, type RunFileWork } from './file-work.ts';
 import { createFileService, type FileService } from './service.ts';
 
 const FACTS = { platform: 'linux', channel: 'dev', appVersion: '1.0.0', testMode: false };
+
+export const fileWorkHere = (async (name: 'texts', ...args: Parameters<typeof FILE_WORK.texts>) =>
+  FILE_WORK[name](...args)) as RunFileWork;
 
 export interface TestPush {
   readonly page: PageId;
@@ -63,8 +68,7 @@ export function testFiles(): TestFiles {
     fileReadAgain: vi.fn(),
     rebaseWatch: vi.fn(),
     tableWork: workHere,
-    bookWork: (async (name: 'texts', ...args: Parameters<typeof BOOK_WORK.texts>) =>
-      BOOK_WORK[name](...args)) as RunBookWork,
+    fileWork: fileWorkHere,
     extractSourceOf: vi.fn(() => null),
     askSavePath,
     pickFile,
@@ -102,12 +106,17 @@ export function testFiles(): TestFiles {
   };
 }
 
-/** Very long lines and the texts of a book leave the main process in slices, and arrive whole. */
-function asInPage(reply: unknown): unknown {
-  const { lines, files } = (reply ?? {}) as { lines?: unknown; files?: unknown };
-  if (files instanceof TextRecord) {
-    return { ...(reply as object), files: TextRecord.unpack(files.names, files.lengths, String(files.text)) };
-  }
-  if (!Array.isArray(lines) || !(lines[0] instanceof SlicedText)) return reply;
-  return { ...(reply as object), lines: lines.map(String) };
-}
+/** What the transport sends beside a message. */
+const beside: unknown[] = [];
+const codec = createValueCodec({
+  ...byteText,
+  board(value) {
+    if (typeof value !== 'string' && !(value instanceof SlicedText || value instanceof WholeFile))
+      return undefined;
+    return beside.push(value instanceof SlicedText ? String(value) : value) - 1;
+  },
+  meet: (place) => beside[place],
+});
+
+/** As a reply arrives in the page. */
+export const asInPage = (reply: unknown) => codec.decode(codec.encode(reply));

@@ -6,6 +6,7 @@ import { hasLinks } from '../../bigfile/test-system.ts';
 import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
+import { asInPage, fileWorkHere } from '../files/test-support.ts';
 import { projectWritesSettled } from '../stored/write-queue.ts';
 import { type ProjectContext, registerProjectChannels } from './channels.ts';
 import { createWorkspaces } from './workspaces.ts';
@@ -44,6 +45,7 @@ beforeEach(async () => {
     openDialogBusy: new Set(),
     pickFolder,
     files: { cancelOpen: vi.fn() },
+    fileWork: fileWorkHere,
     releaseCurrentFileOf: vi.fn(),
     recordWindowActivity: vi.fn(async () => {}),
   };
@@ -51,7 +53,7 @@ beforeEach(async () => {
   open = (page) =>
     createKoviReader({
       facts,
-      request: async (channel, args) => answer(page, channel, args),
+      request: async (channel, args) => asInPage(await answer(page, channel, args)),
       subscribe: () => () => {},
       pathForFile: () => '',
     });

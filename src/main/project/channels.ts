@@ -5,12 +5,15 @@
 
 import { stat } from 'node:fs/promises';
 import type { PageId } from '../../bridge/transport.ts';
+import { JsonText } from '../../bridge/wire/json-text.ts';
 import { entryOf, messageOf } from '../../core/project/json.ts';
+import type { DirListing } from '../../core/project/listing.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { ProjectSettings } from '../../core/project/settings.ts';
+import type { RunFileWork } from '../files/file-work.ts';
 import type { FileService } from '../files/service.ts';
 import { type ImportContext, registerImportChannels } from './import-channels.ts';
-import { listInsideRoot, listProjectFiles } from './listing.ts';
+import { listProjectFiles } from './listing.ts';
 import { openProject } from './store.ts';
 
 export interface ProjectContext extends ImportContext {
@@ -19,6 +22,7 @@ export interface ProjectContext extends ImportContext {
   /** Windows that show a dialog for opening a file or a folder. */
   readonly openDialogBusy: Set<PageId>;
   readonly files: Pick<FileService, 'cancelOpen'>;
+  readonly fileWork: RunFileWork;
   /** Ends the window's view, scans and watch of a file. */
   releaseCurrentFileOf(page: PageId, path: string): void;
   /** Notes for the next start what the window shows. */
@@ -92,9 +96,10 @@ function registerWorkspaceChannels(ctx: ProjectContext): void {
     return root === undefined ? { root: null, files: [] } : { root, files: await listProjectFiles(root) };
   });
 
-  handle('project:list-dir', (page, { dir }) => {
+  handle('project:list-dir', async (page, { dir }) => {
     const root = roots.get(page);
-    return root === undefined ? { status: 'no-project', entries: [] } : listInsideRoot(root, dir);
+    if (root === undefined) return { status: 'no-project', entries: [] };
+    return new JsonText(await ctx.fileWork('list', root, dir)) as unknown as DirListing;
   });
 }
 

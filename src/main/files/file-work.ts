@@ -1,6 +1,10 @@
-/** What is done with the archives of books in threads of their own, by name. */
+/** What is done with the archives of books and with large folders in threads of their own, by name. */
 
+import { basename, dirname, join } from 'node:path';
+import type { ImageNeighbors } from '../../bridge/families/files.ts';
+import { imageSequence } from '../../core/image/sequence.ts';
 import { readOrdinary } from '../ordinary-file.ts';
+import { listDirEntries, listInsideRoot } from '../project/listing.ts';
 import type { RunWork } from '../work-threads.ts';
 import { readBookBytes, unpackArchive } from './archive.ts';
 
@@ -16,7 +20,7 @@ interface BookTexts {
 
 const SLICE_BYTES = 512 * 1024;
 
-export const BOOK_WORK = {
+export const FILE_WORK = {
   async texts(path: string, keptBytes: number | null): Promise<BookTexts> {
     const archive = keptBytes === null ? null : await readOrdinary(path, keptBytes, { shared: true });
     const texts = await readBookBytes(archive ?? path);
@@ -33,9 +37,23 @@ export const BOOK_WORK = {
     const bytes = Buffer.from(archive.buffer, archive.byteOffset, archive.length);
     return (await unpackArchive(bytes, (name) => name === entry)).get(entry) ?? null;
   },
+
+  /** A folder of a workspace for the file tree, as JSON. */
+  async list(root: string, dir: unknown): Promise<string> {
+    return JSON.stringify(await listInsideRoot(root, dir));
+  },
+
+  /** The pictures beside this one as JSON: their paths are megabytes in a large folder. */
+  async neighbors(path: string): Promise<string> {
+    const folder = dirname(path);
+    const { entries } = await listDirEntries(folder);
+    const { names, index } = imageSequence(entries, basename(path));
+    const neighbors: ImageNeighbors = { files: names.map((name) => join(folder, name)), index };
+    return JSON.stringify(neighbors);
+  },
 } as const;
 
-export type RunBookWork = RunWork<typeof BOOK_WORK>;
+export type RunFileWork = RunWork<typeof FILE_WORK>;
 
 function sliced(texts: readonly Buffer[]): Buffer[] {
   const slices: Buffer[] = [];
