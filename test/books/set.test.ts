@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { beforeEach, expect, it } from 'vitest';
 import type { ParagraphLook } from '../../src/core/book/document.ts';
+import { sweep } from '../fog/browser.ts';
 import { seenLines } from './seen.ts';
 import { bookSite } from './site.ts';
 
@@ -80,6 +81,17 @@ it('sets a text with its lines, readings, formulas and pictures, under marks and
     book.view.revealAt(0, 0, 4, 13);
   });
   expect(await set()).toEqual(plain);
+});
+
+it('clears a formula of its fog where the pointer passes', async () => {
+  const source = '<math display="block"><mfrac><mi>x</mi><mn>2</mn></mfrac></math>';
+  await open(['x2', { spans: [{ start: 0, end: 2, kind: 'math', source }] }]);
+  await page.evaluate(() => book.view.setOptions({ fog: 'on', fogGrain: 'char' }));
+  const veils = () => page.locator('#content .fog-veil').count();
+  expect(await veils()).toBeGreaterThan(0);
+  const { left, right, top, bottom } = (await boxes('.formula'))[0]!;
+  await sweep(page, [left, (top + bottom) / 2], [right, (top + bottom) / 2]);
+  expect(await veils()).toBe(0);
 });
 
 it('keeps a picture in its line as high as that, and a large one between two lines', async () => {

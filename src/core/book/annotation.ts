@@ -128,10 +128,12 @@ export function exportMarkdown(
   const inOrder = annotations.toSorted(
     (a, b) => a.chapter - b.chapter || a.paragraph - b.paragraph || a.start - b.start,
   );
-  let chapter: number | undefined;
+  let last: number | undefined;
   for (const annotation of inOrder) {
-    if (annotation.chapter !== chapter) {
-      chapter = annotation.chapter;
+    let { chapter } = annotation;
+    while (chapter > 0 && chapters[chapter]?.continues) chapter--;
+    if (chapter !== last) {
+      last = chapter;
       lines.push(`## ${chapters[chapter]?.title ?? `第 ${chapter + 1} 章`}`, '');
     }
     lines.push(`> ${annotation.text ?? ''}`);

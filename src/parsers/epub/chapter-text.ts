@@ -38,8 +38,8 @@ interface Frame {
   boldLength: number;
   /** The largest seen since it opened. */
   fontSize: number;
-  /** A picture has just parted its text, which goes on in the same line. */
-  isParted: boolean;
+  /** What stands in the line in which it goes on: text, pictures alone, or nothing. */
+  line: 'text' | 'pictures' | null;
 }
 
 interface Inline {
@@ -177,9 +177,10 @@ class ChapterScan {
       this.#run.addPicture({ asset, alt });
       return;
     }
-    const joins = this.#flush();
-    this.#emit({ kind: 'fig', text: alt, asset }, joins);
-    this.#frame.isParted = true;
+    this.#flush();
+    const frame = this.#frame;
+    this.#emit({ kind: 'fig', text: alt, asset }, frame.line === 'text');
+    frame.line ??= 'pictures';
   }
 
   #endLine(): void {
@@ -240,7 +241,7 @@ class ChapterScan {
   #openBlock({ name, selfClosing, attributes }: Tag): void {
     this.#note?.endLine(0);
     this.#flush();
-    this.#frame.isParted = false;
+    this.#frame.line = null;
     // After the flush: the id belongs to this block, not to the text before it.
     this.#addId(attributes);
     if (!selfClosing) this.#frames.open(newFrame(name, attributes));
@@ -260,29 +261,25 @@ class ChapterScan {
     frame.fontSize = Math.max(frame.fontSize, this.#sized.at(-1)?.fontSize ?? 0);
   }
 
-  /**
-   * Text of a block that is interrupted by another becomes a block of its own. Answers whether what comes next in this
-   * block stands in the same line.
-   */
-  #flush(): boolean {
+  /** Text of a block that is interrupted by another becomes a block of its own. */
+  #flush(): void {
     const frame = this.#frame;
-    const { run, isParted } = frame;
-    if (run.clearBlank()) {
-      frame.boldLength = 0;
-      return isParted;
+    const { run } = frame;
+    if (!run.clearBlank()) {
+      const { text, look, beginsLine, endsLine } = run.finish();
+      if (beginsLine) frame.line = null;
+      const joins = frame.line !== null;
+      if (text) {
+        this.#emit({ kind: blockKind(text, frame), text, look }, joins);
+        frame.line = endsLine ? null : 'text';
+      } else {
+        // A picture that would stand within text is a figure where there is none.
+        for (const { asset, alt } of look.pictures ?? [])
+          this.#emit({ kind: 'fig', text: alt, asset }, joins);
+      }
+      frame.run = new TextRun();
     }
-    const { text, look, beginsLine, endsLine } = run.finish();
-    const joins = isParted && !beginsLine;
-    if (text) {
-      this.#emit({ kind: blockKind(text, frame), text, look }, joins);
-    } else {
-      // A picture that would stand within text is a figure where there is none.
-      for (const { asset, alt } of look.pictures ?? []) this.#emit({ kind: 'fig', text: alt, asset }, joins);
-    }
-    frame.run = new TextRun();
     frame.boldLength = 0;
-    frame.isParted = false;
-    return text ? !endsLine : joins;
   }
 
   #emit(block: Block, joins: boolean): void {
@@ -315,5 +312,5 @@ function withLook(look: ParagraphLook): { readonly look?: ParagraphLook } {
 
 function newFrame(tag: string, attributes: string): Frame {
   const centred = isCentredStyle(attributes);
-  return { tag, centred, run: new TextRun(), boldLength: 0, fontSize: 0, isParted: false };
+  return { tag, centred, run: new TextRun(), boldLength: 0, fontSize: 0, line: null };
 }

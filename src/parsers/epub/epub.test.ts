@@ -95,7 +95,7 @@ describe('chapters', () => {
 it('names chapters without contents by their headings, the cover or their place', () => {
   const files = {
     'Cover.xhtml': page('甲'),
-    'a.xhtml': page('乙'),
+    'a.xhtml': page('乙<aside class="footnote">注</aside>'),
     'b.xhtml': '<body><h1>丙</h1><p>丁</p></body>',
   };
   expect(parseEpub(entries(files)).chapters.map(({ title }) => title)).toEqual(['封面', '第 2 节', '丙']);

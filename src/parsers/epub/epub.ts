@@ -6,7 +6,7 @@
 import { BODY_TITLE, type Chapter, type DocumentModel } from '../../core/book/document.ts';
 import { cutLongParagraphs } from '../long-paragraphs.ts';
 import { idleWordsRemover } from './captions.ts';
-import { type Block, xhtmlToBlocks } from './chapter-text.ts';
+import { type Block, type ChapterText, xhtmlToBlocks } from './chapter-text.ts';
 import { readContents } from './contents.ts';
 import { type Entries, readPackage } from './package.ts';
 import { type ContentsTarget, mapTocEntries } from './rows.ts';
@@ -22,33 +22,25 @@ export function parseEpub(files: Entries, fallbackTitle = '未命名'): Document
   const labels = new Map<string | null, string>();
   for (const { path, label } of entries) if (!labels.has(path)) labels.set(path, label);
 
-  // A document that stands twice is read once.
-  const documents = new Map(
-    [...new Set(book.spine)].map((path) => [path, xhtmlToBlocks(files.get(path) ?? '', path)] as const),
-  );
-  const withoutIdleWords = idleWordsRemover(documents.values());
-  const texts = new Map(
-    [...documents].map(([path, { blocks, notes }]) => [
-      path,
-      [...withoutIdleWords(blocks), ...withHeading(notes)],
-    ]),
-  );
-  /** By the blocks from which it was made. */
-  const contents = new Map<readonly Block[], Content>();
-  const hasContents = book.spine.some((path) => labels.has(path));
+  const documents = readDocuments(files, book.spine);
+  const hasContents = [...documents.keys()].some((path) => labels.has(path));
+  const contents = new Map<string, Content>();
   const chapters: Chapter[] = [];
   const targets: ContentsTarget[] = [];
   for (const path of book.spine) {
-    const blocks = texts.get(path)!;
-    if (documents.get(path)!.blocks.length === 0) continue;
-    const label = labels.get(path);
-    const continues = hasContents && label === undefined && !beginsWithHeading(blocks);
+    const document = documents.get(path);
+    if (!document) continue;
+    const { blocks, notes } = document;
+    const continues = hasContents && !labels.has(path) && !beginsWithHeading(blocks);
+    /** As the book has it. */
+    const written = continues ? '' : (labels.get(path) ?? blocks.find(isHeading)?.text ?? '');
     const title = continues
       ? (chapters.at(-1)?.title ?? BODY_TITLE)
-      : (label ?? titleOf(blocks, path, chapters.length + 1));
-    const shown = continues ? blocks : withoutRepeatedTitle(blocks, title);
-    const content = contents.get(shown) ?? contentOf(shown);
-    contents.set(shown, content);
+      : written || inventedTitle(path, chapters.length + 1);
+    const key = `${path}\n${written}`;
+    const content =
+      contents.get(key) ?? contentOf([...withoutRepeatedTitle(blocks, written), ...withHeading(notes)]);
+    contents.set(key, content);
     const { anchors, ...lists } = content;
     chapters.push({ title, ...(continues && { continues }), ...lists });
     targets.push({ title, path, continues, anchors });
@@ -59,10 +51,16 @@ export function parseEpub(files: Entries, fallbackTitle = '未命名'): Document
   return { title: book.title || fallbackTitle, chapters, ...(toc.length > 0 && { toc }) };
 }
 
-/** The title of a chapter that the contents don't name. */
-function titleOf(blocks: readonly Block[], path: string, position: number): string {
-  const heading = blocks.find(isHeading);
-  if (heading) return heading.text;
+/** The documents that have text, by their entry names. One that stands twice is read once. */
+function readDocuments(files: Entries, spine: readonly string[]): ReadonlyMap<string, ChapterText> {
+  const texts = Array.from(new Set(spine), (path) => {
+    return { path, ...xhtmlToBlocks(files.get(path) ?? '', path) };
+  }).filter(({ blocks }) => blocks.length > 0);
+  const withoutIdleWords = idleWordsRemover(texts);
+  return new Map(texts.map(({ path, blocks, notes }) => [path, { blocks: withoutIdleWords(blocks), notes }]));
+}
+
+function inventedTitle(path: string, position: number): string {
   return /cover/i.test(path) ? COVER_TITLE : `第 ${position} 节`;
 }
 

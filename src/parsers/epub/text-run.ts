@@ -76,7 +76,9 @@ export class TextRun {
       if (trimmed) break;
     }
     const { breaks = [] } = this.#beside ?? {};
-    for (const end of breaks) end.at = Math.min(end.at, this.length);
+    for (let at = breaks.length - 1; at >= 0 && breaks[at]!.at > this.length; at -= 1) {
+      breaks[at]!.at = this.length;
+    }
   }
 
   finish(): SetText {

@@ -19,6 +19,8 @@ export function formulaElement(source: string, className: string): HTMLElement {
   const drawn = sanitiser.sanitize(source, ALLOWED) ?? new DocumentFragment();
   for (const fenced of [...drawn.querySelectorAll('mfenced')].reverse())
     fenced.replaceWith(bracketed(fenced));
+  // For whoever looks for a character at a point.
+  host.dataset.drawn = '';
   host.classList.toggle('display', drawn.querySelector('math[display="block"]') !== null);
   host.attachShadow({ mode: 'open' }).append(drawn);
   return host;

@@ -72,7 +72,7 @@ export function boxOf(paragraph: HTMLElement, offset: number): DOMRect {
     if (!(node instanceof Text)) break;
     range.setStart(node, end - 1);
     range.setEnd(node, end);
-    const box = range.getClientRects()[0] ?? node.parentElement!.closest('.formula')?.getClientRects()[0];
+    const box = range.getClientRects()[0] ?? node.parentElement!.closest('[data-drawn]')?.getClientRects()[0];
     if (box) return box;
   }
   // Figures have no characters, nor have empty paragraphs.

@@ -63,6 +63,7 @@ export class ReaderView implements NotesReader {
   private readonly paging: BookPages;
   private readonly figures: Figures;
   private readonly marks = new BookMarks();
+  private readonly arriving: { readonly picture: HTMLImageElement; readonly change: () => void }[] = [];
   private found: BookRange | null = null;
   private clearing: ReturnType<typeof setTimeout> | undefined;
   private changeListener: (change: ReaderViewChange) => void = () => {};
@@ -389,19 +390,29 @@ export class ReaderView implements NotesReader {
     this.changeListener(this.change());
   }
 
-  /** A picture has come, or couldn't: the text beside it may move, the reader's place doesn't. */
+  /** A picture has come, or couldn't. Those that come together are shown together: a page may have a hundred. */
   private changeFigure(picture: HTMLImageElement, change: () => void): void {
+    if (this.arriving.push({ picture, change }) === 1) setTimeout(() => this.showArrived());
+  }
+
+  /** The text beside them may move, the reader's place doesn't. */
+  private showArrived(): void {
+    const arrived = this.arriving.splice(0).filter(({ picture }) => picture.isConnected);
     this.paging.keepPlace(() => {
-      change();
-      const paragraph = picture.closest('p')!;
-      if (paragraph.matches('.one-line > .fig')) fitInLine(paragraph);
-      this.chapters.forgetLength(placeOf(paragraph));
+      for (const { picture, change } of arrived) {
+        change();
+        const paragraph = picture.closest('p')!;
+        if (paragraph.matches('.one-line > .fig')) fitInLine(paragraph);
+        this.chapters.forgetLength(placeOf(paragraph));
+      }
     });
     // Its veil is made from the picture itself.
-    picture.decode().then(
-      () => this.fog.paintFigure(picture),
-      () => {},
-    );
+    for (const { picture } of arrived) {
+      picture.decode().then(
+        () => this.fog.paintFigure(picture),
+        () => {},
+      );
+    }
   }
 
   private textOf(text: string, place: ParagraphPlace): DocumentFragment {

@@ -64,7 +64,18 @@ export function motionCharRanges(
 
 function caretOffsetAt(container: Element, x: number, y: number): number {
   const caret = caretAt(x, y);
-  return caret ? textOffsetOf(container, caret.node, caret.offset) : -1;
+  if (!caret) return -1;
+  const offset = textOffsetOf(container, caret.node, caret.offset);
+  return caret.node instanceof Text ? offset : (offsetInDrawing(container, x, y) ?? offset);
+}
+
+/** What is drawn in place of its characters has none to point at: its first half stands before them, the other behind. */
+function offsetInDrawing(container: Element, x: number, y: number): number | null {
+  const drawing = document.elementFromPoint(x, y)?.closest('[data-drawn]');
+  if (!drawing || !container.contains(drawing)) return null;
+  const { left, right } = drawing.getBoundingClientRect();
+  const before = textOffsetOf(container, drawing, 0);
+  return x < (left + right) / 2 ? before : before + drawing.textContent.length;
 }
 
 /** The character offset of a place in the document; -1 when it lies outside the container. */
