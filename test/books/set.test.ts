@@ -102,6 +102,7 @@ it('keeps a picture in its line as high as that, and a large one between two lin
     ['后来'],
     ['', { joins: 'line' }, '500x300'],
     ['他走了。', { joins: 'line' }],
+    ['长卷', { pictures: [{ at: 1, asset: '30x400', alt: '' }] }],
   );
   await page.locator('.on img[src]').nth(1).waitFor();
   await expect.poll(async () => (await boxes('.fig-wrap'))[1]!.height).toBe(300);
@@ -111,6 +112,8 @@ it('keeps a picture in its line as high as that, and a large one between two lin
   expect(picture!.height).toBeLessThan(32);
   expect(later!.top - name!.top).toBe(32);
   expect(gone!.top).toBeGreaterThan(later!.bottom + 300);
+  await page.evaluate(() => book.view.revealParagraph(0, 6));
+  await expect.poll(async () => (await boxes('.glyph'))[0]!.height).toBe(400);
 });
 
 it('sets cells side by side, quotations in, scenes apart, and each script in its direction', async () => {

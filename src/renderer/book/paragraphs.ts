@@ -88,9 +88,9 @@ export function inLines(
     const [first] = row;
     if (row.length === 1) return first!;
     const text = row.find((paragraph) => !paragraph.matches('.fig')) ?? first!;
-    for (const paragraph of row) if (paragraph.matches('.fig')) fitInLine(paragraph);
     const line = element('div', { className: `${text.className} one-line`, dir: 'auto' }, ...row);
     line.style.setProperty('--inset', text.style.getPropertyValue('--inset'));
+    for (const wrap of line.querySelectorAll<HTMLElement>('.fig-wrap')) fitInLine(wrap);
     return line;
   });
 }
@@ -98,11 +98,16 @@ export function inLines(
 /** A higher picture, as it is in the book, is a figure between two lines. */
 const LINE_PICTURE_PX = 150;
 
-/** Decides how a picture stands that the text goes around, once its size is known. */
-export function fitInLine(paragraph: HTMLElement): void {
-  const { style } = paragraph.querySelector<HTMLElement>('.fig-wrap')!;
-  const isLarge = Number(style.getPropertyValue('--natural-height')) > LINE_PICTURE_PX;
-  paragraph.classList.toggle('large', isLarge);
+/** Decides how a picture stands that the text goes around, once its size is known. `wrap` holds it. */
+export function fitInLine(wrap: HTMLElement): void {
+  const [width, height] = ['--natural-width', '--natural-height'].map((name) =>
+    Number(wrap.style.getPropertyValue(name)),
+  );
+  const isHigh = height! > LINE_PICTURE_PX;
+  const paragraph = wrap.closest('.one-line > .fig');
+  if (paragraph) paragraph.classList.toggle('large', isHigh);
+  // The book says that it is small. A narrow one can still be as high as a page.
+  else if (wrap.matches('.glyph')) wrap.classList.toggle('large', isHigh && height! > 3 * width!);
 }
 
 /** Gives a paragraph new text nodes; its pictures stay. */

@@ -401,9 +401,8 @@ export class ReaderView implements NotesReader {
     this.paging.keepPlace(() => {
       for (const { picture, change } of arrived) {
         change();
-        const paragraph = picture.closest('p')!;
-        if (paragraph.matches('.one-line > .fig')) fitInLine(paragraph);
-        this.chapters.forgetLength(placeOf(paragraph));
+        fitInLine(picture.parentElement!);
+        this.chapters.forgetLength(placeOf(picture.closest('p')!));
       }
     });
     // Its veil is made from the picture itself.
