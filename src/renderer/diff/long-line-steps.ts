@@ -17,6 +17,8 @@ export interface StepsContext {
 
 /** Rows of one change that are looked at for the next long line. */
 const REACH = 256;
+/** These may have to be read first. */
+const REACH_BACK = 32;
 
 export class LongLineSteps {
   readonly #ctx: StepsContext;
@@ -52,14 +54,16 @@ export class LongLineSteps {
     return row >= first && row <= last;
   }
 
-  /** After the reader has come to a change from outside: at its beginning, or going back at its end. */
+  /** After the reader has come to a change from outside: at its beginning, or going back at the end of its last long line. */
   async enter([first, last]: DiffHunk, dir: 1 | -1): Promise<void> {
     const { result } = this.#ctx;
     const turn = ++this.#turn;
-    const row = dir > 0 ? first : last;
-    const part = (await result?.rows.read([row]))?.[0]?.part;
-    const isThere = dir > 0 && part?.change === 0;
-    if (turn === this.#turn && part?.changes && !isThere) this.#show(row, { change: dir > 0 ? 0 : -1 });
+    const from = dir > 0 ? first : Math.max(first, last - REACH_BACK);
+    const rows = Array.from({ length: dir > 0 ? 1 : last - from + 1 }, (_, at) => from + at);
+    const read = (await result?.rows.read(rows)) ?? [];
+    const at = read.findLastIndex(({ part }) => part !== null && part.changes > 0);
+    const isThere = dir > 0 && read[at]?.part?.change === 0;
+    if (turn === this.#turn && at >= 0 && !isThere) this.#show(from + at, { change: dir > 0 ? 0 : -1 });
   }
 
   /** Has the part of a long line drawn in which a hit lies. */
