@@ -78,8 +78,8 @@ export function narrateBook(reader: NarratedReader): Narrated<DocSpeechUnit> {
     placeOf,
     reveal(unit) {
       const sentence = reader.setNarrationHighlight(unit);
-      const [box] = (sentence && fromFirstWord(sentence))?.getClientRects() ?? [];
-      if (!box || !isWithin(area(), box)) reader.reveal({ ...unit, offset: firstWordOf(unit) });
+      const lines = sentence ? [...fromFirstWord(sentence).getClientRects()] : [];
+      if (!isShown(area(), lines)) reader.reveal({ ...unit, offset: firstWordOf(unit) });
       return true;
     },
     clearFog: ({ chapter, paragraph, start, end }) => void reader.revealAt(chapter, paragraph, start, end),
@@ -90,9 +90,12 @@ export function narrateBook(reader: NarratedReader): Narrated<DocSpeechUnit> {
   };
 }
 
-/** Whether a line begins there and is whole. Edges are read back in fractions of a px where the display is scaled. */
-const isWithin = (area: Box, { left, top, bottom }: Box): boolean =>
-  left >= area.left - EDGE_PX &&
-  left < area.right &&
-  top >= area.top - EDGE_PX &&
-  bottom <= area.bottom + EDGE_PX;
+/**
+ * Whether the first of these lines is on the page, and none below it: the last ones may stand on the next page. Edges are
+ * read back in fractions of a px where the display is scaled.
+ */
+function isShown(area: Box, lines: readonly Box[]): boolean {
+  const [first] = lines;
+  const begins = first && first.left >= area.left - EDGE_PX && first.left < area.right;
+  return !!begins && first.top >= area.top - EDGE_PX && lines.at(-1)!.bottom <= area.bottom + EDGE_PX;
+}
