@@ -41,6 +41,12 @@ export function narrateBook(reader: NarratedReader): Narrated<DocSpeechUnit> {
     return start === 0 ? 0 : start + BEFORE_WORDS.exec(text.slice(start, end))![0].length;
   }
 
+  /** The lines of the sentence, without the blank before it. */
+  function linesOf(unit: DocSpeechUnit): readonly DOMRect[] {
+    const sentence = reader.setNarrationHighlight(unit);
+    return sentence ? [...fromFirstWord(sentence).getClientRects()] : [];
+  }
+
   return {
     host: viewport,
     beginning: units[0] ? placeOf(units[0]) : { domain: 'doc' },
@@ -77,11 +83,16 @@ export function narrateBook(reader: NarratedReader): Narrated<DocSpeechUnit> {
     },
     placeOf,
     reveal(unit) {
-      const sentence = reader.setNarrationHighlight(unit);
-      const lines = sentence ? [...fromFirstWord(sentence).getClientRects()] : [];
-      if (!isShown(area(), lines)) reader.reveal({ ...unit, offset: firstWordOf(unit) });
+      if (!isShown(area(), linesOf(unit))) reader.reveal({ ...unit, offset: firstWordOf(unit) });
       return true;
     },
+    shareOnPage(unit) {
+      const { right } = area();
+      const lines = linesOf(unit);
+      const widthOf = (some: readonly DOMRect[]) => some.reduce((sum, { width }) => sum + width, 0);
+      return widthOf(lines.filter(({ left }) => left < right)) / widthOf(lines);
+    },
+    revealEnd: (unit) => void reader.reveal({ ...unit, offset: unit.end - 1 }),
     clearFog: ({ chapter, paragraph, start, end }) => void reader.revealAt(chapter, paragraph, start, end),
     mark(unit) {
       const sentence = reader.setNarrationHighlight(unit);

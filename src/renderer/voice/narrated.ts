@@ -26,6 +26,9 @@ export interface Narrated<Unit extends SpeechUnit = SpeechUnit> {
   placeOf(unit: Unit): NarrationPlace;
   /** Brings the sentence into view. False while its text is still on the way. */
   reveal(unit: Unit): boolean;
+  /** How much of the sentence stands on the page that shows its beginning, from 0 to 1. Without it, all. */
+  shareOnPage?(unit: Unit): number;
+  revealEnd?(unit: Unit): void;
   /** What is heard needs no veil any more. Nothing without fog. */
   clearFog(unit: Unit): void;
   /** Marks what holds the sentence, and answers the sentence itself as far as it is in the page. */

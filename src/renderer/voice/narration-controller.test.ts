@@ -23,7 +23,7 @@ function reading(texts: readonly (string | Error)[], load: () => Promise<number>
         index < texts.length ? { text: String(index), index: index++ } : null,
     };
   };
-  const controller = new NarrationController({
+  const controller: NarrationController = new NarrationController({
     engine: {
       load,
       async speak({ text }) {
@@ -49,6 +49,8 @@ function reading(texts: readonly (string | Error)[], load: () => Promise<number>
     sourceFrom: ({ index }) => sourceAt(index),
     sourceAfter: ({ index }) => sourceAt(index + 1),
     onUnit: (unit) => log.push(`unit ${unit?.text ?? null}`),
+    shareOnPage: () => (texts[controller.unit!.index] === 'goes on overleaf' ? 0.5 : 1),
+    onPageEnd: () => log.push('turned'),
     onState: (state, error) => log.push(error ? `${state}: ${error}` : state),
   });
   return {
@@ -81,6 +83,16 @@ describe('reading aloud', () => {
     expect(log.at(-1)).toBe('unit 5');
     end();
     expect(log.slice(-3)).toEqual(['released', 'done', 'unit null']);
+  });
+
+  test('the page is turned where the voice comes to its end', async () => {
+    const { start, hear, log } = reading(['a', 'goes on overleaf', 'b']);
+    void start();
+    await settled();
+    for (const samples of [1, 9, 11, 15]) await hear(samples);
+    expect(log.at(-1)).toBe('unit 1');
+    for (const samples of [16, 17]) await hear(samples);
+    expect(log.slice(-2)).toEqual(['unit 1', 'turned']);
   });
 
   test('nothing more is spoken in a pause', async () => {

@@ -28,6 +28,10 @@ export interface NarrationDeps<Unit extends SpeechUnit> {
   readonly sourceAfter: (unit: Unit) => UnitSource<Unit>;
   /** The sentence that begins to be heard; null when there is none any more. */
   readonly onUnit: (unit: Unit | null) => void;
+  /** How much of that sentence stands on the page that shows, from 0 to 1. */
+  readonly shareOnPage: () => number;
+  /** So much of it has been heard, and the rest stands overleaf. */
+  readonly onPageEnd: () => void;
   readonly onState: (state: NarrateState, error?: string) => void;
 }
 
@@ -42,8 +46,9 @@ interface Stretch {
 
 interface Queued<Unit> {
   readonly unit: Unit;
-  /** In samples of the whole stretch. */
+  /** Both in samples of the whole stretch. */
   readonly start: number;
+  readonly length: number;
 }
 
 /**
@@ -69,6 +74,8 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
   private queue: Queued<Unit>[] = [];
   /** The sentence that is to be heard after a start or a step, until it is. */
   private awaited: Unit | null = null;
+  /** Where the voice leaves the page in the middle of a sentence, in samples of the whole stretch. */
+  private pageEnd = Number.POSITIVE_INFINITY;
   private wake: () => void = () => {};
   private engineEnds = 0;
 
@@ -177,7 +184,7 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
       if (!isCurrent()) return;
       // A line of dashes has no sound, and nobody waits for it.
       if (!samples?.length) continue;
-      this.queue.push({ unit, start: spoken });
+      this.queue.push({ unit, start: spoken, length: samples.length });
       spoken += samples.length;
       samplesPerCharacter = samples.length / text.length;
       audio.enqueue(samples);
@@ -204,13 +211,19 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
   }
 
   private heard(samples: number): void {
-    let unit: Unit | null = null;
-    while (this.queue[0] && samples > this.queue[0].start) unit = this.queue.shift()!.unit;
-    if (!unit) return;
-    this.unit = unit;
-    this.awaited = null;
-    this.deps.onUnit(unit);
-    this.wake();
+    let begun: Queued<Unit> | undefined;
+    while (this.queue[0] && samples > this.queue[0].start) begun = this.queue.shift();
+    if (begun) {
+      this.unit = begun.unit;
+      this.awaited = null;
+      this.deps.onUnit(begun.unit);
+      const share = this.deps.shareOnPage();
+      this.pageEnd = share < 1 ? begun.start + share * begun.length : Number.POSITIVE_INFINITY;
+      this.wake();
+    } else if (samples > this.pageEnd) {
+      this.pageEnd = Number.POSITIVE_INFINITY;
+      this.deps.onPageEnd();
+    }
   }
 
   /** Ends whatever was under way, and answers the number of what comes next. */
@@ -220,6 +233,7 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
     this.audio = null;
     this.queue = [];
     this.awaited = null;
+    this.pageEnd = Number.POSITIVE_INFINITY;
     this.wake();
     return this.generation;
   }

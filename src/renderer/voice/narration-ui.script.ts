@@ -147,6 +147,8 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
         bar.say(unit.text.replace(BEFORE_WORDS, ''));
         place.reached(file, narrated.placeOf(unit));
       },
+      shareOnPage: mark.shareOnPage,
+      onPageEnd: mark.turnPage,
       onState: showState,
     });
   }

@@ -11,6 +11,10 @@ export interface SentenceMark {
   /** From now on sentences are shown there. */
   follow(narrated: Narrated): void;
   show(unit: SpeechUnit | null): void;
+  /** How much of the sentence stands on the page that shows its beginning, from 0 to 1. */
+  shareOnPage(): number;
+  /** The voice has come to the end of the page, and the sentence goes on overleaf. */
+  turnPage(): void;
   /** The person has asked for the next sentence, wherever they look. */
   expect(): void;
 }
@@ -53,6 +57,10 @@ export function createSentenceMark(): SentenceMark {
   }
 
   return {
+    shareOnPage: () => (shown && narrated?.shareOnPage?.(shown)) ?? 1,
+    turnPage() {
+      if (shown && !isLookingElsewhere()) narrated?.revealEnd?.(shown);
+    },
     expect() {
       lastTurn = Number.NEGATIVE_INFINITY;
     },
