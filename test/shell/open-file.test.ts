@@ -136,9 +136,9 @@ it('opens no file at the next start when the last ones were closed, one of them 
   const showsNoFile = (page: Page) => page.locator('#welcome').waitFor({ timeout: 10_000 });
   await close();
   await showsNoFile(page);
-  void open(page, book);
+  const late = open(page, book);
   await close();
-  await page.waitForTimeout(400);
+  await late;
   await showsNoFile(page);
   await closeWindow(page);
   await app.ended;
