@@ -101,11 +101,12 @@ describe('a window that reads the file', () => {
     await expect.poll(() => page.locator('#text-view').textContent(), { timeout: 5000 }).toContain('the end');
     // Waved aside once, the changes that it follows anyway are no news any more.
     await page.locator('#file-changed-dismiss').click({ timeout: 5000 });
+    const isTold = page.evaluate(() => new Promise((told) => window.koviReader.on('file:changed', told)));
     appendFileSync(file, 'later\n');
     await expect
       .poll(() => page.locator('#text-status').textContent(), { timeout: 5000 })
       .toMatch(/ 702 行$/);
-    await new Promise((resolve) => setTimeout(resolve, 2000));
+    await isTold;
     expect(await page.locator('#file-changed-bar.on').count()).toBe(0);
     writeFileSync(file, 'new\n');
     await expect
