@@ -50,9 +50,9 @@ export function startProcess(
       () => existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n'),
       'open its test door',
     );
-    const port = readFileSync(portFile, 'utf8').split('\n')[0];
+    const [port, address] = readFileSync(portFile, 'utf8').split('\n');
     // As it is: without the driver's own idea of focus, colours and downloads.
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true });
+    const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`, { noDefaults: true });
     const contexts = browser.contexts();
     // The driver would otherwise agree to every close that a page refuses.
     for (const context of contexts) {
