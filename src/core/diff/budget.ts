@@ -37,6 +37,8 @@ export const MAX_BLOCK_DETAIL_ROWS = 100_000;
 /** Removed times added lines of one run. */
 export const MAX_PAIR_CANDIDATES = 4_096;
 export const MIN_PAIR_SIMILARITY = 0.3;
+/** UTF-16 units of a line. Its beginning tells as well which line it is, in a thousandth of the time. */
+export const MAX_PAIR_CHARS = 10_000;
 
 // Words within a changed line
 

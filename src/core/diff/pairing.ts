@@ -3,7 +3,7 @@
  * changed row, in the order of both files, so that a line put between edited ones doesn't shift all others.
  */
 
-import { MAX_PAIR_CANDIDATES, MIN_PAIR_SIMILARITY } from './budget.ts';
+import { MAX_PAIR_CANDIDATES, MAX_PAIR_CHARS, MIN_PAIR_SIMILARITY } from './budget.ts';
 import { type DiffRuns, RunWriter, runsFrom } from './runs.ts';
 
 export interface PairingOptions {
@@ -111,7 +111,8 @@ function pairRunBySimilarity(
       }
       const isSame = areEqual(removed.from + i - 1, added.from + j - 1);
       // Texts that were not read any more are as good as unlike.
-      const likeness = isSame ? 1 : a.key === b.key ? -1 : diceCoefficient(a.tokens, b.tokens);
+      const isUnread = a.key === '' && b.key === '';
+      const likeness = isSame ? 1 : isUnread ? -1 : diceCoefficient(a.tokens, b.tokens);
       const together = best[at - width - 1]! + likeness;
       // Sums of fractions differ in their last bits by the order of adding.
       if (likeness >= minSimilarity && together > score + 1e-9) {
@@ -137,7 +138,7 @@ function pairRunBySimilarity(
 const TOKENS = /[a-z0-9_]+|[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff\u3040-\u30ff\uac00-\ud7af]/g;
 
 function similarityTokens(text: string): ReadonlySet<string> {
-  return new Set(text.toLowerCase().match(TOKENS));
+  return new Set(text.slice(0, MAX_PAIR_CHARS).toLowerCase().match(TOKENS));
 }
 
 /** From 0 for nothing in common to 1 for the same tokens, none included. */

@@ -21,6 +21,9 @@ it('shows of very long lines the same place on both sides, in whole characters',
   expect(second!.b).toMatchObject({ text: expect.stringContaining('春😀y春😀'), more: true });
   for (const { text } of [first!.a!, first!.b!, second!.a!]) expect(text).toBe(Buffer.from(text).toString());
 
+  const quick = partOfRow({ ...row, places: [] }, { change: 'first' });
+  expect([quick.a, quick.changes]).toEqual([first!.a, 0]);
+
   const hit = partOfRow(row, { side: 'b', start: a.length - 30, end: a.length - 27 });
   expect([hit.a, hit.change]).toEqual([hit.b, 1]);
   const alone = partOfRow(longRow(null, a, true), { change: 0 });

@@ -6,15 +6,19 @@
 import { changedPlaces, compareCharacters, type Place, placeOf, withSurroundings } from './characters.ts';
 import { LONGEST_DRAWN_LINE, partOf, type Stretch } from './long-lines.ts';
 
-/** A change by its number in the row, −1 for the last one; or a part of one side's line. */
+/**
+ * A change by its number in the row, −1 for the last one; or a part of one side's line. "first": the first change, found
+ * without looking at what stands behind it.
+ */
 export type Sought =
-  { readonly change: number } | { readonly side: 'a' | 'b'; readonly start: number; readonly end: number };
+  | { readonly change: number | 'first' }
+  | { readonly side: 'a' | 'b'; readonly start: number; readonly end: number };
 
 export interface RowPart {
   /** Null where the row has no line of that side. */
   readonly a: Stretch | null;
   readonly b: Stretch | null;
-  /** The change that it shows or that stands before it, from 0, and how many there are in the row. */
+  /** The change that it shows or that stands before it, from 0, and how many there are in the row: 0 while nobody knows. */
   readonly change: number;
   readonly changes: number;
 }
@@ -42,6 +46,7 @@ export function partOfRow({ a, b, places }: LongRow, sought: Sought): RowPart {
     ...{ change, changes },
   });
   if ('change' in sought) {
+    if (sought.change === 'first') return cut(withSurroundings(firstPlace(a ?? '', b ?? '')), 0);
     const change = Math.max(0, Math.min(changes - 1, sought.change < 0 ? changes - 1 : sought.change));
     const place = places[change];
     return place ? cut(withSurroundings(place), change) : cut(WHOLE, 0);
@@ -53,6 +58,19 @@ export function partOfRow({ a, b, places }: LongRow, sought: Sought): RowPart {
     places.findLastIndex((place) => place[own] <= start),
   );
   return cut(withSurroundings(placeOf(places, side, start, end)), change);
+}
+
+/** A change that is longer is seen from its beginning. */
+const FIRST_CHARS = 4_000;
+
+function firstPlace(a: string, b: string): Place {
+  const shorter = Math.min(a.length, b.length);
+  let start = 0;
+  while (start < shorter && a.charCodeAt(start) === b.charCodeAt(start)) start++;
+  const next = (text: string) => text.slice(start, start + FIRST_CHARS);
+  const [place] = changedPlaces(compareCharacters(next(a), next(b)).runs);
+  const { aEnd, bEnd } = place ?? { aEnd: 0, bEnd: 0 };
+  return { a: start, aEnd: start + aEnd, b: start, bEnd: start + bEnd };
 }
 
 const WHOLE: Place = { a: 0, aEnd: Number.POSITIVE_INFINITY, b: 0, bEnd: Number.POSITIVE_INFINITY };

@@ -34,9 +34,11 @@ export function textsOfFile(hold: Pick<Hold, 'session'>): ReadTexts {
       while (lines[end] === lines[end - 1]! + 1) end++;
       await index.approach(lines[first]!);
       let read = index.readLinesWithin(lines[first]!, end - first, READ_BYTES);
-      // Cut in this line or only behind it: asked for alone, it tells.
       const isAlone = read.cut && read.lines.length === 1;
-      if (isAlone) read = index.readLinesWithin(lines[first]!, 1, Math.max(READ_BYTES, most));
+      // Cut in this line or only behind it: asked for alone, it tells.
+      if (isAlone && (end - first > 1 || most > READ_BYTES)) {
+        read = index.readLinesWithin(lines[first]!, 1, Math.max(READ_BYTES, most));
+      }
       for (const line of read.lines) texts.push(cutAt(line, most, isAlone && read.cut));
       // A line that isn't there any more is empty.
       if (read.lines.length === 0) texts.push({ text: '', cut: false });

@@ -6,6 +6,7 @@
 import type { DiffHunk, DiffSearchHit, DiffSought } from '../../bridge/families/diff.ts';
 import { hunkIndexAt } from '../../core/diff/fold.ts';
 import type { Result } from './result.ts';
+import type { ReadRow } from './row-cache.ts';
 
 export interface StepsContext {
   readonly result: Result | null;
@@ -13,7 +14,11 @@ export interface StepsContext {
   readonly row: number;
   /** Brings another part of a row before the reader, once it is there. */
   lead(row: number, hit: DiffSearchHit | null): void;
+  /** To the next change, whether in this row or in another. */
+  step(dir: 1 | -1): void;
 }
+
+const isLongChange = (read: ReadRow | undefined) => read?.part != null && read.row.status === 'changed';
 
 /** Rows of one change that are looked at for the next long line. */
 const REACH = 256;
@@ -25,6 +30,8 @@ export class LongLineSteps {
   /** The last part that was asked for; what arrives for an older one leads nowhere. */
   #turn = 0;
   #isOnTheWay = false;
+  /** Steps asked for before it was known how many changes the row has. */
+  #owed = 0;
 
   constructor(ctx: StepsContext) {
     this.#ctx = ctx;
@@ -35,15 +42,20 @@ export class LongLineSteps {
     const { result, row } = this.#ctx;
     const change = result?.changes?.[hunkIndexAt(result.changes, row)];
     if (!result || !change || row > change[1]) return false;
-    if (this.#isOnTheWay) return true;
-    const part = result.rows.kept(row)?.part;
+    const read = result.rows.kept(row);
+    const part = read?.part;
+    if (isLongChange(read) && (this.#isOnTheWay || part!.changes === 0)) {
+      this.#owed += dir;
+      if (!this.#isOnTheWay) this.#show(row, { change: 0 });
+      return true;
+    }
     const next = part ? part.change + dir : -1;
     if (part && next >= 0 && next < part.changes) {
       this.#show(row, { change: next });
       return true;
     }
     for (let other = row + dir; this.#isIn(change, other) && Math.abs(other - row) <= REACH; other += dir) {
-      if (!result.rows.kept(other)?.part?.changes) continue;
+      if (!isLongChange(result.rows.kept(other))) continue;
       this.#show(other, { change: dir > 0 ? 0 : -1 });
       return true;
     }
@@ -57,20 +69,21 @@ export class LongLineSteps {
   /** After the reader has come to a change from outside: at its beginning, or going back at the end of its last long line. */
   async enter([first, last]: DiffHunk, dir: 1 | -1): Promise<void> {
     const { result } = this.#ctx;
-    const turn = ++this.#turn;
+    this.forget();
+    const turn = this.#turn;
     const from = dir > 0 ? first : Math.max(first, last - REACH_BACK);
     const rows = Array.from({ length: dir > 0 ? 1 : last - from + 1 }, (_, at) => from + at);
     const read = (await result?.rows.read(rows)) ?? [];
-    const at = read.findLastIndex(({ part }) => part !== null && part.changes > 0);
-    const isThere = dir > 0 && read[at]?.part?.change === 0;
-    if (turn === this.#turn && at >= 0 && !isThere) this.#show(from + at, { change: dir > 0 ? 0 : -1 });
+    const at = read.findLastIndex(isLongChange);
+    if (turn === this.#turn && at >= 0) this.#show(from + at, { change: dir > 0 ? 0 : -1 });
   }
 
   /** Has the part of a long line drawn in which a hit lies. */
   async showHit(hit: DiffSearchHit): Promise<void> {
     const { row, side, start, len } = hit;
     const { result } = this.#ctx;
-    const turn = ++this.#turn;
+    this.forget();
+    const turn = this.#turn;
     const read = (await result?.rows.read([row]))?.[0];
     const drawn = read?.[side];
     if (turn !== this.#turn || !read?.part || !drawn || hit.col !== null) return;
@@ -88,13 +101,18 @@ export class LongLineSteps {
       .then((read) => {
         if (turn !== this.#turn) return;
         this.#isOnTheWay = false;
-        if (read && result === this.#ctx.result) this.#ctx.lead(row, hit);
+        if (!read || result !== this.#ctx.result) return this.forget();
+        this.#ctx.lead(row, hit);
+        const dir = Math.sign(this.#owed);
+        this.#owed -= dir;
+        if (dir !== 0) this.#ctx.step(dir as 1 | -1);
       });
   }
 
-  /** For other rows. */
+  /** Whatever was on the way: the reader has gone elsewhere. */
   forget(): void {
     this.#turn++;
     this.#isOnTheWay = false;
+    this.#owed = 0;
   }
 }

@@ -58,12 +58,12 @@ it('draws the part of a long line that is sought, and asks for what has not come
   const [first] = await cache.read([0]);
   const last = await cache.showPart(0, { change: 1 });
   expect([first!.b!.text, last!.b!.text]).toEqual([
-    expect.stringMatching(/^… |word new word/),
+    expect.stringContaining('word new word'),
     expect.stringMatching(/word end$/),
   ]);
   expect([last!.part, cache.kept(0), asked]).toMatchObject([{ change: 1, changes: 2 }, last, []]);
   const [far] = await cacheOf(true).read([0]);
-  expect([far!.b!.text, asked]).toEqual(['from afar', [{ change: 0 }]]);
+  expect([far!.b!.text, asked]).toEqual(['from afar', [{ change: 'first' }]]);
 });
 
 it('keeps nothing of a failed answer, and shows blanks while the pair is compared anew', async () => {

@@ -88,14 +88,20 @@ export class RowCache {
     if (this.#kept.size > MOST_KEPT) this.#kept.delete(this.#kept.keys().next().value!);
   }
 
-  /** Lines that are too long are drawn in part, from the first change in them. Those of tables are drawn in cells. */
+  /** Lines that are too long are drawn in part, at first from the first change in them. Those of tables are drawn in cells. */
   async #prepare(at: number, row: DiffRow): Promise<ReadRow> {
     const isInCells = row.aCells !== null || row.bCells !== null;
     const [a, b] = [textOf(row.aText), textOf(row.bText)];
     if (isInCells || !(isLong(a, b) || row.aCut || row.bCut)) {
       return { row, a: whole(a), b: whole(b), part: null };
     }
-    return this.#partOf(at, row, { change: 0 });
+    // Without its change a row is still worth reading.
+    return this.#partOf(at, row, { change: 'first' }).catch(() => ({
+      row,
+      a: whole(a),
+      b: whole(b),
+      part: null,
+    }));
   }
 
   async #partOf(at: number, row: DiffRow, sought: DiffSought): Promise<ReadRow> {

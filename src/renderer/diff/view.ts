@@ -127,7 +127,10 @@ export class DiffView {
     // The reader lands on the first hit of a find, else on the first change.
     this.find.again();
     void this.#loadChanges(result).then((haveCome) => {
-      if (haveCome && this.find.state.query === '') this.changes.goTo(0);
+      const first = result.changes?.[0];
+      if (!haveCome || !first || this.find.state.query !== '') return;
+      this.changes.goTo(0);
+      void this.#steps.enter(first, 1);
     });
   }
 
@@ -358,6 +361,7 @@ export class DiffView {
         return view.changes.row;
       },
       lead: (row, hit) => void (hit ? this.reveal(row, hit) : this.changes.goOn(row)),
+      step: (dir) => void this.#step(dir),
     };
   }
 

@@ -12,6 +12,7 @@ import {
   MAX_ALIGN_CHARS,
   MAX_ALIGN_WORK,
   MAX_GRAM_LINES,
+  MAX_PAIR_CHARS,
   MAX_UNCUT_LINES,
 } from '../../../core/diff/budget.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
@@ -80,10 +81,12 @@ export function alignHashed(
   return { truncated, coarse: blockAligned, blockAligned };
 }
 
+/** No character takes more than four bytes. */
+const MOST_LINE_BYTES = 4 * MAX_PAIR_CHARS;
 /** Lines that follow each other closely are read together. */
 const READ_AHEAD_BYTES = 64 * 1024;
 
-/** The texts of lines, or "" once too much was read: such lines are paired by their places. */
+/** The beginnings of lines, or "" once too much was read: such lines are paired by their places. */
 class LineTexts {
   readonly #stretch: Stretch;
   readonly #lines: HashedLines;
@@ -99,7 +102,8 @@ class LineTexts {
   }
 
   read(line: number): string {
-    const [start, end] = [this.#lines.startOf(line), this.#lines.startOf(line + 1)];
+    const start = this.#lines.startOf(line);
+    const end = Math.min(this.#lines.startOf(line + 1), start + MOST_LINE_BYTES);
     this.#all.left -= end - start;
     if (this.#all.left < 0) return '';
     const heldTo = this.#from + this.#bytes.length;
