@@ -11,6 +11,9 @@ export type PassedOver =
   | 'blank-lines'
   | 'line-ends'
   | 'encoding'
+  /** Since a person wants them ignored. */
+  | 'whitespace'
+  | 'case'
   /** All of a book but its words. */
   | 'looks';
 

@@ -249,6 +249,20 @@ describe('what the files differ in beside their changes', () => {
   });
 });
 
+it('names what a rule ignores where nothing else differs', async () => {
+  const files = testDiffs();
+  const window = files.window();
+  const [a, b] = [files.write('a.txt', 'App\nx\n'), files.write('b.txt', 'APP\nx\n')];
+  for (const [ignore, passedOver, changed] of [
+    ['case', ['case'], 0],
+    ['whitespace', [], 1],
+  ] as const) {
+    const { summary } = await compared(files, window, [a, b], { ignore });
+    expect(summary).toMatchObject({ passedOver, stats: { changed } });
+    await window.diff.close(a, b);
+  }
+});
+
 describe('comparing tables', () => {
   it('tells the changed cell, with the numbers of the rows and of the lines', async () => {
     const files = testDiffs();

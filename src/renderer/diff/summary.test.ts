@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { DiffSummary } from '../../bridge/families/diff.ts';
-import { diffStatusText, diffSummaryText } from './summary.ts';
+import { diffNotes, diffStatusText, diffSummaryText, noteText } from './summary.ts';
 
 const stats = { equal: 9, added: 1, removed: 2, changed: 3, changedCells: 0 };
 const same = { equal: 9, added: 0, removed: 0, changed: 0, changedCells: 0 };
@@ -27,4 +27,16 @@ it.each<readonly [Partial<DiffSummary>, string]>([
 
 it('names the mode where nothing else does', () => {
   expect(diffStatusText({ mode: 'doc', stats: same } as DiffSummary)).toBe('按段落对比：两侧内容相同');
+});
+
+it('names beside it the columns of one table alone, and what was passed over', () => {
+  const order = ['a', 'b', '', 'd'].map((name) => ({ name, status: 'added' }));
+  const columns = { order: [...order, { name: 'e', status: 'removed' }, { name: 'id', status: 'common' }] };
+  const summary = { mode: 'table', columns, passedOver: ['order', 'line-ends'] } as unknown as DiffSummary;
+  expect(diffNotes(summary).map(noteText)).toEqual([
+    '新增列：a、b、（未命名列） 等 4 列',
+    '删除列：e',
+    '未比较：顺序、换行符',
+  ]);
+  expect(diffNotes({ ...summary, mode: 'text', passedOver: [] })).toEqual([]);
 });

@@ -50,6 +50,8 @@ const PASSED_OVER: Readonly<Record<PassedOver, string>> = {
   'blank-lines': '空行',
   'line-ends': '换行符',
   encoding: '编码',
+  whitespace: '空白',
+  case: '大小写',
   looks: '排版与图片',
 };
 /** More names than these are only counted; the tooltip has them all. */

@@ -21,7 +21,8 @@ export function compareLineFiles(files: Both<ComparedFile>, ignore: DiffIgnore, 
   const { lineEnds, areSame, ...lines } = withFiles(files, (a, b) => compareLines(a, b, ignore, report));
   const result = resultOf('text', lines);
   const found = lineEnds ? (['line-ends'] as const) : [];
-  return { ...result, passedOver: passedOverIn(files, result.stats, found, ['line-ends'], areSame) };
+  const possible = [ignore === 'none' ? ('line-ends' as const) : ignore];
+  return { ...result, passedOver: passedOverIn(files, result.stats, found, possible, areSame) };
 }
 
 export interface ComparedLines extends LineComparison {
