@@ -7,7 +7,8 @@ import { removeFolder, startApp } from '../harness.ts';
 
 const MAC = "data:text/javascript,Object.defineProperty(process,'platform',{value:'darwin'})";
 
-async function start() {
+async function start(skip: (isOther: boolean) => void) {
+  skip(process.platform === 'win32');
   const folder = mkdtempSync(path.join(tmpdir(), 'kovi-mac-'));
   onTestFinished(() => removeFolder(folder));
   const file = path.join(folder, 'a.md');
@@ -18,8 +19,8 @@ async function start() {
   return { app, page };
 }
 
-it('leaves hiding and minimising to the system, and asks before it closes or quits', async () => {
-  const { app, page } = await start();
+it('leaves hiding and minimising to the system, and asks before it closes or quits', async ({ skip }) => {
+  const { app, page } = await start(skip);
   await page.evaluate(() => {
     const seen: string[] = [];
     Object.assign(window, { seen });
@@ -47,8 +48,8 @@ it('leaves hiding and minimising to the system, and asks before it closes or qui
   expect(await app.ended).toBe(0);
 });
 
-it('ends like any other application when its menu quits the browser', async () => {
-  const { app, page } = await start();
+it('ends like any other application when its menu quits the browser', async ({ skip }) => {
+  const { app, page } = await start(skip);
   const browser = await page.context().browser()!.newBrowserCDPSession();
   await browser.send('Browser.close').catch(() => {});
   expect(await app.ended).toBe(0);

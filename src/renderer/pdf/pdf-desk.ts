@@ -12,7 +12,7 @@ import { createInfo } from '../shell/info.ts';
 import { zoomKeys } from '../shell/keys/zoom.ts';
 import type { ContentsRow, Enter, Entry, PdfFile } from '../shell/open-file.ts';
 import { type Direction, moveKey, type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
-import { bytesOf, fogContext, waitForPicture, zoomOf } from '../shell/pictured-file.ts';
+import { fogContext, readBytes, waitForPicture, zoomOf } from '../shell/pictured-file.ts';
 import { openDocument } from './document.ts';
 import { wireFindBox } from './find-box.ts';
 import { createPages, type PageDrawing, type Pages, roomOf } from './page-box.ts';
@@ -128,11 +128,11 @@ export function createPdfDesk(page: FilePage): PdfDesk {
   return {
     async prepare(answer, given) {
       const { path } = answer;
-      const [bytes, place] = await Promise.all([
-        bytesOf(page, path),
+      const [opened, place] = await Promise.all([
+        readBytes(page, path, (bytes) => openDocument(bytes, given)),
         koviReader.project.loadPosition(path).catch(() => null),
       ]);
-      const pages = createPages(await openDocument(bytes, given));
+      const pages = createPages(opened);
       const wanted = place?.kind === 'pdf' ? Math.min(place.page, pages.document.numPages) : 1;
       const first = pages.draw(wanted - 1, roomOf(host, 1));
       await waitForPicture(first.box);

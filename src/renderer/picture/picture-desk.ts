@@ -9,7 +9,7 @@ import { createInfo } from '../shell/info.ts';
 import { zoomKeys } from '../shell/keys/zoom.ts';
 import type { Enter, Entry, Picture } from '../shell/open-file.ts';
 import { moveKey, type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
-import { bytesOf, fogContext, waitForPicture, zoomOf } from '../shell/pictured-file.ts';
+import { fogContext, readBytes, waitForPicture, zoomOf } from '../shell/pictured-file.ts';
 import { moveByDragging } from './drag.ts';
 import { createFolderPictures } from './folder-pictures.ts';
 import { ImageView } from './image-view.ts';
@@ -91,7 +91,7 @@ export function createPictureDesk(page: FilePage): PictureDesk {
 
   return {
     async prepare(answer) {
-      const image = await decode(await bytesOf(page, answer.path), stemOf(answer.name));
+      const image = await readBytes(page, answer.path, (bytes) => decode(bytes, stemOf(answer.name)));
       return (entry) => {
         // The person can step on to the next one.
         if (!image) void page.dialogs.showAlert(`无法打开《${answer.name}》：图片解码失败`);

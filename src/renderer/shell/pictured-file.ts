@@ -10,15 +10,25 @@ import { canRead, SentBytes } from './sent-bytes.ts';
 
 const LONGEST_WAIT_MS = 500;
 
-/** Fails with a sentence for the person. */
-export async function bytesOf(
+/**
+ * Answers what `read` makes of the file's bytes. Null or a failure may only mean that the browser isn't let in: then the
+ * bytes come another way. Fails with a sentence for the person.
+ */
+export async function readBytes<Result>(
   { koviReader }: Pick<FilePage, 'koviReader'>,
   path: string,
-): Promise<FileBytes> {
+  read: (bytes: FileBytes) => Promise<Result>,
+): Promise<Result> {
   const reply = await koviReader.binaryBytes(path);
   if (reply.error !== undefined) throw new Error(reply.error);
   const { bytes, stamp } = reply;
-  return (await canRead(bytes, stamp)) ? bytes : new SentBytes(koviReader, path, stamp);
+  try {
+    const result = await read(bytes);
+    if (result !== null || (await canRead(bytes, stamp))) return result;
+  } catch (error) {
+    if (await canRead(bytes, stamp)) throw error;
+  }
+  return read(new SentBytes(koviReader, path, stamp));
 }
 
 /**
