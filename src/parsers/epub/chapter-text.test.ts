@@ -152,13 +152,13 @@ it.each<[what: string, body: string, looks: unknown[]]>([
   [
     'pictures that part a text, and one on a line of its own',
     '<p>他姓<img src="a.png"/>，名三。<br/><img src="b.png"/><br/>后来</p>',
-    [undefined, { joins: 'line' }, { joins: 'line' }, undefined, undefined],
+    [null, { joins: 'line' }, { joins: 'line' }, null, null],
   ],
   [
     'steps with their numbers',
     `<ol start="3"><li>a<ol type="i"><li><p>b</p><p>c</p></li></ol></li><li>5) d</li><li>e</li></ol>
     <ul><li>f</li></ul><nav><ol><li>g</li></ol></nav>`,
-    [{ marker: '3.' }, { marker: 'i.' }, undefined, undefined, { marker: '5.' }, undefined, undefined],
+    [{ marker: '3.' }, { marker: 'i.' }, null, null, { marker: '5.' }, null, null],
   ],
   [
     'quotations and rules',
@@ -168,7 +168,7 @@ it.each<[what: string, body: string, looks: unknown[]]>([
   [
     'the cells of a row',
     '<table><tr><td>a</td><td><p>b</p><p>c</p></td></tr><tr><td>d</td></tr></table>',
-    [undefined, { joins: 'cell' }, undefined, undefined],
+    [null, { joins: 'cell' }, null, null],
   ],
 ])('tells how %s are set', (_, body, expected) => {
   expect(looks(body)).toEqual(expected);
@@ -196,7 +196,7 @@ it('gives an id to the block that begins with it', () => {
 
 it('reads a document without a body whole', () => {
   const source = '<?xml version="1.0"?><!DOCTYPE html><html><p>a</p></html>';
-  expect(xhtmlToBlocks(source).blocks).toEqual([{ kind: 'p', text: 'a' }]);
+  expect(xhtmlToBlocks(source).blocks).toMatchObject([{ kind: 'p', text: 'a' }]);
 });
 
 it('takes no longer for tags that never end', () => {

@@ -10,7 +10,7 @@ import { BLOCK_TAGS, INLINE_TAGS, OpenElements } from './elements.ts';
 import { type Formula, findFormulas } from './formulas.ts';
 import { blockKind, fontSizePx, isBoldStyle, isCentredStyle, raisedBy } from './headings.ts';
 import { NoteRun } from './note-run.ts';
-import { findNotes, type Notes } from './notes.ts';
+import { findNotes, type Note, type Notes } from './notes.ts';
 import { pictureOf } from './pictures.ts';
 import { Surroundings } from './surroundings.ts';
 import { TextRun } from './text-run.ts';
@@ -18,7 +18,7 @@ import { TextRun } from './text-run.ts';
 export interface Block {
   readonly kind: ParagraphKind;
   readonly text: string;
-  readonly look?: ParagraphLook;
+  readonly look?: ParagraphLook | null;
   /** Of a figure: the entry name of its picture. */
   readonly asset?: string;
   /** Ids of the elements that begin here. */
@@ -34,12 +34,24 @@ export interface ChapterText {
 interface Frame {
   readonly tag: string;
   readonly centred: boolean;
-  run: TextRun;
+  /** How many quotations it stands in. */
+  readonly quotations: number;
+  /** Its lines are those of the source. */
+  readonly isPreformatted: boolean;
+  readonly run: TextRun;
   boldLength: number;
   /** The largest seen since it opened. */
   fontSize: number;
   /** What stands in the line in which it goes on: text, pictures alone, or nothing. */
   line: 'text' | 'pictures' | null;
+}
+
+interface OpenSpan {
+  readonly kind: TextSpanKind;
+  readonly run: TextRun;
+  /** The text of the run in which it began. */
+  readonly text: number;
+  readonly start: number;
 }
 
 interface Inline {
@@ -50,7 +62,7 @@ interface Inline {
   /** How often visible text had been added when it opened. */
   readonly visible: number;
   /** What it makes of its text, which begins here. */
-  readonly span: { readonly kind: TextSpanKind; readonly run: TextRun; readonly start: number } | null;
+  readonly span: OpenSpan | null;
 }
 
 /** `path` is the document's entry name. */
@@ -105,18 +117,20 @@ class ChapterScan {
   /** The next note, or the one that is being read. */
   #nextNote = 0;
   #note: NoteRun | null = null;
+  /** The tag at which a note begins or ends. */
+  #boundary: number;
 
   constructor(path: string, notes: Notes) {
     this.#path = path;
     this.#notes = notes;
+    this.#boundary = notes.all[0]?.from ?? Number.POSITIVE_INFINITY;
   }
 
   /** The tag at this place in the document, and the text before it. */
   take(tag: Tag, at: number): void {
     const { name, closing } = tag;
     this.#append(decodeEntities(tag.text));
-    if (at >= (this.#notes.all[this.#nextNote]?.to ?? at + 1)) this.#endNote();
-    if (!this.#note && at >= (this.#notes.all[this.#nextNote]?.from ?? at + 1)) this.#beginNote();
+    if (at >= this.#boundary) this.#crossBoundary(at);
     if ((name === 'img' || name === 'image') && !closing) this.#picture(tag);
     else if (name === 'br') this.#endLine();
     else if (name === 'hr') this.#rule();
@@ -153,15 +167,23 @@ class ChapterScan {
     return this.#note ?? this.#frame.run;
   }
 
-  #beginNote(): void {
+  /** A note ends here, or another begins, or both. */
+  #crossBoundary(at: number): void {
+    if (this.#note) this.#endNote();
+    const next = this.#notes.all[this.#nextNote];
+    if (next && at >= next.from) this.#beginNote(next);
+    this.#boundary = (this.#note ? next?.to : next?.from) ?? Number.POSITIVE_INFINITY;
+  }
+
+  #beginNote(note: Note): void {
     this.#flush();
-    this.#note = new NoteRun(this.#notes.all[this.#nextNote]!);
+    this.#note = new NoteRun(note);
   }
 
   #endNote(): void {
     const note = this.#note!;
     const { text, look } = note.finish();
-    if (text !== note.mark) this.#noteBlocks.push({ kind: 'note', text, ...withLook(look), ids: this.#ids });
+    if (text !== note.mark) this.#noteBlocks.push({ kind: 'note', text, look, ids: this.#ids });
     this.#ids = [];
     this.#note = null;
     this.#nextNote += 1;
@@ -179,7 +201,7 @@ class ChapterScan {
     }
     this.#flush();
     const frame = this.#frame;
-    this.#emit({ kind: 'fig', text: alt, asset }, frame.line === 'text');
+    this.#emit({ kind: 'fig', text: alt, asset }, null, frame.line === 'text');
     frame.line ??= 'pictures';
   }
 
@@ -200,7 +222,7 @@ class ChapterScan {
     const link = name === 'a' ? attrOf(attributes, 'href') : null;
     const kind = SPAN_TAGS[name] ?? raisedBy(attributes);
     const run = this.#run;
-    const span = kind ? { kind, run, start: run.length } : null;
+    const span = kind ? { kind, run, text: run.finished, start: run.length } : null;
     const inline = {
       isOpen: true,
       bold,
@@ -225,7 +247,8 @@ class ChapterScan {
     if (bold) this.#boldDepth -= 1;
     if (link?.startsWith('#')) this.#localLinks -= 1;
     while (this.#sized.at(-1)?.isOpen === false) this.#sized.pop();
-    if (span?.run === this.#run) span.run.addSpan({ start: span.start, kind: span.kind });
+    if (span?.run === this.#run && span.text === span.run.finished)
+      span.run.addSpan({ start: span.start, kind: span.kind });
     if (link) this.#note?.endLink();
     const number = this.#numberFor(inline);
     if (number === undefined) return;
@@ -244,7 +267,7 @@ class ChapterScan {
     this.#frame.line = null;
     // After the flush: the id belongs to this block, not to the text before it.
     this.#addId(attributes);
-    if (!selfClosing) this.#frames.open(newFrame(name, attributes));
+    if (!selfClosing) this.#frames.open(newFrame(name, attributes, this.#frame));
   }
 
   #append(text: string): void {
@@ -255,7 +278,7 @@ class ChapterScan {
       return;
     }
     const frame = this.#frame;
-    if (this.#frames.count('pre') > 0) frame.run.addPreformatted(text);
+    if (frame.isPreformatted) frame.run.addPreformatted(text);
     else frame.run.add(text);
     if (this.#boldDepth > 0) frame.boldLength += text.length;
     frame.fontSize = Math.max(frame.fontSize, this.#sized.at(-1)?.fontSize ?? 0);
@@ -266,37 +289,34 @@ class ChapterScan {
     const frame = this.#frame;
     const { run } = frame;
     if (!run.clearBlank()) {
+      const { length } = run;
       const { text, look, beginsLine, endsLine } = run.finish();
       if (beginsLine) frame.line = null;
       const joins = frame.line !== null;
       if (text) {
-        this.#emit({ kind: blockKind(text, frame), text, look }, joins);
+        this.#emit({ kind: blockKind(text, frame, length), text }, look, joins);
         frame.line = endsLine ? null : 'text';
       } else {
         // A picture that would stand within text is a figure where there is none.
-        for (const { asset, alt } of look.pictures ?? [])
-          this.#emit({ kind: 'fig', text: alt, asset }, joins);
+        for (const { asset, alt } of look?.pictures ?? [])
+          this.#emit({ kind: 'fig', text: alt, asset }, null, joins);
       }
-      frame.run = new TextRun();
     }
     frame.boldLength = 0;
   }
 
-  #emit(block: Block, joins: boolean): void {
-    const inset = this.#frames.count('blockquote');
-    const look = {
-      ...this.#surroundings.lookOf(block.kind, block.text),
-      ...(joins && { joins: 'line' as const }),
-      ...(inset > 0 && { inset }),
-      ...block.look,
-    };
-    const { look: _, ...plain } = block;
-    this.#blocks.push({
-      ...plain,
-      ...withLook(look),
-      ...(this.#ids.length > 0 && { ids: this.#ids }),
-    });
-    this.#ids = [];
+  /** `set` is what its text says of its look. */
+  #emit(block: Omit<Block, 'look' | 'ids'>, set: ParagraphLook | null, joins: boolean): void {
+    const { kind, text, asset } = block;
+    const around = this.#surroundings.lookOf(kind, text);
+    const { quotations: inset } = this.#frame;
+    const look =
+      set || around || joins || inset > 0
+        ? { ...around, ...(joins && { joins: 'line' as const }), ...(inset > 0 && { inset }), ...set }
+        : null;
+    const ids = this.#ids.length > 0 ? this.#ids : undefined;
+    if (ids) this.#ids = [];
+    this.#blocks.push({ kind, text, asset, look, ids });
   }
 
   #addId(attributes: string): void {
@@ -305,12 +325,15 @@ class ChapterScan {
   }
 }
 
-/** Most paragraphs are plain ones. */
-function withLook(look: ParagraphLook): { readonly look?: ParagraphLook } {
-  return Object.keys(look).length > 0 ? { look } : {};
-}
-
-function newFrame(tag: string, attributes: string): Frame {
-  const centred = isCentredStyle(attributes);
-  return { tag, centred, run: new TextRun(), boldLength: 0, fontSize: 0, line: null };
+function newFrame(tag: string, attributes: string, around?: Frame): Frame {
+  return {
+    tag,
+    centred: isCentredStyle(attributes),
+    quotations: (around?.quotations ?? 0) + (tag === 'blockquote' ? 1 : 0),
+    isPreformatted: around?.isPreformatted || tag === 'pre',
+    run: new TextRun(),
+    boldLength: 0,
+    fontSize: 0,
+    line: null,
+  };
 }

@@ -15,7 +15,7 @@ export const INLINE_TAGS: ReadonlySet<string> = new Set(
   ).split(' '),
 );
 
-/** Open elements by their tags. An end closes the innermost of its tag with all that stands open in it, else nothing. */
+/** An end closes the innermost open element of its tag with all that stands open in it, else nothing. */
 export class OpenElements<Element extends { readonly tag: string }> {
   readonly #open: Element[] = [];
   readonly #counts = new Map<string, number>();
@@ -24,19 +24,20 @@ export class OpenElements<Element extends { readonly tag: string }> {
     return this.#open.at(-1);
   }
 
-  count(tag: string): number {
-    return this.#counts.get(tag) ?? 0;
-  }
-
   open(element: Element): void {
     this.#open.push(element);
-    this.#counts.set(element.tag, this.count(element.tag) + 1);
+    this.#counts.set(element.tag, (this.#counts.get(element.tag) ?? 0) + 1);
   }
 
   /** `close` is called for each, the innermost first, while it is still open. */
   close(tag: string, close: (element: Element) => void): void {
-    const count = this.count(tag);
-    while (count > 0 && this.count(tag) === count) this.#closeInnermost(close);
+    const count = this.#counts.get(tag) ?? 0;
+    if (count === 0) return;
+    let isLast = false;
+    while (!isLast) {
+      isLast = this.#open.at(-1)!.tag === tag;
+      this.#closeInnermost(close);
+    }
   }
 
   closeAll(close: (element: Element) => void): void {
@@ -47,6 +48,6 @@ export class OpenElements<Element extends { readonly tag: string }> {
     const element = this.#open.at(-1)!;
     close(element);
     this.#open.pop();
-    this.#counts.set(element.tag, this.count(element.tag) - 1);
+    this.#counts.set(element.tag, this.#counts.get(element.tag)! - 1);
   }
 }

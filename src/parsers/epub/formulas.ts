@@ -17,7 +17,7 @@ export function findFormulas(tags: readonly Tag[]): ReadonlyMap<number, Formula>
   const formulas = new Map<number, Formula>();
   let from: number | null = null;
   for (const [at, tag] of tags.entries()) {
-    if (localName(tag) !== 'math' || tag.selfClosing) continue;
+    if (!tag.name.endsWith('math') || localName(tag) !== 'math' || tag.selfClosing) continue;
     if (!tag.closing) from ??= at;
     else if (from !== null) {
       formulas.set(from, readFormula(tags.slice(from, at + 1), at));

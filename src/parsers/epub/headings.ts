@@ -6,8 +6,6 @@ import type { ParagraphKind } from '../../core/book/document.ts';
 export interface BlockLook {
   readonly tag: string;
   readonly centred: boolean;
-  /** Its length counts all characters, white space between the tags included. */
-  readonly run: { readonly length: number };
   readonly boldLength: number;
   /** In px; 0 when none is set. */
   readonly fontSize: number;
@@ -27,19 +25,20 @@ const TEXT_ALIGN_CENTER = /text-align\s*:\s*center\b/i;
 const FONT_SIZE_STYLE = /font-size\s*:\s*([\d.]+)\s*(px|pt|em|rem|%)?/i;
 const PX_BY_UNIT: Readonly<Record<string, number>> = { px: 1, pt: 4 / 3, em: 16, rem: 16, '%': 16 / 100 };
 
-export function blockKind(text: string, look: BlockLook): ParagraphKind {
+/** `length` counts all characters, white space between the tags included. */
+export function blockKind(text: string, look: BlockLook, length: number): ParagraphKind {
   if (/^h[12]$/.test(look.tag)) return 'h2';
   if (/^h[3-6]$/.test(look.tag)) return 'h3';
   if (text.length <= CAPTION_MAX_LENGTH && CAPTION.test(text)) return 'cap';
-  if (!isHeadingByLook(text, look)) return 'p';
+  if (!isHeadingByLook(text, look, length)) return 'p';
   return look.fontSize >= LARGE_PX || look.centred ? 'h2' : 'h3';
 }
 
-function isHeadingByLook(text: string, { tag, run, boldLength }: BlockLook): boolean {
+function isHeadingByLook(text: string, { tag, boldLength }: BlockLook, length: number): boolean {
   return (
     (tag === 'p' || tag === 'div' || tag === 'li') &&
     text.length <= HEADING_MAX_LENGTH &&
-    boldLength / run.length >= HEADING_BOLD_SHARE &&
+    boldLength / length >= HEADING_BOLD_SHARE &&
     !SENTENCE_END.test(text) &&
     !LIST_ITEM.test(text)
   );

@@ -3,6 +3,8 @@
 import type { ParagraphKind, ParagraphLook } from '../../core/book/document.ts';
 import { attrOf, type Tag } from '../markup.ts';
 
+const TAGS = new Set(['nav', 'ol', 'ul', 'li', 'tr', 'td', 'th']);
+
 interface List {
   /** Of its next step; null in a list without numbers. */
   next: number | null;
@@ -24,7 +26,7 @@ export class Surroundings {
   #row = { hasText: false, isNextCell: false };
 
   take({ name, closing, selfClosing, attributes }: Tag): void {
-    if (selfClosing) return;
+    if (selfClosing || !TAGS.has(name)) return;
     if (name === 'nav') this.#navs = Math.max(0, this.#navs + (closing ? -1 : 1));
     else if (name === 'ol' || name === 'ul') {
       if (closing) this.#lists.pop();
@@ -38,21 +40,22 @@ export class Surroundings {
     this.#isApart = !this.#isFirst;
   }
 
-  /** For the next paragraph. */
-  lookOf(kind: ParagraphKind, text: string): Pick<ParagraphLook, 'joins' | 'marker' | 'isApart'> {
-    const marker = this.#marker;
-    const hasOwn = OWN_MARKER.test(text) || text.startsWith(`${marker.slice(0, -1)} `);
-    const isHeading = kind === 'h2' || kind === 'h3';
-    const look = {
-      ...(this.#row.isNextCell && { joins: 'cell' as const }),
-      ...(marker && !hasOwn && { marker }),
-      ...(this.#isApart && !isHeading && { isApart: true }),
-    };
+  /** For the next paragraph; null for a plain one. */
+  lookOf(kind: ParagraphKind, text: string): ParagraphLook | null {
+    const isApart = this.#isApart && kind !== 'h2' && kind !== 'h3';
+    const marker = this.#marker && !hasOwnMarker(text, this.#marker) ? this.#marker : '';
+    const { isNextCell } = this.#row;
     this.#marker = '';
     this.#isApart = false;
     this.#isFirst = false;
-    this.#row = { hasText: true, isNextCell: false };
-    return look;
+    this.#row.hasText = true;
+    this.#row.isNextCell = false;
+    if (!isApart && !marker && !isNextCell) return null;
+    return {
+      ...(isNextCell && { joins: 'cell' as const }),
+      ...(marker && { marker }),
+      ...(isApart && { isApart }),
+    };
   }
 
   #nextMarker(attributes: string): string {
@@ -62,6 +65,10 @@ export class Surroundings {
     list.next = number + 1;
     return `${numeral(number, list.type)}.`;
   }
+}
+
+function hasOwnMarker(text: string, marker: string): boolean {
+  return OWN_MARKER.test(text) || text.startsWith(`${marker.slice(0, -1)} `);
 }
 
 function listOf(name: string, attributes: string): List {

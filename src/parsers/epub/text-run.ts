@@ -9,7 +9,8 @@ import { collapseSpace } from '../markup.ts';
 
 export interface SetText {
   readonly text: string;
-  readonly look: Pick<ParagraphLook, 'breaks' | 'spans' | 'pictures'>;
+  /** Null for nothing beside the text. */
+  readonly look: Pick<ParagraphLook, 'breaks' | 'spans' | 'pictures'> | null;
   /** A line ended before the text, or behind it. */
   readonly beginsLine: boolean;
   readonly endsLine: boolean;
@@ -24,8 +25,10 @@ interface Beside {
 }
 
 export class TextRun {
-  /** Of all that was added, white space included. */
+  /** Of all that was added since the last text was finished, white space included. */
   length = 0;
+  /** How many texts were finished. */
+  finished = 0;
   hasText = false;
   #pieces: string[] = [];
   #beside: Beside | null = null;
@@ -81,40 +84,53 @@ export class TextRun {
     }
   }
 
+  /** What is added afterwards is another text. */
   finish(): SetText {
-    const written = this.#pieces.join('');
+    const written = this.#pieces.length === 1 ? this.#pieces[0]! : this.#pieces.join('');
+    const beside = this.#beside;
+    this.#pieces = [];
+    this.#beside = null;
+    this.length = 0;
+    this.hasText = false;
+    this.finished += 1;
     const text = collapseSpace(written);
-    if (!this.#beside) return { text, look: {}, beginsLine: false, endsLine: false };
-    const places = new Places(written);
-    const ends = breaksOf(this.#beside, written, places);
-    const breaks = ends.filter(({ at }) => at > 0 && at < text.length);
-    const spans = nested(
-      this.#beside.spans.map((span) => ({
-        ...span,
-        start: places.following(span.start),
-        end: places.preceding(span.end),
-      })),
-    );
-    const pictures = this.#beside.pictures.map(({ at, ...picture }) => ({
-      at: /\s/.test(written[at - 1] ?? '') ? places.following(at) : places.preceding(at),
-      ...picture,
-    }));
-    return {
-      text,
-      look: {
-        ...(breaks.length > 0 && { breaks }),
-        ...(spans.length > 0 && { spans }),
-        ...(pictures.length > 0 && { pictures }),
-      },
-      beginsLine: ends[0]?.at === 0,
-      endsLine: ends.at(-1)?.at === text.length,
-    };
+    return beside
+      ? besideText(beside, written, text)
+      : { text, look: null, beginsLine: false, endsLine: false };
   }
 
   #open(): Beside {
     this.#beside ??= { breaks: [], spans: [], pictures: [] };
     return this.#beside;
   }
+}
+
+function besideText(beside: Beside, written: string, text: string): SetText {
+  const places = new Places(written);
+  const ends = breaksOf(beside, written, places);
+  const breaks = ends.filter(({ at }) => at > 0 && at < text.length);
+  const spans = nested(
+    beside.spans.map((span) => ({
+      ...span,
+      start: places.following(span.start),
+      end: places.preceding(span.end),
+    })),
+  );
+  const pictures = beside.pictures.map(({ at, ...picture }) => ({
+    at: /\s/.test(written[at - 1] ?? '') ? places.following(at) : places.preceding(at),
+    ...picture,
+  }));
+  const look = {
+    ...(breaks.length > 0 && { breaks }),
+    ...(spans.length > 0 && { spans }),
+    ...(pictures.length > 0 && { pictures }),
+  };
+  return {
+    text,
+    look: Object.keys(look).length > 0 ? look : null,
+    beginsLine: ends[0]?.at === 0,
+    endsLine: ends.at(-1)?.at === text.length,
+  };
 }
 
 function breaksOf({ breaks }: Beside, written: string, places: Places): LineBreak[] {
