@@ -26,7 +26,7 @@ it('leaves what stands beside the text on its characters', () => {
   const at = 180_000;
   const breaks = Array.from({ length: 249 }, (_, index) => ({ at: 1000 * (index + 1), lines: 1, indent: 0 }));
   const marks = [at, 199_500].map((start) => ({ start, end: start + 900, kind: 'sup' as const }));
-  const pictures = [at, text.length].map((at) => ({ at, asset: 'a.png', alt: '' }));
+  const pictures = [at, text.length].map((at) => ({ at, asset: 'a.png', alt: '', isSmall: true }));
   const [first, second] = cut(text, { marker: '1.', inset: 2, breaks, spans: marks, pictures });
   expect(first).toMatchObject({ look: { marker: '1.', inset: 2, pictures: [{ at }] } });
   expect(first!.text).toHaveLength(198_999);
@@ -34,6 +34,6 @@ it('leaves what stands beside the text on its characters', () => {
     inset: 2,
     breaks: breaks.slice(0, 50),
     spans: [{ start: 500, end: 1400, kind: 'sup' }],
-    pictures: [{ at: second!.text.length, asset: 'a.png', alt: '' }],
+    pictures: [{ at: second!.text.length, asset: 'a.png', alt: '', isSmall: true }],
   });
 });

@@ -49,7 +49,7 @@ it('sets a text with its lines, readings, formulas and pictures, under marks and
         { start: 12, end: 14, kind: 'math', source },
       ],
       breaks: [{ at: 21, lines: 2, indent: 3 }],
-      pictures: [{ at: 8, asset: '40x40', alt: '喆' }],
+      pictures: [{ at: 8, asset: '40x40', alt: '喆', isSmall: true }],
     },
   ]);
   const set = () =>
@@ -102,7 +102,7 @@ it('keeps a picture in its line as high as that, and a large one between two lin
     ['后来'],
     ['', { joins: 'line' }, '500x300'],
     ['他走了。', { joins: 'line' }],
-    ['长卷', { pictures: [{ at: 1, asset: '30x400', alt: '' }] }],
+    ['长卷', { pictures: [{ at: 1, asset: '30x400', alt: '', isSmall: true }] }],
   );
   await page.locator('.on img[src]').nth(1).waitFor();
   await expect.poll(async () => (await boxes('.fig-wrap'))[1]!.height).toBe(300);

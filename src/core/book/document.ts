@@ -80,6 +80,8 @@ export interface TextPicture {
   /** The name of the picture in the archive. */
   readonly asset: string;
   readonly alt: string;
+  /** The book shows it no wider than a character, whatever the file holds. */
+  readonly isSmall: boolean;
 }
 
 /** Leads from the text to a note, which may stand in another chapter. */

@@ -147,7 +147,7 @@ it.each<[what: string, body: string, looks: unknown[]]>([
   [
     'pictures of characters',
     '<p>姓<img src="a.png" width="16" alt="喆"/> 名</p>',
-    [{ pictures: [{ at: 1, asset: 'a.png', alt: '喆' }] }],
+    [{ pictures: [{ at: 1, asset: 'a.png', alt: '喆', isSmall: true }] }],
   ],
   [
     'pictures that part a text, and one on a line of its own',

@@ -194,9 +194,9 @@ class ChapterScan {
     const anchor = this.#inlines.get('a')?.at(-1);
     // The number of the note takes its place.
     if (!picture || (anchor && this.#numberFor(anchor) !== undefined)) return;
-    const { asset, alt } = picture;
-    if (this.#note || picture.isSmall || this.#localLinks > 0 || (picture.isNoteIcon && anchor)) {
-      this.#run.addPicture({ asset, alt });
+    const { asset, alt, isSmall } = picture;
+    if (this.#note || isSmall || this.#localLinks > 0 || (picture.isNoteIcon && anchor)) {
+      this.#run.addPicture({ asset, alt, isSmall });
       return;
     }
     this.#flush();

@@ -4,6 +4,7 @@
  */
 
 import createSanitiser, { type Config } from 'dompurify';
+import type { TextSpan } from '../../core/book/document.ts';
 import { element } from '../dom/element.ts';
 
 const sanitiser = createSanitiser(window);
@@ -14,16 +15,26 @@ const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
   RETURN_DOM_FRAGMENT: true,
 };
 
-export function formulaElement(source: string, className: string): HTMLElement {
+/** Marks and fog draw a paragraph again and again. */
+const drawings = new WeakMap<TextSpan, DocumentFragment>();
+
+export function formulaElement(span: TextSpan, className: string): HTMLElement {
+  const drawing = drawings.get(span) ?? draw(span.source ?? '');
+  drawings.set(span, drawing);
   const host = element('span', { className: `formula ${className}`.trim() });
-  const drawn = sanitiser.sanitize(source, ALLOWED) ?? new DocumentFragment();
-  for (const fenced of [...drawn.querySelectorAll('mfenced')].reverse())
-    fenced.replaceWith(bracketed(fenced));
   // For whoever looks for a character at a point.
   host.dataset.drawn = '';
-  host.classList.toggle('display', drawn.querySelector('math[display="block"]') !== null);
-  host.attachShadow({ mode: 'open' }).append(drawn);
+  host.classList.toggle('display', drawing.querySelector('math[display="block"]') !== null);
+  host.attachShadow({ mode: 'open' }).append(drawing.cloneNode(true));
   return host;
+}
+
+function draw(source: string): DocumentFragment {
+  const drawing = sanitiser.sanitize(source, ALLOWED) ?? new DocumentFragment();
+  const fenced = [...drawing.querySelectorAll('mfenced')];
+  // The inner ones first.
+  for (const each of fenced.reverse()) each.replaceWith(bracketed(each));
+  return drawing;
 }
 
 /** Browsers no longer know the element that stands for brackets and commas. */

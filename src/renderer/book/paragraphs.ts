@@ -104,10 +104,10 @@ export function fitInLine(wrap: HTMLElement): void {
     Number(wrap.style.getPropertyValue(name)),
   );
   const isHigh = height! > LINE_PICTURE_PX;
-  const paragraph = wrap.closest('.one-line > .fig');
-  if (paragraph) paragraph.classList.toggle('large', isHigh);
-  // The book says that it is small. A narrow one can still be as high as a page.
-  else if (wrap.matches('.glyph')) wrap.classList.toggle('large', isHigh && height! > 3 * width!);
+  // One that the book shows as narrow as a character can still be as high as a page.
+  const isLarge = isHigh && (!wrap.matches('.small') || height! > 3 * width!);
+  const picture = wrap.matches('.glyph') ? wrap : wrap.closest('.one-line > .fig');
+  picture?.classList.toggle('large', isLarge);
 }
 
 /** Gives a paragraph new text nodes; its pictures stay. */
@@ -123,10 +123,10 @@ export function replaceText(
 }
 
 /** A character that no font has, or a sign. It comes as the book's other pictures do. */
-function glyphElement({ asset, alt }: TextPicture): HTMLElement {
+function glyphElement({ asset, alt, isSmall }: TextPicture): HTMLElement {
   const image = element('img', { alt, title: alt, decoding: 'async' });
   image.dataset.asset = asset;
-  return element('span', { className: 'glyph' }, image);
+  return element('span', { className: isSmall ? 'glyph small' : 'glyph' }, image);
 }
 
 /** Marks of one type that touch become one; where marks of different types overlap, the earlier one has the text. */

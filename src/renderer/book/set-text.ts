@@ -3,7 +3,7 @@
  * characters or around them and add none: places in the book are counted on what is there before.
  */
 
-import type { ParagraphLook, TextPicture, TextSpan } from '../../core/book/document.ts';
+import type { LineBreak, ParagraphLook, TextPicture, TextSpan } from '../../core/book/document.ts';
 import { element } from '../dom/element.ts';
 import { formulaElement } from './formula.ts';
 
@@ -25,7 +25,7 @@ class Setting {
   readonly #content = document.createDocumentFragment();
   readonly #open: { readonly element: HTMLElement; readonly end: number }[] = [];
   readonly #spans: TextSpan[];
-  readonly #breaks: NonNullable<ParagraphLook['breaks']>[number][];
+  readonly #breaks: LineBreak[];
   readonly #pictures: TextPicture[];
   #at = 0;
 
@@ -55,16 +55,19 @@ class Setting {
     return this.#content;
   }
 
+  get #parent(): Node & ParentNode {
+    return this.#open.at(-1)?.element ?? this.#content;
+  }
+
   /** Like the piece, so that marks and fog reach over all that stands in them. */
-  #append(piece: Node, ...children: readonly (Node | string)[]): void {
-    const parent = this.#open.at(-1)?.element ?? this.#content;
+  #append(piece: Node, child: Node | string): void {
     if (piece instanceof Text) {
-      parent.append(...children);
+      this.#parent.append(child);
       return;
     }
     const part = piece.cloneNode(false) as HTMLElement;
-    part.append(...children);
-    parent.append(part);
+    part.append(child);
+    this.#parent.append(part);
   }
 
   /** What ends, stands or begins before the next character. */
@@ -74,8 +77,7 @@ class Setting {
       const { lines, indent } = this.#breaks.pop()!;
       const room = element('span', { className: 'indent' });
       room.style.setProperty('--indent', String(indent));
-      const parent = this.#open.at(-1)?.element ?? this.#content;
-      parent.append(
+      this.#parent.append(
         ...Array.from({ length: Math.min(lines, MOST_LINES) }, () => element('br')),
         ...(indent > 0 ? [room] : []),
       );
@@ -84,7 +86,7 @@ class Setting {
     while (this.#spans.at(-1)?.start === this.#at) {
       const span = this.#spans.pop()!;
       const made = spanElement(span, piece);
-      (this.#open.at(-1)?.element ?? this.#content).append(made);
+      this.#parent.append(made);
       this.#open.push({ element: made, end: span.end });
     }
   }
@@ -99,9 +101,9 @@ class Setting {
   }
 }
 
-function spanElement({ kind, source = '' }: TextSpan, piece: Node): HTMLElement {
-  if (kind === 'hidden') return element('span', { hidden: true });
+function spanElement(span: TextSpan, piece: Node): HTMLElement {
+  if (span.kind === 'hidden') return element('span', { hidden: true });
   // What marks and fog make of its characters, they make of the formula.
-  if (kind === 'math') return formulaElement(source, piece instanceof Element ? piece.className : '');
-  return document.createElement(kind);
+  if (span.kind === 'math') return formulaElement(span, piece instanceof Element ? piece.className : '');
+  return document.createElement(span.kind);
 }
