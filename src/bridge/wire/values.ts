@@ -15,7 +15,8 @@ export interface ValueCodec {
 }
 
 export interface CodecParts {
-  readonly bytesToText: (bytes: Uint8Array) => string;
+  /** Text, or what boards as one. */
+  readonly bytesToText: (bytes: Uint8Array) => string | object;
   readonly textToBytes: (text: string) => Uint8Array<ArrayBuffer>;
   /** For an object or a long text that travels by another road: the number under which the other side finds it. */
   readonly board?: (value: object | string) => number | undefined;

@@ -6,12 +6,12 @@
 import type { Backlog } from '../../bridge/transport.ts';
 import { RECEIVER, type ToPage } from '../../bridge/wire/messages.ts';
 import { PIECE_LENGTH } from '../../bridge/wire/pieces.ts';
-import { createValueCodec } from '../../bridge/wire/values.ts';
+import { createValueCodec, LONG_TEXT } from '../../bridge/wire/values.ts';
 import type { Session } from '../browser/connection.ts';
 import { deferred } from '../deferred.ts';
 import { SlicedText } from '../sliced-text.ts';
 import { WholeFile } from '../whole-file.ts';
-import { byteText } from './byte-text.ts';
+import { byteText, slicesOfBytes } from './byte-text.ts';
 
 export interface PageStream {
   send(message: ToPage): Backlog;
@@ -69,6 +69,8 @@ export function createPageStream(session: Session, contextId: number): PageStrea
 
   const codec = createValueCodec({
     ...byteText,
+    bytesToText: (bytes) =>
+      bytes.length > LONG_TEXT ? new SlicedText(slicesOfBytes(bytes)) : byteText.bytesToText(bytes),
     board(value) {
       if (typeof value === 'string') texts.push({ text: value, files: [], passenger: ++lastPassenger });
       else if (value instanceof SlicedText) {

@@ -18,14 +18,12 @@ import { pageKeys } from '../shell/page-turns.ts';
 import { wireCloserLook } from './closer-look.ts';
 import { chapterRows, currentRow } from './contents.ts';
 import { wireFootnotes } from './footnotes.ts';
-import { type BookSource, parseBook } from './parse.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
 import { createBookSearch } from './search.ts';
 import { wirePageTurns } from './tap-zones.ts';
 
 export interface BookDesk {
-  /** Fails with a sentence for the person. */
-  prepare(answer: Opened, given: AbortSignal): Promise<Enter>;
+  enter(doc: DocumentModel, answer: Opened): Enter;
   /** The file was closed. */
   clear(): void;
 }
@@ -149,10 +147,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   }
 
   return {
-    async prepare(answer, given) {
-      const doc = await parseBook(answer as BookSource, given);
-      return (entry) => enter(doc, answer, entry);
-    },
+    enter: (doc, answer) => (entry) => enter(doc, answer, entry),
     clear: () => reader.unload(),
   };
 }

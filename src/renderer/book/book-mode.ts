@@ -5,6 +5,7 @@
 
 import type { FilePage } from '../shell/file-page.ts';
 import type { BookDesk } from './book-desk.ts';
+import { type BookSource, parseBook } from './parse.ts';
 
 export function wireBookMode(page: FilePage): void {
   let desk: BookDesk | null = null;
@@ -12,9 +13,12 @@ export function wireBookMode(page: FilePage): void {
   page.opening.add({
     takes: ({ channel }) => channel === undefined || channel === 'whole',
     async prepare(answer, given) {
-      const { createBookDesk } = await import('./book-desk.ts');
+      const [doc, { createBookDesk }] = await Promise.all([
+        parseBook(answer as BookSource, given),
+        import('./book-desk.ts'),
+      ]);
       desk ??= createBookDesk(page);
-      return desk.prepare(answer, given);
+      return desk.enter(doc, answer);
     },
   });
   page.onChange(['file'], () => {

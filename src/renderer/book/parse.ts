@@ -13,7 +13,7 @@ export type BookSource =
 
 /** Enough for any sound book of usual length, and once more for every so many characters. */
 const LONGEST_PARSE_MS = 5000;
-const CHARS_PER_LIMIT = 10_000_000;
+const CHARS_PER_LIMIT = 20_000_000;
 
 /** Fails with a sentence for the person. */
 export function parseBook(source: BookSource, signal: AbortSignal): Promise<DocumentModel> {
