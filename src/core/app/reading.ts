@@ -23,8 +23,8 @@ export interface Rows {
   readonly query: QueryLike | null;
   /** Null: as in the file. */
   readonly sort: { readonly col: number; readonly dir: 'asc' | 'desc' } | null;
-  /** Columns of which only some values are kept. */
-  readonly filteredColumns: readonly number[];
+  /** The columns of which only some values are kept, and these. */
+  readonly filters: readonly { readonly col: number; readonly keep: readonly string[] }[];
 }
 
 /** What a question or a change names, so that nothing is answered from, or written over, other lines. */

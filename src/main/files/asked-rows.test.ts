@@ -51,13 +51,13 @@ it('tells the rows that are in force after each change of them, and after one th
   const page = test.window();
   const whole = await opened(page, path);
   const { table, bigfile } = page;
-  expect(whole).toMatchObject({ query: null, sort: null, filteredColumns: [] });
+  expect(whole).toMatchObject({ query: null, sort: null, filters: [] });
   const sorted = rowsOf(await table.sort(path, 0, 'desc', ',', 1, nameOf(whole)));
   expect(sorted).toMatchObject({ sort: { col: 0, dir: 'desc' }, reading: whole.reading });
   expect(await bigfile.lineCount(path, nameOf(whole))).toMatchObject({ error: /./, rows: sorted });
 
   const both = rowsOf(await table.filterColumn(path, 0, ['a', 'b'], ',', 1, nameOf(sorted)));
-  expect(both).toMatchObject({ sort: { col: 0 }, filteredColumns: [0] });
+  expect(both).toMatchObject({ sort: { col: 0 }, filters: [{ col: 0 }] });
   expect(await bigfile.readLines(path, 0, 9, nameOf(both))).toMatchObject({ lines: ['b,x', 'a,y'] });
   const matching = rowsOf(await bigfile.filter(path, 'x'));
   expect(matching).toMatchObject({ query: 'x', sort: null });

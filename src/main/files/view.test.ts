@@ -84,7 +84,7 @@ it('waits for the index, so that no row is missing and the limit is the real one
   expect(await view.sortByColumn({ ...table, dir: 'desc', maxRows })).toEqual({ ...refusal, active: true });
   // What was refused is no part of what comes next.
   await view.setColumnFilter({ ...table, keep: ['1'], maxRows: all });
-  expect(view.rows).toMatchObject({ sort: { dir: 'asc' }, filteredColumns: [0] });
+  expect(view.rows).toMatchObject({ sort: { dir: 'asc' }, filters: [{ col: 0 }] });
   await expect(view.facetOfColumn({ ...table, maxRows })).rejects.toThrow(refusal.error);
 });
 

@@ -94,7 +94,7 @@ export class FileView {
         reading: this.session.reading,
         query,
         sort: ofTable ? order.sort : null,
-        filteredColumns: ofTable ? [...order.filters.keys()] : [],
+        filters: ofTable ? [...order.filters].map(([col, keep]) => ({ col, keep: [...keep] })) : [],
       },
     };
   }

@@ -15,7 +15,7 @@ import { PANEL_W_KEY, type PanelWidthControl } from '../panels/widths.ts';
 import type { Encodings } from '../search/encoding-badge.ts';
 import type { Search } from '../search/search.ts';
 import { searchHooks } from '../search/test-hooks.ts';
-import type { TableContext } from '../table/tables.ts';
+import type { Tables } from '../table/tables.ts';
 import { tableHooks } from '../table/test-hooks.ts';
 import type { ChangeModes } from './change-mode.ts';
 import type { Editing } from './editing.ts';
@@ -34,7 +34,7 @@ type HooksPage = FilePage & {
   readonly text: TextMode;
   readonly search: Search;
   readonly encodings: Encodings;
-  readonly tables: () => TableContext | null;
+  readonly tables: () => Tables | null;
   readonly editing: Editing;
   readonly changeModes: ChangeModes;
   readonly diff: Diff;

@@ -3,11 +3,16 @@
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitRow } from '../../table/cells.ts';
 import { facetKey } from '../../table/facet.ts';
-import { isSelected, isSingleCell, selectCell } from '../../table/selection.ts';
+import { type CellPlace, isSelected, isSingleCell, selectCell } from '../../table/selection.ts';
 import { element } from '../dom/element.ts';
 import { joinTabStops } from '../dom/tab-stop.ts';
 import { withKeys } from '../shell/keys/names.ts';
-import type { TableContext } from './tables.ts';
+import type { CellEditor } from './cell-editor.ts';
+import { cellAt, placeOfCell } from './cell-place.ts';
+import type { CurrentTable, TablePage } from './current-table.ts';
+import type { Editing } from './editing.ts';
+import type { TableOrder } from './order.ts';
+import type { Selecting } from './selecting.ts';
 
 type Act = 'edit' | 'copy' | 'clear' | 'filter-this';
 
@@ -21,8 +26,19 @@ const ITEMS: readonly (readonly [act: Act, label: string, hint: string] | null)[
 ];
 const FOR_ONE_CELL: readonly string[] = ['edit', 'filter-this'] satisfies readonly Act[];
 
-export function wireCellMenu(ctx: TableContext): void {
-  const { textView, shown } = ctx;
+interface CellActs {
+  readonly order: TableOrder;
+  readonly selecting: Selecting;
+  readonly editing: Editing;
+  readonly editor: CellEditor;
+}
+
+export function wireCellMenu(
+  page: TablePage,
+  current: CurrentTable,
+  { order, selecting, editing, editor }: CellActs,
+): void {
+  const { textView } = page.text;
   const menu = element(
     'div',
     { id: 'cell-menu', className: 'ui', role: 'menu' },
@@ -48,7 +64,7 @@ export function wireCellMenu(ctx: TableContext): void {
   }
 
   function openAt(x: number, y: number): void {
-    const isOne = isSingleCell(shown()!.selection);
+    const isOne = isSingleCell(selecting.selection);
     for (const button of menu.querySelectorAll('button')) {
       button.disabled = !isOne && FOR_ONE_CELL.includes(button.dataset.act!);
     }
@@ -59,17 +75,17 @@ export function wireCellMenu(ctx: TableContext): void {
     menu.style.top = `${y + height > innerHeight ? Math.max(0, y - height) : y}px`;
   }
 
-  function showOnlyThis(row: number, col: number): void {
+  function showOnlyThis({ row, col }: CellPlace): void {
     const text = textView.lineTextOf(row);
     if (text === null) return;
-    const value = splitRow(withoutReturns(text), shown()!.description.delim)[col] ?? '';
-    void ctx.order.applyColumnFilter(col, [facetKey(value)]);
+    const value = splitRow(withoutReturns(text), current.shown!.description.delim)[col] ?? '';
+    void order.applyColumnFilter(col, [facetKey(value)]);
   }
 
   /** The menu key asks for the selected cells, wherever the pointer is. */
   function openByKey(): boolean {
-    const focus = shown()?.selection?.focus;
-    const cell = focus && ctx.selecting.cellAt(focus.row, focus.col);
+    const { selection } = selecting;
+    const cell = selection && cellAt(textView.host, selection.focus);
     if (!cell) return false;
     const { left, bottom } = cell.getBoundingClientRect();
     openAt(left, bottom);
@@ -82,28 +98,25 @@ export function wireCellMenu(ctx: TableContext): void {
       event.preventDefault();
       return;
     }
-    const cell = event.target instanceof Element ? event.target.closest<HTMLElement>('.cell') : null;
-    const lineNo = cell?.closest<HTMLElement>('.line')?.dataset.lineNo;
-    const table = shown();
-    if (!cell || lineNo === undefined || !table) return;
+    const place = placeOfCell(event.target);
+    if (!place || !current.shown) return;
     event.preventDefault();
-    const [row, col] = [Number(lineNo), Number(cell.dataset.col)];
-    if (!isSelected(table.selection, row, col)) ctx.selecting.select(selectCell(row, col));
+    const { row, col } = place;
+    if (!isSelected(selecting.selection, row, col)) selecting.select(selectCell(row, col));
     openAt(event.clientX, event.clientY);
   });
 
   menu.addEventListener('click', ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLButtonElement>('button:enabled') : null;
-    const selection = shown()?.selection;
+    const { selection } = selecting;
     if (!button) return;
     close();
     if (!selection) return;
-    const { row, col } = selection.focus;
     const acts: Readonly<Record<Act, () => void>> = {
-      edit: () => ctx.editing.openEditor(row, col),
+      edit: () => editor.open(selection.focus),
       copy: () => void document.execCommand('copy'),
-      clear: ctx.editing.clearSelectedCells,
-      'filter-this': () => showOnlyThis(row, col),
+      clear: editing.clearSelectedCells,
+      'filter-this': () => showOnlyThis(selection.focus),
     };
     acts[button.dataset.act as Act]();
   });

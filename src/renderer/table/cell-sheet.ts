@@ -3,22 +3,23 @@
 import { parseBy, specName } from '../../table/grammar.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
+import type { CurrentTable, TablePage } from './current-table.ts';
 import { renderExpanded } from './folded.ts';
 import { columnLabel, type OpenTable, specOf } from './open-table.ts';
 import { jumpToReference } from './reference-jump.ts';
-import type { TableContext } from './tables.ts';
+import type { Selecting } from './selecting.ts';
 
 export interface CellSheet {
   close(): void;
   isOpen(): boolean;
 }
 
-export function createCellSheet(ctx: TableContext): CellSheet {
+export function createCellSheet(page: TablePage, current: CurrentTable, selecting: Selecting): CellSheet {
   const sheet = element('div', { id: 'cell-popover', className: 'ui table-sheet', popover: 'manual' });
   sheet.dataset.wheelOwner = '';
   document.body.append(sheet);
   const popover = createPopover(sheet);
-  const { host } = ctx.textView;
+  const { host } = page.text.textView;
 
   function open(table: OpenTable, cell: HTMLElement): void {
     const col = Number(cell.dataset.col);
@@ -40,13 +41,13 @@ export function createCellSheet(ctx: TableContext): CellSheet {
 
   host.addEventListener('click', (click) => {
     const cell = click.target instanceof Element ? click.target.closest<HTMLElement>('.cell') : null;
-    const table = ctx.shown();
+    const table = current.shown;
     const isOpenHere = popover.anchor === cell;
     popover.close();
     if (!cell || !table) return;
     if ((click.ctrlKey || click.metaKey) && cell.matches('.cell-ref')) {
       click.preventDefault();
-      void jumpToReference(ctx, table, cell);
+      void jumpToReference(page, current, selecting, cell);
     } else if (cell.matches('.cell-expandable') && !isOpenHere) open(table, cell);
   });
   host.addEventListener('scroll', popover.close, { passive: true });

@@ -3,6 +3,7 @@
  * column and its head stand over each other. A cell holds its whole text; the style sheet cuts what is too long.
  */
 
+import type { Rows } from '../../core/app/reading.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import { splitRow } from '../../table/cells.ts';
 import { type ColumnSpec, parseBy } from '../../table/grammar.ts';
@@ -12,6 +13,7 @@ import { element } from '../dom/element.ts';
 import type { CellHighlighter } from '../text-view/seams.ts';
 import { shouldCollapse, summarize } from './folded.ts';
 import { columnKey, freezeCount, type OpenTable, specOf, widthOf } from './open-table.ts';
+import { keptValues } from './rows-in-force.ts';
 
 /** Gives a row the cells that are drawn now, with room for the others. `fill` gets each new cell and its column. */
 function setCells(
@@ -123,7 +125,12 @@ function markReference(cell: HTMLElement, value: string, table: OpenTable, col: 
 
 const SORT_MARKS = { asc: '▲', desc: '▼', none: '⇅' } as const;
 
-export function renderTableHeader(head: HTMLElement, table: OpenTable, gutterDigits: string): void {
+export function renderTableHeader(
+  head: HTMLElement,
+  table: OpenTable,
+  inForce: Rows | null,
+  gutterDigits: string,
+): void {
   const { headerRows, typeRowIndex, names } = table.description;
   const rows = headerRows.map((cells, row) => {
     const body = element('span', { className: 'line-body' });
@@ -132,7 +139,7 @@ export function renderTableHeader(head: HTMLElement, table: OpenTable, gutterDig
       cell.classList.add('cell-long');
       if (row === typeRowIndex) cell.append(element('span', { className: 'type-txt', textContent: text }));
       else cell.append(text);
-      if (row === 0) addControls(cell, table, col);
+      if (row === 0) addControls(cell, inForce, col);
     });
     const line = element(
       'div',
@@ -148,9 +155,10 @@ export function renderTableHeader(head: HTMLElement, table: OpenTable, gutterDig
   head.replaceChildren(element('div', { className: 'thead-inner' }, ...rows));
 }
 
-function addControls(cell: HTMLElement, { sort, filters }: OpenTable, col: number): void {
+function addControls(cell: HTMLElement, inForce: Rows | null, col: number): void {
+  const sort = inForce?.sort;
   const dir = sort?.col === col ? sort.dir : 'none';
-  const isFiltered = filters.has(col);
+  const isFiltered = keptValues(inForce, col) !== null;
   const controls = [
     element('span', {
       className: 'col-sort',

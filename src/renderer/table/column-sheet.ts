@@ -8,10 +8,9 @@ import { type ColumnSpec, specName } from '../../table/grammar.ts';
 import type { FileSettings } from '../../table/profile.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
-import { sentenceOf } from './folder.ts';
-import { columnKey, type OpenTable, specOf } from './open-table.ts';
-import { isHeaderLine } from './selecting.ts';
-import type { TableContext } from './tables.ts';
+import type { CurrentTable, TablePage } from './current-table.ts';
+import { sentenceOf } from './decisions.ts';
+import { columnKey, isHeaderLine, type OpenTable, specOf } from './open-table.ts';
 
 export interface ColumnSheet {
   /** At the column's head; closes when it is open there. */
@@ -92,12 +91,13 @@ function row(label: string, value: string, source = '', sourceClass = '', fix?: 
   );
 }
 
-export function createColumnSheet(ctx: TableContext): ColumnSheet {
+export function createColumnSheet(page: TablePage, current: CurrentTable): ColumnSheet {
   const sheet = element('div', { id: 'head-popover', className: 'ui table-sheet', popover: 'manual' });
   sheet.dataset.wheelOwner = '';
   document.body.append(sheet);
   const popover = createPopover(sheet);
-  const { koviReader, showStatus, dialogs } = ctx;
+  const { koviReader, showStatus, dialogs } = page;
+  const { textView } = page.text;
 
   /** Keeps a decision, and shows the table as it is read from now on. */
   async function decide(
@@ -110,7 +110,7 @@ export function createColumnSheet(ctx: TableContext): ColumnSheet {
       return;
     }
     popover.close();
-    await ctx.describeAgain();
+    await current.describeAgain();
     showStatus(done);
   }
 
@@ -167,7 +167,7 @@ export function createColumnSheet(ctx: TableContext): ColumnSheet {
 
   /** The status line has the choice of encodings. */
   function encodingFix(): Fix | undefined {
-    const button = ctx.elements['text-encoding'];
+    const button = page.elements['text-encoding'];
     if (button.disabled) return undefined;
     return {
       title: '换一个编码重新读这个文件',
@@ -179,7 +179,7 @@ export function createColumnSheet(ctx: TableContext): ColumnSheet {
   }
 
   function displayRow(spec: ColumnSpec | null): HTMLElement {
-    const structure = ctx.textView.options.cellStructure ?? 'off';
+    const structure = textView.options.cellStructure ?? 'off';
     const collapsible = spec !== null && spec.k !== 'atom' && spec.k !== 'raw';
     const textOf = () => {
       if (!spec) return '原样文本（未识别出结构）';
@@ -192,7 +192,7 @@ export function createColumnSheet(ctx: TableContext): ColumnSheet {
       title: '折叠只改显示，不动文件',
       act() {
         popover.close();
-        ctx.options.changeOption('cellStructure', structure === 'off' ? 'expand' : 'off');
+        page.options.changeOption('cellStructure', structure === 'off' ? 'expand' : 'off');
       },
     };
     return row('展示', textOf(), '当前选项', '', collapsible ? fix : undefined);
@@ -200,9 +200,9 @@ export function createColumnSheet(ctx: TableContext): ColumnSheet {
 
   /** Of the rows that show. */
   function samplesOf(table: OpenTable, col: number): string[] {
-    const cells = ctx.textView.host.querySelectorAll<HTMLElement>(`.line .cell[data-col="${col}"]`);
+    const cells = textView.host.querySelectorAll<HTMLElement>(`.line .cell[data-col="${col}"]`);
     const texts = [...cells].flatMap((cell) => {
-      const line = ctx.textView.originalLineOf(Number(cell.closest<HTMLElement>('.line')!.dataset.lineNo));
+      const line = textView.originalLineOf(Number(cell.closest<HTMLElement>('.line')!.dataset.lineNo));
       const text = (cell.dataset.raw ?? cell.textContent).trim();
       return text === '' || isHeaderLine(table, line) ? [] : text;
     });
@@ -314,7 +314,7 @@ export function createColumnSheet(ctx: TableContext): ColumnSheet {
     close: popover.close,
     isOpen: () => popover.anchor !== null,
     openAt(head) {
-      const table = ctx.shown();
+      const table = current.shown;
       const isOpenHere = popover.anchor !== null && sheet.dataset.col === head.dataset.col;
       popover.close();
       if (!table || isOpenHere) return;
@@ -325,7 +325,7 @@ export function createColumnSheet(ctx: TableContext): ColumnSheet {
     openCentred(...content) {
       sheet.dataset.col = '';
       sheet.classList.add('centred');
-      popover.open(ctx.elements['suggest-accept'], ...content);
+      popover.open(page.elements['suggest-accept'], ...content);
     },
   };
 }

@@ -1,16 +1,18 @@
 /** The right edge of a column's head: dragged it sets the column's width, a double click fits it to what shows. */
 
+import type { CurrentTable, TablePage } from './current-table.ts';
 import { setColumnWidth, widthOf } from './open-table.ts';
-import type { TableContext } from './tables.ts';
 
-export function wireColumnWidths({ layer, textView, shown, showStatus }: TableContext): void {
+export function wireColumnWidths({ text, showStatus }: TablePage, current: CurrentTable): void {
+  const { textView } = text;
+  const { layer } = current;
   const { head } = layer;
   const gripOf = ({ target }: Event) =>
     target instanceof Element ? target.closest<HTMLElement>('.col-grip') : null;
 
   head.addEventListener('pointerdown', (press) => {
     const grip = gripOf(press);
-    const table = shown();
+    const table = current.shown;
     const character = textView.chPixels();
     if (!grip || !table || character === null || press.button !== 0) return;
     press.preventDefault();
@@ -29,7 +31,7 @@ export function wireColumnWidths({ layer, textView, shown, showStatus }: TableCo
       'pointermove',
       (move) => {
         // The button may have been let go outside the window.
-        if ((move.buttons & 1) === 0 || shown() !== table) end();
+        if ((move.buttons & 1) === 0 || current.shown !== table) end();
         else if (setColumnWidth(table, col, startWidth + (move.clientX - press.clientX) / character)) {
           layer.refresh();
         }
@@ -40,7 +42,7 @@ export function wireColumnWidths({ layer, textView, shown, showStatus }: TableCo
 
   head.addEventListener('dblclick', (event) => {
     const grip = gripOf(event);
-    const table = shown();
+    const table = current.shown;
     if (!grip || !table) return;
     event.preventDefault();
     event.stopPropagation();

@@ -9,8 +9,10 @@ import {
 } from '../../table/facet.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
+import type { CurrentTable, TablePage } from './current-table.ts';
 import { columnLabel, type OpenTable } from './open-table.ts';
-import type { TableContext } from './tables.ts';
+import type { TableOrder } from './order.ts';
+import { keptValues } from './rows-in-force.ts';
 
 export interface FilterPanel {
   /** At the column's mark; closes when it is open there. */
@@ -32,7 +34,7 @@ const SHORT_WAIT_MS = 200;
 const headingOf = (table: OpenTable, col: number) =>
   element('h2', { className: 'fp-head', textContent: `筛选「${columnLabel(table, col)}」` });
 
-export function createFilterPanel(ctx: TableContext): FilterPanel {
+export function createFilterPanel(page: TablePage, current: CurrentTable, order: TableOrder): FilterPanel {
   const panel = element('div', { id: 'filter-panel', className: 'ui table-sheet', popover: 'manual' });
   panel.dataset.wheelOwner = '';
   document.body.append(panel);
@@ -53,7 +55,7 @@ export function createFilterPanel(ctx: TableContext): FilterPanel {
 
   function apply(col: number, keep: readonly string[] | null): void {
     close();
-    void ctx.order.applyColumnFilter(col, keep);
+    void order.applyColumnFilter(col, keep);
   }
 
   function contentOf(
@@ -64,7 +66,9 @@ export function createFilterPanel(ctx: TableContext): FilterPanel {
     const { __facetShowMax: most = SHOWN_VALUES, __facetSearchAt = Number.POSITIVE_INFINITY } =
       globalThis as Knobs;
     const searches = tooMany || values.length >= __facetSearchAt;
-    const kept = new Set(table.filters.get(col) ?? (searches ? [] : values.map(({ value }) => value)));
+    const kept = new Set(
+      keptValues(page.text.textView.rows, col) ?? (searches ? [] : values.map(({ value }) => value)),
+    );
     const search = element('input', {
       className: 'fp-search',
       placeholder: '搜索值…',
@@ -125,7 +129,7 @@ export function createFilterPanel(ctx: TableContext): FilterPanel {
   return {
     close,
     async openFilterPanel(col, anchor) {
-      const table = ctx.shown();
+      const table = current.shown;
       const isOpenHere = popover.anchor !== null && openedCol === col;
       close();
       if (!table || isOpenHere) return;
@@ -138,13 +142,13 @@ export function createFilterPanel(ctx: TableContext): FilterPanel {
         const words = element('p', { className: 'fp-hint', textContent: '正在统计各个值…' });
         popover.open(anchor, headingOf(table, col), words);
       }, SHORT_WAIT_MS);
-      const facet = await ctx.koviReader.table.facet(table.file.path, col, delim, headerDepth);
+      const facet = await page.koviReader.table.facet(table.file.path, col, delim, headerDepth);
       clearTimeout(waiting);
       const isLeft = isTold && popover.anchor === null;
-      if (isLeft || ctx.shown() !== table || openedCol !== col) return;
+      if (isLeft || current.shown !== table || openedCol !== col) return;
       if (facet.error !== undefined) {
         close();
-        ctx.showStatus(facet.error || '取不到该列的值');
+        page.showStatus(facet.error || '取不到该列的值');
         return;
       }
       popover.open(anchor, ...contentOf(table, col, facet));

@@ -7,8 +7,10 @@ import type { AmbiguousGroup, ReferenceFound, TableScanResult } from '../../brid
 import { element } from '../dom/element.ts';
 import { readRecord, writeEntry } from '../shell/page-storage.ts';
 import type { Offer } from '../shell/text-mode/suggestion.ts';
-import { columnCount, columnKey, type OpenTable } from './open-table.ts';
-import type { TableContext } from './tables.ts';
+import type { ColumnSheet } from './column-sheet.ts';
+import type { CurrentTable, TablePage } from './current-table.ts';
+import { sentenceOf } from './decisions.ts';
+import { columnCount, columnKey, folderOf, type OpenTable } from './open-table.ts';
 
 const DISMISSED_SCANS = 'kovi.table.dismiss';
 const DISMISSED_GROUPS = 'kovi.table.ambdismiss';
@@ -26,19 +28,18 @@ export interface FolderWork {
   readonly report: TableScanResult | null;
   readonly groups: readonly AmbiguousGroup[];
   readonly index: number;
-  /** Another table is open, of this folder or another. */
-  reset(): void;
 }
-
-/** With the separator at its end. */
-export const folderOf = (path: string) => path.slice(0, path.search(/[^/\\]*$/));
 
 const withoutExtension = (file: string) => file.replace(/\.[^.]*$/, '');
 
-export function createFolderWork(ctx: TableContext): FolderWork {
-  const { storage, showStatus, elements } = ctx;
-  const { suggestion } = ctx.text;
-  const { table: channels } = ctx.koviReader;
+export function createFolderWork(
+  page: TablePage,
+  current: CurrentTable,
+  columnSheet: ColumnSheet,
+): FolderWork {
+  const { storage, showStatus, elements } = page;
+  const { suggestion } = page.text;
+  const { table: channels } = page.koviReader;
   const statusLine = elements['text-status'];
   let report: TableScanResult | null = null;
   let groups: readonly AmbiguousGroup[] = [];
@@ -46,11 +47,10 @@ export function createFolderWork(ctx: TableContext): FolderWork {
 
   /** Once declined it never comes again in that folder. */
   function offer(key: string, table: OpenTable, what: Omit<Offer, 'dismiss'>): void {
-    const dismiss = () => writeEntry(storage, key, folderOf(table.file.path), true);
+    const dismiss = () => writeEntry(storage, key, folderOf(table), true);
     suggestion.suggest({ ...what, dismiss });
   }
-  const isDeclined = (key: string, table: OpenTable) =>
-    readRecord(storage, key)[folderOf(table.file.path)] === true;
+  const isDeclined = (key: string, table: OpenTable) => readRecord(storage, key)[folderOf(table)] === true;
 
   const work: FolderWork = {
     get report() {
@@ -62,17 +62,10 @@ export function createFolderWork(ctx: TableContext): FolderWork {
     get index() {
       return index;
     },
-    reset() {
-      report = null;
-      groups = [];
-      statusLine.classList.remove('clickable');
-      statusLine.title = '';
-    },
-
     async offerScan(table) {
       if (isDeclined(DISMISSED_SCANS, table)) return;
       const { show, fileCount, reason } = await channels.suggest(table.file.path);
-      if (!show || ctx.table() !== table) return;
+      if (!show || current.table !== table) return;
       offer(DISMISSED_SCANS, table, {
         text: `同目录有 ${fileCount} 个同构表 · 建立引用关系`,
         reason,
@@ -82,21 +75,21 @@ export function createFolderWork(ctx: TableContext): FolderWork {
     },
 
     async runTableScan() {
-      const table = ctx.table();
+      const table = current.table;
       if (!table) return;
       suggestion.hideSuggestion();
       showStatus('正在扫描同目录的表…');
       const reply = await channels.scan(table.file.path).catch((error: Error) => ({ error: error.message }));
-      if (ctx.table() !== table) return;
+      if (current.table !== table) return;
       if (reply.error !== undefined) {
         showStatus(`扫描失败${reply.error && `：${reply.error}`}`);
         return;
       }
       report = reply;
-      ctx.options.changeOption('schema', 'on');
-      ctx.options.changeOption('cellLint', 'on');
+      page.options.changeOption('schema', 'on');
+      page.options.changeOption('cellLint', 'on');
       table.references = referencesOf(table, reply.edges);
-      ctx.layer.refresh();
+      current.layer.refresh();
       showStatus(`${reply.tables} 个表 · ${reply.summary}`);
       const faults = reply.issues.filter(({ severity }) => severity === 'error').slice(0, 3);
       statusLine.title = [
@@ -109,7 +102,7 @@ export function createFolderWork(ctx: TableContext): FolderWork {
     },
 
     async exportTableReport() {
-      const table = ctx.table();
+      const table = current.table;
       if (!report || !table) return;
       const reply = await channels.saveReport(table.file.path);
       if (reply.error !== undefined) showStatus(`导出失败：${reply.error}`);
@@ -121,10 +114,10 @@ export function createFolderWork(ctx: TableContext): FolderWork {
     async refreshAmbiguousSuggestion() {
       groups = [];
       index = 0;
-      const table = ctx.table();
+      const table = current.table;
       if (!table || isDeclined(DISMISSED_GROUPS, table)) return;
       const reply = await channels.ambiguousGroups(table.file.path);
-      if (ctx.table() !== table || reply.error !== undefined || reply.groups.length === 0) return;
+      if (current.table !== table || reply.error !== undefined || reply.groups.length === 0) return;
       groups = reply.groups;
       offer(DISMISSED_GROUPS, table, {
         text: `${groups.length} 组列的结构待确认（共 ${reply.totalColumns} 列）`,
@@ -143,15 +136,15 @@ export function createFolderWork(ctx: TableContext): FolderWork {
       index = Math.max(0, Math.min(groups.length, at));
       const group = groups[index];
       if (!group) {
-        ctx.columnSheet.close();
+        columnSheet.close();
         showStatus(`已过完 ${groups.length} 组`);
         return;
       }
-      ctx.columnSheet.openCentred(...contentOf(group));
+      columnSheet.openCentred(...contentOf(group));
     },
 
     async confirmAmbiguousGroup(group) {
-      const table = ctx.table();
+      const table = current.table;
       if (!table) return;
       const reply = await channels.confirmGroup(table.file.path, group.members, group.spec);
       if (reply.error !== undefined) {
@@ -159,7 +152,7 @@ export function createFolderWork(ctx: TableContext): FolderWork {
         return;
       }
       work.showAmbiguousGroup(index + 1);
-      await ctx.describeAgain();
+      await current.describeAgain();
       showStatus(`已确认 ${reply.confirmed} 列（${group.specName}）`);
     },
   };
@@ -200,6 +193,13 @@ export function createFolderWork(ctx: TableContext): FolderWork {
     ];
   }
 
+  current.onChange(() => {
+    if (current.table) return;
+    report = null;
+    groups = [];
+    statusLine.classList.remove('clickable');
+    statusLine.title = '';
+  });
   statusLine.addEventListener('click', () => void work.exportTableReport());
   return work;
 }
@@ -211,11 +211,3 @@ function referencesOf(table: OpenTable, edges: readonly ReferenceFound[]): Map<s
   const own = edges.filter(({ fromTable, fromColumn }) => fromTable === name && keys.has(fromColumn));
   return new Map(own.reverse().map((edge) => [edge.fromColumn, edge]));
 }
-
-const SENTENCES: Readonly<Record<string, string>> = {
-  'source-corrupted': '.kovi-reader/csv.json 无法完整读取，没有改动它。请先修复或移走这个文件',
-  'no-project': '这个文件不属于任何工作区，设置无处保存',
-};
-
-/** What the store answers is for programs. */
-export const sentenceOf = (error: string) => SENTENCES[error] ?? (error || '未知原因');

@@ -19,6 +19,8 @@ export interface TableLayer {
   refresh(): void;
   /** Scrolls as little as brings the cell into view, beside the frozen columns. */
   reveal(row: number, col: number): void;
+  /** Calls back when the rows have become others: whatever named one by its number is void. */
+  onOtherRows(listener: () => void): void;
 }
 
 /** A table is drawn whole unless it is so many times as wide as the view. */
@@ -33,6 +35,7 @@ export function createTableLayer(textView: TextView): TableLayer {
   let headerLines = 0;
   let isOn = false;
   let scrollLeft = 0;
+  const listeners: (() => void)[] = [];
 
   /** Answers whether other columns are drawn now. */
   function updateColumns(table: OpenTable): boolean {
@@ -65,7 +68,7 @@ export function createTableLayer(textView: TextView): TableLayer {
     isOn = table !== null;
     head.classList.toggle('on', isOn);
     host.classList.toggle('as-table', isOn);
-    if (table) renderTableHeader(head, table, host.style.getPropertyValue('--gutter-digits'));
+    if (table) renderTableHeader(head, table, textView.rows, host.style.getPropertyValue('--gutter-digits'));
     else head.replaceChildren();
     followSideways();
   }
@@ -126,6 +129,8 @@ export function createTableLayer(textView: TextView): TableLayer {
     headerLinesAre(count) {
       headerLines = count;
       list.lineOffset = isOn ? count : 0;
+      drawHeader();
+      for (const tell of listeners) tell();
     },
   });
 
@@ -168,6 +173,7 @@ export function createTableLayer(textView: TextView): TableLayer {
     head,
     refresh,
     reveal,
+    onOtherRows: (listener) => void listeners.push(listener),
     show(table) {
       shown = table;
       parts.table = table && partOf(table);

@@ -1,12 +1,10 @@
-/** The table that the window shows, as one record: what was found in the file, and what the person has made of the view. */
+/** The table that the window shows, as one record: what was found in the file, and what a person has changed in it. */
 
 import type { ReferenceFound } from '../../bridge/families/table.ts';
 import type { FileStamp } from '../../core/app/file-version.ts';
 import type { TableDescription } from '../../table/describe.ts';
 import { createEdits, type TableEdits } from '../../table/edits.ts';
-import { describeFilters } from '../../table/facet.ts';
 import { columnName } from '../../table/folder.ts';
-import type { CellSelection } from '../../table/selection.ts';
 import { COL_MAX_WIDTH, COL_MIN_WIDTH, type ColumnWindow, visualWidth } from '../../table/widths.ts';
 import type { TextFile } from '../shell/open-file.ts';
 
@@ -19,11 +17,7 @@ export interface OpenTable {
   widths: number[];
   /** Of the columns that are not frozen, those that are drawn; null for all. */
   colWindow: ColumnWindow | null;
-  sort: { readonly col: number; readonly dir: 'asc' | 'desc' } | null;
-  /** By column, the values that are kept. */
-  readonly filters: Map<number, ReadonlySet<string>>;
-  selection: CellSelection | null;
-  edits: TableEdits;
+  readonly edits: TableEdits;
   /** Columns that refer to another table, from the last scan of the folder. */
   references: ReadonlyMap<string, ReferenceFound>;
 }
@@ -32,6 +26,7 @@ export function createOpenTable(
   file: TextFile,
   description: TableDescription,
   stamp: FileStamp | null,
+  edits = createEdits(description.delim),
 ): OpenTable {
   return {
     file,
@@ -39,10 +34,7 @@ export function createOpenTable(
     stamp,
     widths: [...description.widths],
     colWindow: null,
-    sort: null,
-    filters: new Map(),
-    selection: null,
-    edits: createEdits(description.delim),
+    edits,
     references: new Map(),
   };
 }
@@ -58,6 +50,12 @@ export const columnLabel = ({ description }: OpenTable, col: number) =>
   description.names[col] || `第 ${col + 1} 列`;
 
 export const specOf = ({ description }: OpenTable, col: number) => description.columns[col]?.spec ?? null;
+
+/** With the separator at its end. */
+export const folderOf = ({ file: { path } }: OpenTable) => path.slice(0, path.search(/[^/\\]*$/));
+
+export const isHeaderLine = ({ description }: OpenTable, line: number | null) =>
+  line !== null && line < description.headerDepth;
 
 /** The columns that stay in sight: without a key column none, rather than a guess. */
 export function freezeCount({ description: { freezeCols, keyColumn, names } }: OpenTable): number {
@@ -78,10 +76,4 @@ export function setColumnWidth(table: OpenTable, col: number, width: number): bo
 export function growColumn(table: OpenTable, col: number, text: string): boolean {
   const wanted = Math.min(COL_MAX_WIDTH, visualWidth(text));
   return wanted > widthOf(table, col) && setColumnWidth(table, col, wanted);
-}
-
-export const isReordered = ({ sort, filters }: OpenTable) => sort !== null || filters.size > 0;
-
-export function filterText(table: OpenTable): string {
-  return describeFilters([...table.filters].map(([col, keep]) => ({ name: columnLabel(table, col), keep })));
 }

@@ -3,40 +3,47 @@
 import type { TableDescriptionReply } from '../../bridge/families/table.ts';
 import { splitColumn } from '../../table/cells.ts';
 import { selectCell } from '../../table/selection.ts';
-import { folderOf } from './folder.ts';
-import { columnKey, type OpenTable } from './open-table.ts';
-import type { TableContext } from './tables.ts';
+import type { CurrentTable, TablePage } from './current-table.ts';
+import { columnKey, folderOf } from './open-table.ts';
+import type { Selecting } from './selecting.ts';
 
 const LINES_AT_ONCE = 2000;
 
 /** Also to a table that doesn't hold the id, which is then said. Asks first when something is unsaved. */
-export async function jumpToReference(ctx: TableContext, table: OpenTable, cell: HTMLElement): Promise<void> {
-  const reference = table.references.get(columnKey(table, Number(cell.dataset.col)));
-  if (!reference) return;
+export async function jumpToReference(
+  page: TablePage,
+  current: CurrentTable,
+  selecting: Selecting,
+  cell: HTMLElement,
+): Promise<void> {
+  const table = current.shown;
+  const reference = table?.references.get(columnKey(table, Number(cell.dataset.col)));
+  if (!table || !reference) return;
   const id = cell.textContent.trim();
   const { toTable, toFile } = reference;
-  const path = folderOf(table.file.path) + toFile;
-  const file = await ctx.opening.openByPath(path);
+  const path = folderOf(table) + toFile;
+  const file = await page.opening.openByPath(path);
   if (!file || file.closed.aborted) return;
-  const description = await ctx.koviReader.table.describe(path);
+  const description = await page.koviReader.table.describe(path);
   if (description.error !== undefined) return;
-  const row = await findRow(ctx, path, description, id);
+  const row = await findRow(page, path, description, id);
   // Where the file was left last comes first.
-  await ctx.positions.restored();
+  await page.positions.restored();
   if (file.closed.aborted) return;
   if (row === null) {
-    ctx.showStatus(`${toTable} 里没有 ID ${id} —— 这是一处悬空引用`);
+    page.showStatus(`${toTable} 里没有 ID ${id} —— 这是一处悬空引用`);
     return;
   }
   // From a table a person comes to a table.
-  ctx.options.changeOption('schema', 'on');
-  ctx.textView.gotoLine(ctx.textView.viewLineOf(row), 'center');
-  if (ctx.shown()) ctx.selecting.select(selectCell(row, description.keyColumn));
-  ctx.showStatus(`已跳到 ${toTable}（ID ${id}）`);
+  page.options.changeOption('schema', 'on');
+  const { textView } = page.text;
+  textView.gotoLine(textView.viewLineOf(row), 'center');
+  if (current.shown) selecting.select(selectCell(row, description.keyColumn));
+  page.showStatus(`已跳到 ${toTable}（ID ${id}）`);
 }
 
 async function findRow(
-  { koviReader }: TableContext,
+  { koviReader }: TablePage,
   path: string,
   { delim, keyColumn, headerDepth }: Exclude<TableDescriptionReply, { readonly error: string }>,
   id: string,

@@ -2,14 +2,14 @@
 
 import { DOMAIN } from '../../core/text/domains.ts';
 import type { PageBase } from '../shell/base.ts';
-import type { TableContext } from './tables.ts';
+import type { Tables } from './tables.ts';
 
 export function tableHooks({
   state,
-  tables: context,
-}: Pick<PageBase, 'state'> & { readonly tables: () => TableContext | null }) {
-  const table = () => context()?.table() ?? null;
-  const folder = () => context()?.folder;
+  tables,
+}: Pick<PageBase, 'state'> & { readonly tables: () => Tables | null }) {
+  const table = () => tables()?.current.table ?? null;
+  const folder = () => tables()?.folder;
   return {
     get domain() {
       return state.file?.domain ?? DOMAIN.TEXT;
@@ -26,7 +26,7 @@ export function tableHooks({
       return folder()?.report ?? null;
     },
     get selection() {
-      const selection = table()?.selection;
+      const selection = tables()?.selecting.selection;
       return selection ? structuredClone(selection) : null;
     },
     scan: () => folder()?.runTableScan(),

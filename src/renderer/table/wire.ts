@@ -1,27 +1,24 @@
 /** Tables join the page here. What they need is loaded with the first one, while the main process describes it. */
 
 import { DOMAIN } from '../../core/text/domains.ts';
-import type { FilePage } from '../shell/file-page.ts';
-import type { TextMode } from '../shell/text-mode/text-mode.ts';
-import type { TableContext, Tables } from './tables.ts';
-
-export type TablePage = FilePage & { readonly text: TextMode };
+import type { TablePage } from './current-table.ts';
+import type { Tables } from './tables.ts';
 
 /** Answers what works on tables, once there was one. */
-export function wireTables(page: TablePage): () => TableContext | null {
+export function wireTables(page: TablePage): () => Tables | null {
   const { state, koviReader } = page;
   let loading: Promise<Tables> | undefined;
-  let context: TableContext | null = null;
+  let tables: Tables | null = null;
 
   page.onChange(['file'], () => {
     const { file } = state;
     if (file?.kind !== 'text' || file.domain !== DOMAIN.TABLE) return;
     const description = koviReader.table.describe(file.path);
     loading ??= import('./tables.ts').then(({ createTables }) => createTables(page));
-    void loading.then((tables) => {
-      context = tables.context;
-      return tables.open(file, description);
+    void loading.then((made) => {
+      tables = made;
+      return made.open(file, description);
     });
   });
-  return () => context;
+  return () => tables;
 }

@@ -1,0 +1,57 @@
+/**
+ * The lines of the open table say something else now: saved here or in another window, replaced by another program, read in
+ * another encoding. What is unsaved was made of the old lines: it stays, and a save that doesn't fit is refused, so that
+ * neither side is lost.
+ */
+
+import { isSameFilePath } from '../../core/project/identity.ts';
+import type { CurrentTable, TablePage } from './current-table.ts';
+import type { Editing } from './editing.ts';
+import type { OpenTable } from './open-table.ts';
+import type { TableOrder } from './order.ts';
+import type { Saving } from './saving.ts';
+
+export function followOtherLines(
+  page: TablePage,
+  current: CurrentTable,
+  { order, editing, saving }: { order: TableOrder; editing: Editing; saving: Saving },
+): void {
+  const { koviReader, showStatus } = page;
+  const { textView } = page.text;
+
+  /** The table, when the file is the open one. */
+  const openAt = (path: string) =>
+    current.table && isSameFilePath(path, current.table.file.path) ? current.table : null;
+
+  function readAgain(table: OpenTable | null): void {
+    if (table?.edits.pending.size === 0) editing.forget(table);
+    void current.describeAgain();
+  }
+
+  koviReader.on('book:content-replaced', ({ path, stamp, added, removed }) => {
+    const table = openAt(path);
+    if (!table) return;
+    // Where no line has moved, what is unsaved here still fits, but for lines that say something else now.
+    if (added === 0 && removed === 0) table.stamp = stamp;
+    void textView.reloadContent();
+    // This window's own save is about to be answered.
+    if (!saving.isSaving) readAgain(table);
+  });
+  koviReader.on('bigfile:replaced', ({ path }) => {
+    const table = openAt(path);
+    if (table) readAgain(table);
+  });
+  textView.onRefused(() => readAgain(current.table));
+  koviReader.on('encoding:changed', ({ path, encoding }) => {
+    const table = openAt(path);
+    if (!table || encoding.id === table.description.encoding) return;
+    const unsaved = table.edits.pending.size;
+    if (unsaved > 0) {
+      // Another window has chosen it: what is unsaved here stays, in the encoding in which its lines were read.
+      showStatus(`文件已换用 ${encoding.label} 编码 · 未保存的 ${unsaved} 行修改仍按原编码保存`);
+      return;
+    }
+    editing.forget(table);
+    void current.describeAgain().then(order.readOtherwise);
+  });
+}

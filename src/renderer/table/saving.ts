@@ -1,0 +1,95 @@
+/**
+ * Saves the changed cells of the open table, one save at a time, and only when a person says so. Whoever leaves the file is
+ * asked first about what is unsaved.
+ */
+
+import { lineHash } from '../../core/edit/line-hash.ts';
+import { selectCell } from '../../table/selection.ts';
+import { ctrl, type KeyRow } from '../shell/keys/press.ts';
+import type { CellEditor } from './cell-editor.ts';
+import type { CurrentTable, TablePage } from './current-table.ts';
+import type { Editing } from './editing.ts';
+import type { OpenTable } from './open-table.ts';
+import type { TableOrder } from './order.ts';
+import type { Selecting } from './selecting.ts';
+
+export interface Saving {
+  readonly isSaving: boolean;
+  readonly key: KeyRow;
+}
+
+/** What a save has to do with. */
+interface SavingParts {
+  readonly order: TableOrder;
+  readonly selecting: Selecting;
+  readonly editing: Editing;
+  readonly editor: CellEditor;
+}
+
+export function createSaving(
+  page: TablePage,
+  current: CurrentTable,
+  { order, selecting, editing, editor }: SavingParts,
+): Saving {
+  const { showStatus } = page;
+  const { textView } = page.text;
+  let saving: Promise<boolean> | null = null;
+
+  /** False when something is unsaved still; the person has been told why. The second save begins with what the first has left. */
+  async function saveAll(): Promise<boolean> {
+    await saving;
+    if (!editor.commit()) return false;
+    const { table } = current;
+    if (!table || table.edits.pending.size === 0) return true;
+    saving = save(table).finally(() => {
+      saving = null;
+    });
+    return saving;
+  }
+
+  async function save(table: OpenTable): Promise<boolean> {
+    const { path, name } = table.file;
+    const sent = new Map(table.edits.pending);
+    const lines = [...sent].map(([row, line]) => ({ row, line, was: lineHash(table.edits.textInFile(row)) }));
+    const wasReordered = textView.filterActive;
+    const focus = selecting.selection?.focus;
+    const focusedLine = focus ? textView.originalLineOf(focus.row) : null;
+    const reply = await page.koviReader.table
+      .saveCells(path, lines, table.stamp, table.description.encoding)
+      .catch((error: Error) => ({ ok: false as const, error: error.message }));
+    if (current.table?.edits !== table.edits) return reply.ok;
+    if (!reply.ok) {
+      showStatus(reply.error || '保存失败');
+      return false;
+    }
+    table.stamp = reply.stamp;
+    table.edits.saved(sent);
+    editing.refresh(table);
+    // The main process has let go of sort and filters, since a value may have another place now.
+    await order.follow(reply.rows);
+    if (wasReordered && focusedLine !== null && current.shown === table) {
+      selecting.select(selectCell(textView.viewLineOf(focusedLine), focus!.col), { reveal: true });
+    }
+    showStatus(`已保存 ${reply.touched} 行到 ${name}${wasReordered ? ' · 已回到原始行序' : ''}`);
+    return table.edits.pending.size === 0;
+  }
+
+  editor.onSave(() => void saveAll());
+  page.leaving.guard({
+    reasons() {
+      const count = (current.table?.edits.dirtyCount ?? 0) + Number(editor.isTyping);
+      return count > 0 ? [`${count} 处表格编辑未保存`] : [];
+    },
+    save: saveAll,
+    discard() {
+      if (current.table) editing.forget(current.table);
+    },
+  });
+
+  return {
+    get isSaving() {
+      return saving !== null;
+    },
+    key: { meant: ctrl('s', 'S'), act: () => void saveAll() },
+  };
+}
