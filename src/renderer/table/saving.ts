@@ -15,6 +15,8 @@ import type { Selecting } from './selecting.ts';
 
 export interface Saving {
   readonly isSaving: boolean;
+  /** False when something is unsaved still; the person has been told why. */
+  save(): Promise<boolean>;
   readonly key: KeyRow;
 }
 
@@ -35,7 +37,7 @@ export function createSaving(
   const { textView } = page.text;
   let saving: Promise<boolean> | null = null;
 
-  /** False when something is unsaved still; the person has been told why. The second save begins with what the first has left. */
+  /** The second save begins with what the first has left. */
   async function saveAll(): Promise<boolean> {
     await saving;
     if (!editor.commit()) return false;
@@ -87,6 +89,7 @@ export function createSaving(
   });
 
   return {
+    save: saveAll,
     get isSaving() {
       return saving !== null;
     },

@@ -19,13 +19,14 @@ import { createFolderWork, type FolderWork } from './folder.ts';
 import { createTableOrder } from './order.ts';
 import { followOtherLines } from './other-lines.ts';
 import { wirePointing } from './pointing.ts';
-import { createSaving } from './saving.ts';
+import { createSaving, type Saving } from './saving.ts';
 import { createSelecting, type Selecting } from './selecting.ts';
 
 export interface Tables {
   readonly current: CurrentTable;
   readonly selecting: Selecting;
   readonly folder: FolderWork;
+  readonly saving: Saving;
   open(file: TextFile, description: Promise<TableDescriptionReply>): Promise<void>;
 }
 
@@ -96,6 +97,7 @@ export function createTables(page: TablePage): Tables {
     current,
     selecting,
     folder,
+    saving,
     async open(file, description) {
       const table = await current.open(file, description);
       if (!table) return;

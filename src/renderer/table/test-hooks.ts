@@ -29,6 +29,11 @@ export function tableHooks({
       const selection = tables()?.selecting.selection;
       return selection ? structuredClone(selection) : null;
     },
+    /** Whole lines by their number in the file. */
+    get unsaved() {
+      return [...(table()?.edits.pending ?? [])];
+    },
+    save: () => tables()?.saving.save(),
     scan: () => folder()?.runTableScan(),
     exportReport: () => folder()?.exportTableReport(),
     ambiguous: {

@@ -1,0 +1,98 @@
+/**
+ * The plain model: the lines that must stand in a file which two windows and another program change, as bytes, each written
+ * as one character of a string. What the application writes is compared with it, byte for byte.
+ */
+
+import { appendFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import iconv from 'iconv-lite';
+
+/** What a window has changed and not saved: by line of the file, the text that it had and the lines that take its place. */
+export type Unsaved = ReadonlyMap<number, { readonly was: string; readonly now: readonly string[] }>;
+
+export class SharedFile {
+  readonly path: string;
+  #lines: readonly string[];
+  /** Raised by whoever writes. */
+  writes = 0;
+  /** Whether the application has read what stands there now. */
+  isRead = false;
+
+  constructor(path: string, lines: readonly string[]) {
+    this.path = path;
+    this.#lines = lines;
+    writeFileSync(path, this.#bytes);
+  }
+
+  textOf(line: number, encoding: string): string | undefined {
+    const bytes = this.#lines[line];
+    return bytes === undefined ? undefined : iconv.decode(Buffer.from(bytes, 'latin1'), encoding);
+  }
+
+  get lineCount(): number {
+    return this.#lines.length;
+  }
+
+  get #bytes(): Buffer {
+    return Buffer.from(this.#lines.map((line) => `${line}\n`).join(''), 'latin1');
+  }
+
+  /** Fails unless the disk holds what the model does. */
+  check(): void {
+    const found = readFileSync(this.path, 'latin1').split('\n');
+    const wanted = [...this.#lines, ''];
+    const at = wanted.findIndex((line, i) => line !== found[i]);
+    if (at < 0 && found.length === wanted.length) return;
+    const place = at < 0 ? wanted.length : at;
+    throw new Error(
+      `Line ${place} of ${found.length - 1} reads ${JSON.stringify(found[place])}, not ${JSON.stringify(wanted[place])}`,
+    );
+  }
+
+  /** A window was told that its changes are saved: each must have been made of the line that stood there. */
+  saved(changes: Unsaved): void {
+    for (const [line, { was }] of changes) {
+      const before = this.#lines[line];
+      if (before !== was) {
+        throw new Error(
+          `Line ${line}, ${JSON.stringify(before)}, was written over by a change of ${JSON.stringify(was)}`,
+        );
+      }
+    }
+    this.#lines = this.#lines.flatMap((line, at) => changes.get(at)?.now ?? [line]);
+    this.writes++;
+    this.isRead = true;
+  }
+
+  // The other program
+
+  append(lines: readonly string[]): void {
+    this.#written([...this.#lines, ...lines]);
+    appendFileSync(this.path, lines.map((line) => `${line}\n`).join(''), 'latin1');
+  }
+
+  /** Over the same file, as some editors write. */
+  insert(at: number, line: string): void {
+    this.#written(this.#lines.toSpliced(at, 0, line));
+    writeFileSync(this.path, this.#bytes);
+  }
+
+  /** Another file under the same name, as most editors write. */
+  replace(at: number, line: string): void {
+    this.#written(this.#lines.with(at, line));
+    writeFileSync(`${this.path}~`, this.#bytes);
+    renameSync(`${this.path}~`, this.path);
+  }
+
+  /** The old file goes on under another name. */
+  rotate(lines: readonly string[]): void {
+    this.#written(lines);
+    renameSync(this.path, `${this.path}.1`);
+    writeFileSync(this.path, this.#bytes);
+  }
+
+  #written(lines: readonly string[]): void {
+    this.#lines = lines;
+    this.writes++;
+    this.isRead = false;
+  }
+}

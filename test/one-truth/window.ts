@@ -1,0 +1,284 @@
+/**
+ * One window of the walk. It changes, saves and drops lines as a person would, keeps apart what it has changed, and fails when
+ * the application says something else than what is true.
+ */
+
+import iconv from 'iconv-lite';
+import type { Page } from 'playwright-core';
+import type { ShellWindow } from '../shell/window.ts';
+import type { SharedFile } from './shared-file.ts';
+
+interface Change {
+  /** The text of the line in the file, as the window has read it, and the lines that take its place; all as bytes. */
+  readonly was: string;
+  readonly now: readonly string[];
+}
+
+/** What a person would type next, and where: the page chooses among the lines that can be changed. */
+interface Typing {
+  /** Between 0 and 1. */
+  readonly place: number;
+  readonly token: string;
+}
+
+interface Typed {
+  /** Of the file, as it was read. */
+  readonly line: number;
+  readonly text: string;
+  readonly encoding: string;
+  /** It was read just now. */
+  readonly isFirst: boolean;
+}
+
+const LONGEST_MS = 10_000;
+
+export abstract class WalkingWindow {
+  protected readonly page: Page;
+  protected readonly file: SharedFile;
+  protected readonly changes = new Map<number, Change>();
+  /** Whether the lines that it changes were the newest when it read them, and how often the file had been written by then. */
+  #began = { isNewest: false, writes: 0 };
+
+  constructor(page: Page, file: SharedFile) {
+    this.page = page;
+    this.file = file;
+  }
+
+  get hasWork(): boolean {
+    return this.changes.size > 0;
+  }
+
+  /** Null where nothing can be changed. */
+  protected abstract type(typing: Typing): Promise<Typed | null>;
+  /** Null when it was saved, else the reason. */
+  protected abstract store(): Promise<string | null>;
+  /** What the window holds of the changes. */
+  protected abstract kept(): Promise<unknown>;
+  abstract giveUp(): Promise<void>;
+
+  protected inPage<Result, Arg = undefined>(
+    work: (shell: ShellWindow, arg: Arg) => Result,
+    arg?: Arg,
+  ): Promise<Awaited<Result>> {
+    const run = `(${work})(window, ${JSON.stringify(arg)})`;
+    return this.page.evaluate(run) as Promise<Awaited<Result>>;
+  }
+
+  async open(): Promise<void> {
+    await this.inPage((shell, path) => shell.__openByPath(path), this.file.path);
+    this.file.isRead = true;
+  }
+
+  async change(typing: Typing): Promise<void> {
+    const { isRead: isNewest, writes } = this.file;
+    await this.closeDialogs();
+    const typed = await this.type(typing);
+    if (!typed) return;
+    if (typed.isFirst) this.#began = { isNewest, writes };
+    const bytes = (text: string) => Buffer.from(iconv.encode(text, typed.encoding)).toString('latin1');
+    const { was, now } = this.changes.get(typed.line) ?? { was: bytes(typed.text), now: [bytes(typed.text)] };
+    this.changes.set(typed.line, { was, now: this.typed(now, bytes(typing.token)) });
+  }
+
+  /** The lines after the token was typed. */
+  protected abstract typed(lines: readonly string[], token: string): readonly string[];
+
+  /** `isAlone`: the other window isn't saving at the same time. Who is refused may give up. */
+  async save({ isAlone, givesUp }: { readonly isAlone: boolean; readonly givesUp: boolean }): Promise<void> {
+    if (!this.hasWork) return;
+    const before = JSON.stringify(await this.kept());
+    const refusal = await this.store();
+    if (refusal === null) {
+      this.file.saved(this.changes);
+      this.changes.clear();
+      this.#began = { isNewest: true, writes: this.file.writes };
+      return;
+    }
+    await this.closeDialogs();
+    const after = JSON.stringify(await this.kept());
+    if (after !== before) throw new Error(`Not saved, and lost: ${before} became ${after}`);
+    const { isNewest, writes } = this.#began;
+    if (isAlone && isNewest && writes === this.file.writes)
+      throw new Error(`Nobody else has written, but: ${refusal}`);
+    if (givesUp) await this.giveUp();
+  }
+
+  async refresh(): Promise<void> {
+    this.file.isRead = (await this.pressRefresh()) || this.file.isRead;
+  }
+
+  protected pressRefresh(): Promise<boolean> {
+    // Whoever edits a text is told to leave first.
+    return this.inPage(async (shell) => {
+      await shell.__fileChange.refresh();
+      return !shell.__editMode.active;
+    });
+  }
+
+  async readOtherwise(): Promise<void> {
+    await this.inPage(async ({ koviReader: { encoding } }, path) => {
+      const now = await encoding.info(path);
+      await encoding.set(path, now.error === undefined && now.id === 'utf8' ? 'gbk' : 'utf8');
+    }, this.file.path);
+  }
+
+  protected async closeDialogs(): Promise<void> {
+    const open = this.page.locator('dialog[open]');
+    while ((await open.count()) > 0) {
+      await this.page.keyboard.press('Escape');
+      await this.page.waitForTimeout(20);
+    }
+  }
+
+  /** Once somebody has read the newest lines, every window that has nothing of its own comes to show them. */
+  async check(): Promise<void> {
+    if (this.hasWork || !this.file.isRead) return;
+    const deadline = Date.now() + LONGEST_MS;
+    for (;;) {
+      const { isRead, encoding, rows } = await this.inPage((shell) => {
+        const { list, rows, surface } = shell.__textView;
+        const shown = Array.from({ length: 20 }, (_, i) => list.currentLine + i).filter(
+          (row) => row < list.totalLines,
+        );
+        return {
+          isRead: !shell.__editMode.active,
+          encoding: rows?.reading.encoding ?? 'utf8',
+          rows: shown.map((row) => [
+            shell.__textView.originalLineOf(row),
+            surface.lines.texts.get(row) ?? null,
+          ]),
+        };
+      });
+      const wrong = rows.find(([line, text]) => text !== this.file.textOf(line as number, encoding));
+      if (!wrong || !isRead) return;
+      if (Date.now() > deadline) {
+        const [line, text] = wrong;
+        throw new Error(
+          `Line ${line} shows ${JSON.stringify(text)}, not ${JSON.stringify(this.file.textOf(line as number, encoding))}`,
+        );
+      }
+      await this.page.waitForTimeout(50);
+    }
+  }
+}
+
+export class TextWindow extends WalkingWindow {
+  protected type(typing: Typing): Promise<Typed | null> {
+    const first = [...this.changes].map(([line, { now }]) => [line, now.length] as const);
+    return this.inPage(
+      async (shell, { place, token, first }) => {
+        const { __editMode: mode } = shell;
+        const isFirst = !mode.active;
+        if (isFirst && !(await mode.enter(0))) return null;
+        const lines = mode.value().split('\n');
+        const added = (line: number) =>
+          first.reduce((sum, [each, count]) => sum + (each < line ? count - 1 : 0), 0);
+        const count = lines.length - added(Number.POSITIVE_INFINITY);
+        const line = Math.floor(place * count);
+        const at = line + added(line);
+        if (lines[at]!.includes('\ufffd') || !mode.setCaret(at)) return null;
+        // A message that comes at this very moment takes the keyboard.
+        if (!document.execCommand('insertText', false, token)) return null;
+        return { line, text: lines[at]!, encoding: mode.state.encoding, isFirst };
+      },
+      { ...typing, first },
+    );
+  }
+
+  protected typed([line = '', ...lines]: readonly string[], token: string): readonly string[] {
+    return token.endsWith('\n') ? [token.slice(0, -1), line, ...lines] : [token + line, ...lines];
+  }
+
+  protected store(): Promise<string | null> {
+    return this.inPage(async (shell) => {
+      const reply = await shell.__editMode.save();
+      return !reply || reply.ok ? null : reply.error;
+    });
+  }
+
+  protected kept(): Promise<unknown> {
+    return this.inPage((shell) => shell.__editMode.value());
+  }
+
+  async giveUp(): Promise<void> {
+    await this.closeDialogs();
+    await this.inPage((shell) => shell.__editMode.exit(true));
+    this.changes.clear();
+  }
+
+  async filter(text: string): Promise<void> {
+    await this.inPage((shell, text) => {
+      if (!shell.__editMode.active) return shell.__textView.applyFilter(text).catch(() => null);
+      return null;
+    }, text);
+  }
+}
+
+export class TableWindow extends WalkingWindow {
+  override async open(): Promise<void> {
+    await super.open();
+    await this.inPage((shell) => shell.__setOption('schema', 'on'));
+    await this.page.locator('#table-head.on').waitFor();
+  }
+
+  /** In the first column of a row that is in sight. */
+  protected type(typing: Typing): Promise<Typed | null> {
+    return this.inPage((shell, { place, token }) => {
+      const isFirst = shell.__table.unsaved.length === 0;
+      const cells = [...document.querySelectorAll<HTMLElement>('#text-view .line .cell[data-col="1"]')];
+      const cell = cells[Math.floor(place * cells.length)];
+      const row = cell?.closest<HTMLElement>('.line')?.dataset.lineNo;
+      const text = row === undefined ? null : shell.__textView.originalTextOf(Number(row));
+      cell?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
+      const field = document.querySelector<HTMLInputElement>('#cell-editor.on #ce-input');
+      if (!field || text === null) return null;
+      field.value = token;
+      field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+      const line = shell.__textView.originalLineOf(Number(row));
+      return {
+        line: line as number,
+        text,
+        encoding: shell.__table.desc!.encoding,
+        isFirst,
+      };
+    }, typing);
+  }
+
+  protected typed([line = '']: readonly string[], token: string): readonly string[] {
+    return [line.split(',').with(1, token).join(',')];
+  }
+
+  protected store(): Promise<string | null> {
+    return this.inPage(async (shell) => {
+      const isSaved = await shell.__table.save();
+      return isSaved ? null : document.querySelector('#text-status')!.textContent;
+    });
+  }
+
+  protected kept(): Promise<unknown> {
+    return this.inPage((shell) => shell.__table.unsaved);
+  }
+
+  async giveUp(): Promise<void> {
+    const refreshed = this.refresh();
+    if (this.hasWork) await this.page.locator('#unsaved-discard').click();
+    await refreshed;
+    this.changes.clear();
+  }
+
+  /** Somebody presses F5 and remembers what isn't saved. */
+  async hesitate(): Promise<void> {
+    const before = JSON.stringify(await this.kept());
+    const refreshed = this.pressRefresh();
+    await this.page.locator('#unsaved-cancel').click();
+    await refreshed;
+    if (JSON.stringify(await this.kept()) !== before)
+      throw new Error('A question that was cancelled has dropped work');
+  }
+
+  async sort(): Promise<void> {
+    await this.inPage(() =>
+      document.querySelector<HTMLElement>('#table-head .col-sort[data-col="1"]')?.click(),
+    );
+  }
+}
