@@ -30,7 +30,9 @@ export class LongLineSteps {
   /** The last part that was asked for; what arrives for an older one leads nowhere. */
   #turn = 0;
   #isOnTheWay = false;
-  /** Steps asked for before it was known how many changes the row has. */
+  /** The rows of a change are being looked through for its last long line. */
+  #isEntering = false;
+  /** Steps asked for before it was known where the next one leads. */
   #owed = 0;
 
   constructor(ctx: StepsContext) {
@@ -40,6 +42,10 @@ export class LongLineSteps {
   /** To the next change within the rows of the one at which the reader is. False when there is none. */
   seek(dir: 1 | -1): boolean {
     const { result, row } = this.#ctx;
+    if (this.#isEntering) {
+      this.#owed += dir;
+      return true;
+    }
     const change = result?.changes?.[hunkIndexAt(result.changes, row)];
     if (!result || !change || row > change[1]) return false;
     const read = result.rows.kept(row);
@@ -69,13 +75,17 @@ export class LongLineSteps {
   /** After the reader has come to a change from outside: at its beginning, or going back at the end of its last long line. */
   async enter([first, last]: DiffHunk, dir: 1 | -1): Promise<void> {
     const { result } = this.#ctx;
-    this.forget();
-    const turn = this.#turn;
+    const turn = ++this.#turn;
+    this.#isOnTheWay = false;
+    this.#isEntering = dir < 0 && last > first;
     const from = dir > 0 ? first : Math.max(first, last - REACH_BACK);
     const rows = Array.from({ length: dir > 0 ? 1 : last - from + 1 }, (_, at) => from + at);
-    const read = (await result?.rows.read(rows)) ?? [];
-    const at = read.findLastIndex(isLongChange);
-    if (turn === this.#turn && at >= 0) this.#show(from + at, { change: dir > 0 ? 0 : -1 });
+    const read = await Promise.resolve(result?.rows.read(rows)).catch(() => null);
+    if (turn !== this.#turn) return;
+    this.#isEntering = false;
+    const at = read?.findLastIndex(isLongChange) ?? -1;
+    if (at >= 0) this.#show(from + at, { change: dir > 0 ? 0 : -1 });
+    else this.#stepOn();
   }
 
   /** Has the part of a long line drawn in which a hit lies. */
@@ -103,16 +113,21 @@ export class LongLineSteps {
         this.#isOnTheWay = false;
         if (!read || result !== this.#ctx.result) return this.forget();
         this.#ctx.lead(row, hit);
-        const dir = Math.sign(this.#owed);
-        this.#owed -= dir;
-        if (dir !== 0) this.#ctx.step(dir as 1 | -1);
+        this.#stepOn();
       });
+  }
+
+  #stepOn(): void {
+    const dir = Math.sign(this.#owed);
+    this.#owed -= dir;
+    if (dir !== 0) this.#ctx.step(dir as 1 | -1);
   }
 
   /** Whatever was on the way: the reader has gone elsewhere. */
   forget(): void {
     this.#turn++;
     this.#isOnTheWay = false;
+    this.#isEntering = false;
     this.#owed = 0;
   }
 }
