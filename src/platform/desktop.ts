@@ -91,6 +91,7 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
       },
       push: (page, channel, payload) => windows.ofPage(page)?.send({ is: 'push', channel, payload }),
     },
+    profileElsewhere: options.profileDir === given.profileDir ? null : options.profileDir,
     setPaper(color) {
       paper = color;
     },

@@ -133,6 +133,8 @@ export interface OriginResponse {
 
 export interface Desktop {
   readonly transport: MainTransport;
+  /** The folder of the browser's profile, where it can't be the one that was asked for. */
+  readonly profileElsewhere: string | null;
 
   /** For the windows and loads from now on. */
   setPaper(color: string): void;

@@ -6,6 +6,8 @@ export interface DataFolders {
   readonly installDir?: string | null;
   /** Of the window that asks. */
   readonly workspaceRoot?: string | null;
+  /** Of the browser, where it can't write into the user-data folder. */
+  readonly profileDir?: string | null;
   readonly exists: (path: string) => boolean;
 }
 
@@ -25,6 +27,8 @@ interface RowSpec extends Pick<DescribedPath, 'id' | 'label' | 'note' | 'deletab
   readonly path: (folders: DataFolders) => string | null;
   /** Why there is no path. */
   readonly reason?: string;
+  /** Most machines have no such folder, and nobody misses it. */
+  readonly isRare?: true;
 }
 
 const NO_REASON = '不适用';
@@ -52,6 +56,14 @@ const ROW_SPECS: readonly RowSpec[] = [
     deletable: '可删，但要重新下载才能继续离线朗读',
   },
   {
+    id: 'browser',
+    label: '浏览器数据',
+    path: ({ profileDir }) => profileDir ?? null,
+    note: '显示窗口的浏览器进不了本应用的数据目录，它的数据单独放在这里：窗口布局、常用关键词、默认的显示选项、没有保存位置的文件的批注。',
+    deletable: '关闭应用后可删，代价是丢掉上面这些',
+    isRare: true,
+  },
+  {
     id: 'workspace-config',
     label: '当前工作区配置',
     path: ({ workspaceRoot }) => join(workspaceRoot, '.kovi-reader'),
@@ -76,11 +88,11 @@ const TRUST_NOTES = [
 ];
 
 export function describeAppPaths(folders: DataFolders): { rows: DescribedPath[]; notes: string[] } {
-  const rows = ROW_SPECS.map(({ path: find, reason = NO_REASON, ...spec }): DescribedPath => {
+  const rows = ROW_SPECS.flatMap(({ path: find, reason = NO_REASON, isRare, ...spec }): DescribedPath[] => {
     const path = find(folders);
-    if (!path) return { ...spec, path: null, exists: false, openable: false, reason };
+    if (!path) return isRare ? [] : [{ ...spec, path: null, exists: false, openable: false, reason }];
     const exists = folders.exists(path);
-    return { ...spec, path, exists, openable: exists };
+    return [{ ...spec, path, exists, openable: exists }];
   });
   return { rows, notes: [...TRUST_NOTES] };
 }

@@ -15,6 +15,7 @@ export function registerAppPathChannels(ctx: MachineContext): void {
   const describeFor = (page: PageId) =>
     describeAppPaths({
       userDataDir: ctx.run.userDataDir,
+      profileDir: ctx.desktop.profileElsewhere,
       installDir: ctx.run.packaged ? ctx.run.folder : null,
       workspaceRoot: ctx.workspaces.windowProjectRoot.get(page),
       exists: existsSync,
