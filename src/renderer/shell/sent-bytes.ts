@@ -54,8 +54,10 @@ export class SentBytes implements FileBytes {
 }
 
 /** Whether the browser reads the file itself. It may see its size and yet not be let in. */
-export async function canRead(file: FileBytes, { size }: FileStamp): Promise<boolean> {
-  if (file.size !== size) return false;
+export const canRead = async (file: FileBytes, { size }: FileStamp): Promise<boolean> =>
+  file.size === size && isReadable(file);
+
+export function isReadable(file: FileBytes): Promise<boolean> {
   return file
     .slice(0, 1)
     .arrayBuffer()

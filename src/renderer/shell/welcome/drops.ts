@@ -3,6 +3,7 @@
 import { messageOf } from '../../../core/project/json.ts';
 import type { FilePage } from '../file-page.ts';
 import type { FileTree } from '../file-tree.ts';
+import { isReadable } from '../sent-bytes.ts';
 import { openWorkspace } from './workspace.ts';
 
 export function wireDrops(page: FilePage & { readonly fileTree: FileTree }): void {
@@ -13,9 +14,13 @@ export function wireDrops(page: FilePage & { readonly fileTree: FileTree }): voi
   async function openDropped(file: File): Promise<void> {
     const path = koviReader.pathForFile(file);
     if (path === '') await openWithoutPlace(file);
-    else if (await isReadable(file)) await page.opening.openByPath(path);
+    else if (await isFile(file, path)) await page.opening.openByPath(path);
     else if (await page.leaving.confirmLeave('切换项目文件夹')) await openWorkspace(page, path);
   }
+
+  /** A folder comes as a file, too, which can't be read; nor can a file to which the browser isn't let in. */
+  const isFile = async (file: File, path: string) =>
+    (await isReadable(file)) || (await koviReader.binaryBytes(path)).error === undefined;
 
   /** As from a browser's or an archive's window. Nothing is remembered for such a file. */
   async function openWithoutPlace(file: File): Promise<void> {
@@ -44,15 +49,4 @@ export function wireDrops(page: FilePage & { readonly fileTree: FileTree }): voi
     event.preventDefault();
     void openDropped(file);
   });
-}
-
-/** A folder comes as a file, too, which can't be read. */
-function isReadable(file: File): Promise<boolean> {
-  return file
-    .slice(0, 1)
-    .arrayBuffer()
-    .then(
-      () => true,
-      () => false,
-    );
 }
