@@ -2,7 +2,7 @@
 
 import { type Domain, specOf } from '../../../core/text/domains.ts';
 import { availability, valueLabel } from '../../../core/view/options.ts';
-import { applyPreset, matchPreset, type PresetId, presetLabel } from '../../../core/view/presets.ts';
+import { matchPreset, type PresetId, presetLabel, resolve } from '../../../core/view/presets.ts';
 import { type OptionId, type OptionSet, optionSpec } from '../../../core/view/registry.ts';
 import type { PageBase } from '../base.ts';
 import type { ConflictBanner } from '../conflict-banner.ts';
@@ -17,7 +17,7 @@ export interface DisplayOptions extends Pick<OptionMemory, 'invalidateViewCache'
   resolveOptions(meta: FileMeta, domain: Domain): { readonly opts: OptionSet; readonly preset: PresetId };
   /** Answers with the reason where the file refuses the value. */
   changeOption(id: OptionId, value: string): string | undefined;
-  /** Sets every option anew: what the preset doesn't name goes back to its default. */
+  /** Sets every option anew: what the preset doesn't name goes back to what such files start with. */
   switchPreset(id: PresetId): OptionChange | null;
   /** The open file's options have changed by other ways than these: keeps them, and tells everybody. */
   follow(): void;
@@ -74,7 +74,8 @@ export function wireDisplayOptions(
       const { file } = state;
       if (!file) return null;
       const started = performance.now();
-      const result = file.setOptions(applyPreset(id, specOf(file.domain).options));
+      const { options: ids, defaults } = specOf(file.domain);
+      const result = file.setOptions(resolve({ preset: id }, ids, defaults));
       follow(id);
       const ms = Math.round(performance.now() - started);
       page.showStatus(`已切到「${presetLabel(id)}」· ${ms}ms`);
