@@ -4,6 +4,7 @@ import {
   detectKeyColumn,
   extractRefValues,
   isCatchAll,
+  looksLikeForeignKey,
   resolveTarget,
 } from './references.ts';
 
@@ -27,6 +28,12 @@ it('finds the column that names the rows', () => {
     false,
     false,
   ]);
+});
+
+it('takes no word for an id that merely ends so', () => {
+  const ids = ['id', 'userId', 'taskid', 'Grid ID', 'GridID', 'SkillIds', '道具id'];
+  const words = ['paid', 'isPaid', 'Amount paid', 'VALID', 'grid', 'last_bid', 'bids', 'name'];
+  expect([...ids, ...words].filter(looksLikeForeignKey)).toEqual(ids);
 });
 
 it('reads the ids in cells', () => {

@@ -51,7 +51,21 @@ export interface ReferenceGraph {
 
 const MOST_DANGLING = 20;
 
-export const looksLikeForeignKey = (name: string) => /ids?$/i.test(name.trim());
+/** Words that merely end so. */
+const NO_ID = new RegExp(
+  `(?:^|[^a-z])(?:${[
+    ...['acid', 'aid', 'android', 'arid', 'asteroid', 'avoid', 'bid', 'centroid', 'covid', 'fluid', 'grid'],
+    ...['hybrid', 'humid', 'invalid', 'kid', 'lid', 'lipid', 'liquid', 'maid', 'mid', 'orchid', 'paid'],
+    ...['plaid', 'prepaid', 'pyramid', 'raid', 'rapid', 'rid', 'said', 'solid', 'steroid', 'thyroid'],
+    ...['unpaid', 'valid', 'vivid', 'void'],
+  ].join('|')})s?$`,
+  'i',
+);
+/** Where one word ends and the next begins: "isPaid", "GridID". */
+const WORD_ENDS = /(?<=[a-z\d])(?=[A-Z])/g;
+
+export const looksLikeForeignKey = (name: string) =>
+  /ids?$/i.test(name.trim()) && !NO_ID.test(name.trim().replace(WORD_ENDS, ' '));
 
 /** −1 when no column names the rows. */
 export function detectKeyColumn(
