@@ -355,6 +355,25 @@ it('keeps every column under its head, however wide the table is', async () => {
   }
 });
 
+it('stays a table in either preset, each column under its name', async () => {
+  const cells = (cell: (col: number) => string) => rows(30, cell).join();
+  await open(
+    'preset.csv',
+    [cells((col) => `Name ${col}`), ...rows(40, (n) => cells(() => String(n)))].join('\n'),
+  );
+  const lefts = (selector: string) =>
+    page
+      .locator(`${selector} .cell`)
+      .evaluateAll((cells) => cells.map((cell) => Math.round(cell.getBoundingClientRect().left)));
+  for (const preset of ['read', 'plain'] as const) {
+    await page.evaluate((id) => void (window as unknown as ShellWindow).__switchPreset(id), preset);
+    await status().toContain('已切到');
+    await page.locator('#table-head.on').waitFor();
+    const message = `names and cells in the preset ${preset}`;
+    expect(await lefts('#table-head'), message).toEqual(await lefts('#text-view .line:first-child'));
+  }
+});
+
 it('shows a table that is too large as text, and says so', async () => {
   const file = write('large.csv', `id,name\n${'1,some text of a line\n'.repeat(450_000)}`);
   await page.evaluate(async (file) => {

@@ -137,8 +137,8 @@ export function renderTableHeader(
     setCells(body, table, Math.max(cells.length, names.length), (cell, col) => {
       const text = cells[col] ?? '';
       cell.classList.add('cell-long');
-      if (row === typeRowIndex) cell.append(element('span', { className: 'type-txt', textContent: text }));
-      else cell.append(text);
+      const className = row === typeRowIndex ? 'type-txt' : 'col-name';
+      cell.append(row > 0 && row !== typeRowIndex ? text : element('span', { className, textContent: text }));
       if (row === 0) addControls(cell, inForce, col);
     });
     const line = element(
