@@ -355,6 +355,32 @@ it('keeps every column under its head, however wide the table is', async () => {
   }
 });
 
+it('lets each column be reached, wherever the key stands, and stays there in other sizes of text', async () => {
+  const names = rows(120, (col) => (col === 20 ? 'id' : `column ${col}`)).join();
+  await open('reach.csv', [names, ...rows(60, (n) => rows(120, (col) => `${col + n}`).join())].join('\n'));
+  /** The columns that a person sees in the rows, and of these those under their own name. */
+  const seen = () =>
+    page.evaluate(() => {
+      const { left, right, top } = document.querySelector('#text-view')!.getBoundingClientRect();
+      const columnAt = (x: number, y: number) =>
+        document.elementFromPoint(x, y)?.closest<HTMLElement>('.cell')?.dataset.col;
+      const places = Array.from({ length: Math.floor((right - left) / 15) }, (_, n) => left + 15 * n);
+      return [top + 90, top - 9].map((y) => [...new Set(places.flatMap((x) => columnAt(x, y) ?? []))]);
+    });
+  await cell(2, 0).click();
+  await page.keyboard.press('End');
+  await eventually(async () => (await seen())[0]!.at(-1)).toBe('119');
+  for (let step = 0; step < 60; step++) await page.keyboard.press('ArrowLeft');
+  await eventually(async () => (await seen())[0]![0]).toBe('59');
+  for (const key of ['Control+=', 'Control+0']) {
+    await page.keyboard.press(key);
+    await eventually(async () => (await seen()).map(([first]) => first), `the columns after ${key}`).toEqual([
+      '59',
+      '59',
+    ]);
+  }
+});
+
 it('stays a table in either preset, each column under its name', async () => {
   const cells = (cell: (col: number) => string) => rows(30, cell).join();
   await open(

@@ -12,7 +12,7 @@ import { setChildren } from '../dom/children.ts';
 import { element } from '../dom/element.ts';
 import type { CellHighlighter } from '../text-view/seams.ts';
 import { shouldCollapse, summarize } from './folded.ts';
-import { columnKey, freezeCount, type OpenTable, specOf, widthOf } from './open-table.ts';
+import { columnKey, type OpenTable, specOf, widthOf } from './open-table.ts';
 import { keptValues } from './rows-in-force.ts';
 
 /** Gives a row the cells that are drawn now, with room for the others. `fill` gets each new cell and its column. */
@@ -24,8 +24,8 @@ function setCells(
 ): void {
   const there = new Map<string | undefined, HTMLElement>();
   for (const cell of body.children as HTMLCollectionOf<HTMLElement>) there.set(cell.dataset.col, cell);
-  const frozen = Math.min(freezeCount(table), count);
-  const { colWindow } = table;
+  const { window } = table.drawn;
+  const frozen = Math.min(table.drawn.frozen, count);
   const shown: HTMLElement[] = [];
   let before = 0;
   const show = (col: number) => shown.push(there.get(String(col)) ?? newCell(col));
@@ -44,11 +44,11 @@ function setCells(
     return cell;
   };
   for (let col = 0; col < frozen; col++) show(col);
-  if (colWindow?.padLeftCells) shown.push(spacer(colWindow.padLeft, colWindow.padLeftCells));
+  if (window?.padLeftCells) shown.push(spacer(window.padLeft, window.padLeftCells));
   // A row may have more cells than the table has columns.
-  const end = colWindow?.padRightCells ? Math.min(count, colWindow.to) : count;
-  for (let col = colWindow?.from ?? frozen; col < end; col++) show(col);
-  if (colWindow?.padRightCells) shown.push(spacer(colWindow.padRight, colWindow.padRightCells));
+  const end = window?.padRightCells ? Math.min(count, window.to) : count;
+  for (let col = window?.from ?? frozen; col < end; col++) show(col);
+  if (window?.padRightCells) shown.push(spacer(window.padRight, window.padRightCells));
   setChildren(body, shown);
 }
 

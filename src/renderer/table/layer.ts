@@ -3,13 +3,12 @@
  * takes its height from the text, so every row that shows can be reached, and the header's lines don't scroll.
  */
 
-import { visibleColumnWindow } from '../../table/widths.ts';
 import { element } from '../dom/element.ts';
-import { CELL_OVERHEAD_CH, CELL_OVERHEAD_PX } from '../text-view/look.ts';
 import type { TablePart } from '../text-view/seams.ts';
 import type { TextView } from '../text-view/text-view.ts';
 import { followColumns, renderTableHeader, renderTableRow } from './cells.ts';
-import { freezeCount, type OpenTable, widthOf } from './open-table.ts';
+import { columnsFor, type SidewaysView, scrollIn, scrollTo } from './column-places.ts';
+import type { OpenTable } from './open-table.ts';
 
 export interface TableLayer {
   readonly head: HTMLElement;
@@ -23,10 +22,6 @@ export interface TableLayer {
   onOtherRows(listener: () => void): void;
 }
 
-/** A table is drawn whole unless it is so many times as wide as the view. */
-const HVIRT_TRIGGER_RATIO = 3;
-const HVIRT_COL_BUFFER = 8;
-
 export function createTableLayer(textView: TextView): TableLayer {
   const { host, list, parts } = textView;
   const head = element('div', { id: 'table-head' });
@@ -35,30 +30,16 @@ export function createTableLayer(textView: TextView): TableLayer {
   let headerLines = 0;
   let isOn = false;
   let scrollLeft = 0;
+  /** What the columns in the page were chosen for. */
+  let drawnIn: SidewaysView | null = null;
   const listeners: (() => void)[] = [];
 
-  /** Answers whether other columns are drawn now. */
-  function updateColumns(table: OpenTable): boolean {
-    const chPx = textView.chPixels();
-    if (chPx === null) return false;
-    const cellOverhead = chPx * CELL_OVERHEAD_CH + CELL_OVERHEAD_PX;
-    const { widths, colWindow: before } = table;
-    const viewportW = host.clientWidth;
-    const total = widths.reduce((sum, width) => sum + width * chPx + cellOverhead, 0);
-    const isNarrow = viewportW <= 0 || total < viewportW * HVIRT_TRIGGER_RATIO;
-    const windowWith = (buffer: number) =>
-      visibleColumnWindow({
-        ...{ widths, viewportW, chPx, cellOverhead, buffer },
-        scrollLeft: host.scrollLeft,
-        freezeCount: freezeCount(table),
-      });
-    // Drawn beyond what shows, the columns last for a while of scrolling.
-    const needed = isNarrow ? null : windowWith(1);
-    const isDrawn = needed && before && before.from <= needed.from && before.to >= needed.to;
-    if (isDrawn || needed === before) return false;
-    const now = needed && windowWith(HVIRT_COL_BUFFER);
-    table.colWindow = now;
-    return true;
+  /** Null while the text is not laid out. */
+  function viewNow(): SidewaysView | null {
+    const character = textView.chPixels();
+    if (character === null) return null;
+    const gutter = host.querySelector<HTMLElement>('.line-no')?.offsetWidth ?? 0;
+    return { character, gutter, width: host.clientWidth, scrollLeft: host.scrollLeft };
   }
 
   const shownTable = () => (textView.options.schema === 'on' ? shown : null);
@@ -76,9 +57,15 @@ export function createTableLayer(textView: TextView): TableLayer {
   /** For widths, characters or columns that are others now. */
   function chooseColumns(): void {
     const table = shownTable();
-    if (!table) return;
-    table.colWindow = null;
-    updateColumns(table);
+    const view = table && viewNow();
+    if (!view) return;
+    // The columns that were read stay where they were, in whatever size of text.
+    if (drawnIn && drawnIn.character !== view.character) {
+      host.scrollLeft = scrollIn(table, drawnIn, view.character);
+    }
+    drawnIn = { ...view, scrollLeft: host.scrollLeft };
+    table.drawn = { ...table.drawn, window: null };
+    table.drawn = columnsFor(table, drawnIn);
   }
 
   /** Measured: a header has any number of lines, in any size. */
@@ -102,9 +89,15 @@ export function createTableLayer(textView: TextView): TableLayer {
 
   function followWindow(): void {
     const table = shownTable();
-    if (!table || !updateColumns(table)) return;
+    const view = table && viewNow();
+    if (!view) return;
+    drawnIn = view;
+    const before = table.drawn;
+    table.drawn = columnsFor(table, view);
+    if (table.drawn === before) return;
     drawHeader();
-    followColumns(list.win);
+    if (table.drawn.frozen === before.frozen) followColumns(list.win);
+    else void list.render(true);
   }
 
   new ResizeObserver(followWindow).observe(host);
@@ -140,13 +133,6 @@ export function createTableLayer(textView: TextView): TableLayer {
     void list.render(true);
   }
 
-  /** In pixels from the line numbers: where a column begins. */
-  function startOf(table: OpenTable, col: number): number {
-    const character = textView.chPixels() ?? 0;
-    const widths = Array.from({ length: col }, (_, each) => widthOf(table, each) + CELL_OVERHEAD_CH);
-    return widths.reduce((sum, width) => sum + width * character + CELL_OVERHEAD_PX, 0);
-  }
-
   function reveal(row: number, col: number): void {
     const table = shownTable();
     if (!table) return;
@@ -158,15 +144,8 @@ export function createTableLayer(textView: TextView): TableLayer {
       const below = at.bottom - view.top - host.clientHeight;
       if (above < 0 || below > 0) textView.scrollBy(above < 0 ? above : below);
     }
-    const frozen = freezeCount(table);
-    if (col < frozen) {
-      host.scrollLeft = 0;
-      return;
-    }
-    const gutter = host.querySelector<HTMLElement>('.line-no')?.offsetWidth ?? 0;
-    const most = startOf(table, col) - startOf(table, frozen);
-    const least = startOf(table, col + 1) + gutter - host.clientWidth;
-    host.scrollLeft = Math.min(most, Math.max(least, host.scrollLeft));
+    const view = viewNow();
+    if (view) host.scrollLeft = scrollTo(table, col, view);
   }
 
   return {
@@ -175,13 +154,15 @@ export function createTableLayer(textView: TextView): TableLayer {
     reveal,
     onOtherRows: (listener) => void listeners.push(listener),
     show(table) {
+      const isFirst = shown === null;
       shown = table;
+      drawnIn = null;
       parts.table = table && partOf(table);
       headerLines = table?.description.headerDepth ?? 0;
       takeRoom();
       if (!shownTable()) return;
       // The first screen was drawn as raw text, which may be wider.
-      list.resetHorizontalRange();
+      if (isFirst) list.resetHorizontalRange();
       void list.render(true);
     },
   };

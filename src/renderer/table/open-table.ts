@@ -8,6 +8,14 @@ import { columnName } from '../../table/folder.ts';
 import { COL_MAX_WIDTH, COL_MIN_WIDTH, type ColumnWindow, visualWidth } from '../../table/widths.ts';
 import type { TextFile } from '../shell/open-file.ts';
 
+/** Which columns the page holds; it depends on the view. */
+export interface DrawnColumns {
+  /** So many at the left stay in sight. */
+  readonly frozen: number;
+  /** Of the others, those that are drawn; null for all. */
+  readonly window: ColumnWindow | null;
+}
+
 export interface OpenTable {
   readonly file: TextFile;
   description: TableDescription;
@@ -15,8 +23,7 @@ export interface OpenTable {
   stamp: FileStamp | null;
   /** In characters; a person may change them. */
   widths: number[];
-  /** Of the columns that are not frozen, those that are drawn; null for all. */
-  colWindow: ColumnWindow | null;
+  drawn: DrawnColumns;
   readonly edits: TableEdits;
   /** Columns that refer to another table, from the last scan of the folder. */
   references: ReadonlyMap<string, ReferenceFound>;
@@ -33,7 +40,7 @@ export function createOpenTable(
     description,
     stamp,
     widths: [...description.widths],
-    colWindow: null,
+    drawn: { frozen: 0, window: null },
     edits,
     references: new Map(),
   };
@@ -57,7 +64,7 @@ export const folderOf = ({ file: { path } }: OpenTable) => path.slice(0, path.se
 export const isHeaderLine = ({ description }: OpenTable, line: number | null) =>
   line !== null && line < description.headerDepth;
 
-/** The columns that stay in sight: without a key column none, rather than a guess. */
+/** The columns that are to stay in sight: without a key column none, rather than a guess. */
 export function freezeCount({ description: { freezeCols, keyColumn, names } }: OpenTable): number {
   return freezeCols === null ? keyColumn + 1 : Math.max(0, Math.min(freezeCols, names.length));
 }

@@ -313,8 +313,8 @@ export class TextView implements MinimapText {
     state.lineHeight = lineHeight;
     host.style.fontSize = `${fontSize}px`;
     host.style.lineHeight = `${lineHeight}px`;
-    list.setLineHeight(lineHeight);
     parts.table?.lookChanged();
+    list.setLineHeight(lineHeight);
   }
 
   /** Pixels of one character cell; null when the text is not laid out. */

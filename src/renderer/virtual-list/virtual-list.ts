@@ -280,7 +280,10 @@ export class VirtualList<Item = string> implements ListGeometry {
     this.flow = strategy.flow ?? false;
     // Asked for its place, an empty list would lay out the whole page for nothing, at every start.
     if (isEmpty) return line;
+    const { scrollLeft } = this.host;
     this.resetHorizontalRange();
+    // Rows that are kept are as wide as before, and the reader stays at their columns.
+    if (this.keepsRows()) this.host.scrollLeft = scrollLeft;
     this.relayout();
     return line;
   }
