@@ -125,6 +125,28 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
   ['ids of 32 digits', ',', 1, ['guid,level', ...rowsOf(20, (n) => `${'ab01'.repeat(8)},${n}`)]],
   ['translations', ',', 1, ['id,i18n', ...rowsOf(20, (n) => `${1000 + n},第${n}条文本`)]],
   ['keys that are words', ',', 1, ['key,zh,en', ...rowsOf(20, (n) => `ui_${n},确定,OK`)]],
+
+  // First rows that look unlike the others
+  [
+    'values that are missing',
+    ',',
+    1,
+    [
+      'fc,dyn,year',
+      'NA,NA,NA',
+      'NA,NA,1959',
+      'NaN,-,1960',
+      ...rowsOf(30, (n) => `${n}.5,${n}.25,${1961 + n}`),
+    ],
+  ],
+  [
+    'an absence',
+    ',',
+    1,
+    ['学号,语文,数学', '01,缺考,88', ...rowsOf(30, (n) => `${10 + n},${60 + n},${70 + n}`)],
+  ],
+  ['exponents', ',', 1, ['a,b', '0,0', ...rowsOf(30, (n) => `${n}.5e-0${n % 9},1E5`)]],
+  ['dashes for a minus', ',', 1, ['t,x', '1,\u22120.5', ...rowsOf(30, (n) => `${n}.5,\u2212${n}.25`)]],
   ['probabilities', ',', 1, ['drop,chance', ...rowsOf(20, (n) => `${n},.${n + 1}`)]],
 ];
 

@@ -70,10 +70,11 @@ export function detectDelimiter(lines: readonly string[]): string {
 /** Blank, integer, decimal, boolean, id of 32 hexadecimal digits, blob, text. */
 export type Shape = '_' | 'i' | 'f' | 'b' | 'h' | 'B' | 's';
 
+/** What programs write for a value that is missing counts as blank, and their minus may be a dash of typography. */
 const SHAPES: readonly (readonly [RegExp, Shape])[] = [
-  [/^$/, '_'],
-  [/^-?\d+$/, 'i'],
-  [/^-?\d*\.\d+$/, 'f'],
+  [/^(?:-|NA|NaN|nan|null|NULL)?$/, '_'],
+  [/^[-\u2013\u2212]?\d+$/, 'i'],
+  [/^[-\u2013\u2212]?(?:\d*\.\d+|\d+\.?\d*e[-+\u2013\u2212]?\d+|\.\d+e[-+\u2013\u2212]?\d+)$/i, 'f'],
   [/^(true|false|TRUE|FALSE)$/, 'b'],
   [/^[0-9a-fA-F]{32}$/, 'h'],
   [/^[A-Za-z0-9+/]{40,}={0,2}$/, 'B'],
@@ -124,18 +125,29 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
   for (let row = 0; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
     if (isBlankRow(rows[row]!)) continue;
     const score = likeness(rows[row]!, columns, row === 0);
-    if (score < HEADER_MATCH_THRESHOLD || !isData(rows[row]!, columns, row === 0)) continue;
+    const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, row === 0);
+    if (!isLike && (row === 0 || !holdsNumber(rows[row]!, columns))) continue;
+    let depth = row;
+    while (depth > 1 && isWithoutValues(rows[depth - 1]!)) depth--;
     return {
-      depth: row,
+      depth,
       confidence: round(score, 2),
-      reason: `第 ${row + 1} 行起形状与数据区基准一致`,
+      reason: `第 ${depth + 1} 行起形状与数据区基准一致`,
     };
   }
   return oneRow('未找到稳定数据区');
 }
 
+/** Behind the names, one number where numbers stand tells a row of data, whatever its other cells say. */
+const holdsNumber = (row: readonly string[], columns: readonly BodyColumn[]) =>
+  columns.some(({ shape }, col) => isNumber(shape) && isNumber(shapeOf(row[col])));
+
+/** Behind the names, a row whose values are all missing is one of data; an empty line is none. */
+const isWithoutValues = (row: readonly string[]) =>
+  row.length > 1 && row.every((cell) => shapeOf(cell) === '_');
+
 function describeColumn(body: readonly (readonly string[])[], col: number): BodyColumn {
-  const cells = body.map((row) => (row[col] ?? '').trim()).filter((cell) => cell !== '');
+  const cells = body.map((row) => (row[col] ?? '').trim()).filter((cell) => shapeOf(cell) !== '_');
   const counts = new Map<Shape, number>();
   for (const cell of cells) counts.set(shapeOf(cell), (counts.get(shapeOf(cell)) ?? 0) + 1);
   let shape: Shape = '_';
@@ -174,7 +186,7 @@ function isData(row: readonly string[], columns: readonly BodyColumn[], isFirst:
     : ({ hasDigits }: BodyColumn, cell: string) => (hasDigits ? /\d/.test(cell) : null);
   const votes = columns.flatMap((column, col) => {
     const cell = (row[col] ?? '').trim();
-    return cell === '' ? [] : (telling(column, cell) ?? []);
+    return shapeOf(cell) === '_' ? [] : (telling(column, cell) ?? []);
   });
   return votes.length === 0 ? !isFirst : votes.includes(true);
 }
