@@ -36,7 +36,7 @@ export interface TableDescription
     > {
   /** As in the header; numbers for a table without one. */
   readonly names: readonly string[];
-  /** In character cells, from the whole table, so that they hold wherever it is scrolled. */
+  /** Of as many columns as the widest line has, in character cells, from the whole table: they hold wherever it is scrolled. */
   readonly widths: readonly number[];
   /** −1 when no column names the rows. */
   readonly keyColumn: number;
@@ -57,8 +57,9 @@ export function describeTable(
 ): TableDescription {
   const { delim, headerDepth, headerConfidence, headerReason, typeRowIndex, declaredTypes, rows } = schema;
   const names = shownNames(schema);
+  const allNames = namesOfAll(schema);
   const { keyColumn, freezeCols } = fileSettings(profile, rel);
-  const widths = computeColumnWidths({ names, dataRows: schema.dataRows });
+  const widths = computeColumnWidths({ names: allNames, dataRows: schema.dataRows });
   const header = headerDepth === 0 ? [names] : rows.slice(0, headerDepth);
   return {
     file,
@@ -75,9 +76,16 @@ export function describeTable(
     keyColumn: detectKeyColumn({ names }, schema.dataRows, keyColumn),
     freezeCols: freezeCols ?? null,
     headerRows: header.map((cells) => widths.map((_, col) => cells[col] ?? '')),
-    columns: names.map((name, col) => describeColumn(schema, profile, rel, columnName(name, col), col)),
+    columns: allNames.map((name, col) => describeColumn(schema, profile, rel, columnName(name, col), col)),
     hasProfile: Object.keys(profile.columns).length + Object.keys(profile.files).length > 0,
   };
+}
+
+/** A title, or a line of settings, may stand above a table and names but its first column: the others are columns as well. */
+function namesOfAll(schema: TableSchema): readonly string[] {
+  const names = shownNames(schema);
+  const count = schema.rows.reduce((most, row) => Math.max(most, row.length), names.length);
+  return Array.from({ length: count }, (_, col) => names[col] ?? '');
 }
 
 function describeColumn(
@@ -140,7 +148,7 @@ const PREVIEWS = 3;
 
 /** Every choice that there is, whatever the profile says. Fails with a sentence. */
 export function candidateMenu(schema: TableSchema, column: string): CandidateMenu {
-  const col = shownNames(schema).findIndex((name, at) => columnName(name, at) === column);
+  const col = namesOfAll(schema).findIndex((name, at) => columnName(name, at) === column);
   if (col < 0) throw new Error(`没有这一列：${column}`);
   const values = filledValues(schema, col);
   if (values.length === 0) throw new Error('这一列没有数据，无从推断');

@@ -46,7 +46,8 @@ export function createOpenTable(
   };
 }
 
-export const columnCount = ({ description }: OpenTable) => description.names.length;
+/** As many as the widest line has, of which the first may name but a few. */
+export const columnCount = ({ description }: OpenTable) => description.widths.length;
 
 /** What a column is known by, in the profile and in references. */
 export const columnKey = ({ description }: OpenTable, col: number) =>
@@ -65,8 +66,9 @@ export const isHeaderLine = ({ description }: OpenTable, line: number | null) =>
   line !== null && line < description.headerDepth;
 
 /** The columns that are to stay in sight: without a key column none, rather than a guess. */
-export function freezeCount({ description: { freezeCols, keyColumn, names } }: OpenTable): number {
-  return freezeCols === null ? keyColumn + 1 : Math.max(0, Math.min(freezeCols, names.length));
+export function freezeCount(table: OpenTable): number {
+  const { freezeCols, keyColumn } = table.description;
+  return freezeCols === null ? keyColumn + 1 : Math.max(0, Math.min(freezeCols, columnCount(table)));
 }
 
 export const widthOf = ({ widths }: OpenTable, col: number) => widths[col] ?? COL_MIN_WIDTH;
