@@ -41,18 +41,19 @@ export function startProcess(
   const kill = () => void child.kill('SIGKILL');
   process.once('exit', kill);
 
-  let driver: Promise<Browser> | undefined;
+  let driver: Promise<void> | undefined;
+  let browser: Browser | undefined;
   let pages: () => readonly Page[] = () => [];
   const seen = new Set<Page>();
 
-  async function attach(): Promise<Browser> {
+  async function attach(): Promise<void> {
     await until(
       () => existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n'),
       'open its test door',
     );
     const [port, address] = readFileSync(portFile, 'utf8').split('\n');
     // As it is: without the driver's own idea of focus, colours and downloads.
-    const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`, { noDefaults: true });
+    browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`, { noDefaults: true });
     const contexts = browser.contexts();
     // The driver would otherwise agree to every close that a page refuses.
     for (const context of contexts) {
@@ -61,16 +62,30 @@ export function startProcess(
     }
     pages = () =>
       contexts.flatMap((context) => context.pages()).filter((page) => page.url().startsWith(OUR_PAGES));
-    return browser;
   }
 
   async function until(done: () => unknown, what: string): Promise<void> {
     for (const start = Date.now(); !done(); await sleep(10)) {
       if (child.exitCode !== null || child.signalCode !== null || Date.now() - start > LONGEST_START_MS) {
-        const end = child.exitCode ?? child.signalCode;
-        throw new Error(`The application did not ${what} (ended: ${end}). It printed:\n${output.join('')}`);
+        fail(what);
       }
     }
+  }
+
+  function fail(what: string): never {
+    const end = child.exitCode ?? child.signalCode;
+    throw new Error(`The application did not ${what} (ended: ${end}). It printed:\n${output.join('')}`);
+  }
+
+  async function findPage(): Promise<Page> {
+    driver ??= attach();
+    await driver;
+    const fresh = () => pages().find((page) => !seen.has(page));
+    await until(fresh, 'open a window');
+    const page = fresh()!;
+    seen.add(page);
+    await page.waitForFunction(() => 'koviReader' in window);
+    return page;
   }
 
   return {
@@ -78,23 +93,15 @@ export function startProcess(
     ended,
     output: () => output.join(''),
     pages: () => pages(),
-    async nextPage() {
-      driver ??= attach();
-      await driver;
-      const fresh = () => pages().find((page) => !seen.has(page));
-      await until(fresh, 'open a window');
-      const page = fresh()!;
-      seen.add(page);
-      await page.waitForFunction(() => 'koviReader' in window);
-      return page;
-    },
+    // What is left of a crashed browser keeps the driver waiting.
+    nextPage: () => Promise.race([findPage(), ended.then(() => fail('show its window'))]),
     async end() {
       child.kill('SIGTERM');
       await Promise.race([ended, sleep(LONGEST_STOP_MS, null, { ref: false })]);
       kill();
       await ended;
       process.off('exit', kill);
-      await (await driver?.catch(() => null))?.close();
+      await browser?.close();
     },
   };
 }

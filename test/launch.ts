@@ -45,7 +45,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
   const args = [main, `--user-data-dir=${userDataDir}`, ...(options.args ?? [])];
   const start = () => startProcess(args, { cwd: options.cwd, env, userDataDir });
 
-  const before = keepCopy(userDataDir);
+  const before = options.userDataDir === undefined ? null : copyOf(userDataDir);
   let app = start();
   let hasShown = false;
 
@@ -56,7 +56,8 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
       if (!(await isEngineCrash(failure, app))) throw failure;
       console.warn(failure);
       await app.end();
-      await before.putBack();
+      await removeFolder(userDataDir);
+      if (before) cpSync(before, userDataDir, { recursive: true });
       app = start();
       return app.nextPage();
     }
@@ -82,8 +83,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<App> {
       runningApps.delete(launched);
       await app.end();
       screen?.stop();
-      before.remove();
-      if (!options.userDataDir) await removeFolder(userDataDir);
+      await removeFolder(before ?? userDataDir);
     },
   };
   runningApps.add(launched);
@@ -103,21 +103,23 @@ async function isEngineCrash(failure: unknown, { ended, output }: AppProcess): P
   return output().includes('浏览器意外退出');
 }
 
-/** A folder as it is now, without the sockets and links of those who run in it. */
-function keepCopy(folder: string): { putBack(): Promise<void>; remove(): void } {
+/** Of a folder as it is now, without the sockets and links of those who run in it. */
+function copyOf(folder: string): string {
   const copy = mkdtempSync(path.join(os.tmpdir(), 'kovi-before-'));
   const isKept = (file: string) => {
     const entry = lstatSync(file, { throwIfNoEntry: false });
     return entry !== undefined && (entry.isFile() || entry.isDirectory());
   };
-  if (existsSync(folder)) cpSync(folder, copy, { recursive: true, filter: isKept });
-  return {
-    async putBack() {
-      await removeFolder(folder);
-      cpSync(copy, folder, { recursive: true });
-    },
-    remove: () => rmSync(copy, { recursive: true, force: true }),
-  };
+  while (existsSync(folder)) {
+    try {
+      cpSync(folder, copy, { recursive: true, filter: isKept });
+      break;
+    } catch (error) {
+      // The browser of an application that was just killed still removes files.
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    }
+  }
+  return copy;
 }
 
 /**
