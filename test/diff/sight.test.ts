@@ -94,7 +94,7 @@ it.each(['unified', 'split'])('leads through lines that are wider than the windo
     await eventually(() => inSight(page, CHANGE)).toContainEqual(expect.stringContaining('CHANGED'));
   }
   await page.keyboard.press('Control+f');
-  await page.keyboard.type('changed');
+  await page.fill('#diff-find-input', 'changed');
   for (let step = 0; step < 5; step++) {
     await eventually(() => inSight(page, '.diff-hit-cur')).toEqual(['CHANGED']);
     const before = await page.textContent('#diff-find-count');

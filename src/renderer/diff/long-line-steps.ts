@@ -5,17 +5,17 @@
 
 import type { DiffHunk, DiffSearchHit, DiffSought } from '../../bridge/families/diff.ts';
 import { hunkIndexAt } from '../../core/diff/fold.ts';
+import type { Changes } from './changes.ts';
 import type { Result } from './result.ts';
 import type { ReadRow } from './row-cache.ts';
 
+/** The view that shows the rows. */
 export interface StepsContext {
   readonly result: Result | null;
-  /** The row at which the reader is. */
-  readonly row: number;
-  /** Brings another part of a row before the reader, once it is there. */
-  lead(row: number, hit: DiffSearchHit | null): void;
+  readonly changes: Changes;
+  reveal(row: number, hit: DiffSearchHit): boolean;
   /** To the next change, whether in this row or in another. */
-  step(dir: 1 | -1): void;
+  seekChange(dir: 1 | -1): boolean;
 }
 
 const isLongChange = (read: ReadRow | undefined) => read?.part != null && read.row.status === 'changed';
@@ -41,7 +41,8 @@ export class LongLineSteps {
 
   /** To the next change within the rows of the one at which the reader is. False when there is none. */
   seek(dir: 1 | -1): boolean {
-    const { result, row } = this.#ctx;
+    const { result, changes } = this.#ctx;
+    const { row } = changes;
     if (this.#isEntering) {
       this.#owed += dir;
       return true;
@@ -112,7 +113,8 @@ export class LongLineSteps {
         if (turn !== this.#turn) return;
         this.#isOnTheWay = false;
         if (!read || result !== this.#ctx.result) return this.forget();
-        this.#ctx.lead(row, hit);
+        if (hit) this.#ctx.reveal(row, hit);
+        else this.#ctx.changes.goOn(row);
         this.#stepOn();
       });
   }
@@ -120,7 +122,7 @@ export class LongLineSteps {
   #stepOn(): void {
     const dir = Math.sign(this.#owed);
     this.#owed -= dir;
-    if (dir !== 0) this.#ctx.step(dir as 1 | -1);
+    if (dir !== 0) this.#ctx.seekChange(dir as 1 | -1);
   }
 
   /** Whatever was on the way: the reader has gone elsewhere. */

@@ -4,19 +4,20 @@
  */
 
 import type { DiffSearchHit } from '../../bridge/families/diff.ts';
+import type { VirtualList } from '../virtual-list/virtual-list.ts';
 import { changedColumnOf, columnOfHit, type DrawnColumns } from './cells.ts';
 import { startsOf } from './columns.ts';
 import { characterWidth } from './fit.ts';
-import type { ReadRow } from './row-cache.ts';
+import type { Item, Result } from './result.ts';
 
+/** The view that shows the rows. */
 export interface SightContext {
-  readonly host: HTMLElement;
+  readonly list: VirtualList<Item>;
+  readonly result: Result | null;
   /** What moves the text sideways. */
   readonly scroller: HTMLElement;
-  /** The element of a row of the result, while it is drawn. */
-  lineOf(aligned: number): HTMLElement | null;
-  rowOf(aligned: number): ReadRow | undefined;
-  readonly columns: DrawnColumns | null;
+  /** Null for anything but tables. */
+  readonly drawnColumns: DrawnColumns | null;
 }
 
 interface Target {
@@ -57,20 +58,21 @@ export class Sight {
 
   /** After each paint. In a wide table the column may have to be drawn first. */
   follow(): void {
-    const { scroller, host, columns, lineOf, rowOf } = this.#ctx;
+    const { list, result, scroller, drawnColumns: columns } = this.#ctx;
     const target = this.#isDrawn ? this.#target : null;
-    const line = target && lineOf(target.row);
-    const read = target && rowOf(target.row);
-    if (!line || !read) return;
+    const read = target && result?.rows.kept(target.row);
+    if (!result || !read) return;
+    const line = list.win.querySelector(`:scope > [data-line-no="${result.shown.find(target.row)}"]`);
+    if (!line) return;
     const { hit } = target;
     const column = columns && (hit ? columnOfHit(hit, read, columns) : changedColumnOf(read, columns));
     if (columns && column !== null && (column < columns.window.from || column >= columns.window.to)) {
-      scroller.scrollLeft = startsOf(columns.widths)[column]! * characterWidth(host);
+      scroller.scrollLeft = startsOf(columns.widths)[column]! * characterWidth(list.host);
       return;
     }
     const change = columns ? `[data-col="${column}"]` : CHANGES;
     const mark = line.querySelector(hit ? '.diff-hit-cur' : change);
-    if (mark) bringIntoSight(mark, host, scroller);
+    if (mark) bringIntoSight(mark, list.host, scroller);
     // All of an added or removed line has changed: it is read from its beginning.
     else if (!hit) scroller.scrollLeft = 0;
     if (mark || !hit) this.#target = null;

@@ -8,11 +8,12 @@ import { DEFAULT_FOLD_CONTEXT, type RowRange } from '../../core/diff/fold.ts';
 import { LINE_HEIGHT } from '../../core/paper/typography.ts';
 import { VirtualList } from '../virtual-list/virtual-list.ts';
 import { wireAutoScroll } from './auto-scroll.ts';
+import type { DrawnColumns } from './cells.ts';
 import { Changes } from './changes.ts';
 import { type ColumnWindow, columnWindow, type TableColumns } from './columns.ts';
 import { type DiffSearchState, Find } from './find.ts';
 import { characterWidth, paneCharacters, sideCharacters } from './fit.ts';
-import { LongLineSteps, type StepsContext } from './long-line-steps.ts';
+import { LongLineSteps } from './long-line-steps.ts';
 import type { Overview } from './overview.ts';
 import {
   createResult,
@@ -26,7 +27,7 @@ import {
 import { type DiffLayout, type Drawing, drawRow, drawRuler } from './row.ts';
 import type { ReadRow } from './row-cache.ts';
 import { createSideways, type Sideways } from './sideways.ts';
-import { Sight, type SightContext } from './sight.ts';
+import { Sight } from './sight.ts';
 import { showTableHead } from './table-head.ts';
 
 export interface ViewContext {
@@ -79,9 +80,9 @@ export class DiffView {
     });
     this.#sideways = createSideways(host, bar, isSplit, () => this.#followSideways());
     this.#stopAutoScroll = wireAutoScroll(host, bar, isSplit, closed);
-    this.#sight = new Sight(this.#aboutRows());
+    this.#sight = new Sight(this);
     this.changes = new Changes(this);
-    this.#steps = new LongLineSteps(this.#wayThroughLines());
+    this.#steps = new LongLineSteps(this);
     this.find = new Find({
       search: (options) => api.search(pathA, pathB, options),
       stopSearch: () => void api.searchCancel(pathA, pathB).catch(() => {}),
@@ -151,16 +152,12 @@ export class DiffView {
   seekChange(dir: 1 | -1): boolean {
     const { result } = this;
     if (result && !result.changes) {
-      void this.#loadChanges(result).then((haveCome) => haveCome && this.#step(dir));
+      void this.#loadChanges(result).then((haveCome) => haveCome && this.seekChange(dir));
       return false;
     }
-    return this.#step(dir);
-  }
-
-  #step(dir: 1 | -1): boolean {
     if (this.#steps.seek(dir)) return true;
     const isThere = this.changes.seek(dir);
-    const change = this.result?.changes?.[this.changes.active];
+    const change = result?.changes?.[this.changes.active];
     if (isThere && change) void this.#steps.enter(change, dir);
     return isThere;
   }
@@ -329,58 +326,30 @@ export class DiffView {
   }
 
   /** What moves the text sideways. */
-  get #scroller(): HTMLElement {
+  get scroller(): HTMLElement {
     return this.layout === 'split' ? this.#ctx.bar : this.#ctx.host;
+  }
+
+  get drawnColumns(): DrawnColumns | null {
+    return this.#drawing?.columns ?? null;
   }
 
   #columnWindow({ widths }: TableColumns): ColumnWindow {
     const { host } = this.#ctx;
     const character = characterWidth(host);
     const viewport = this.layout === 'split' ? host.clientWidth / 2 : host.clientWidth;
-    return columnWindow(widths, this.#scroller.scrollLeft / character, viewport / character);
+    return columnWindow(widths, this.scroller.scrollLeft / character, viewport / character);
   }
 
   /** The names move along, and columns that come near are drawn. */
   #followSideways(): void {
     const columns = this.result?.columns;
     if (!columns) return;
-    this.#ctx.head.style.setProperty('--diff-head-x', `${-Math.round(this.#scroller.scrollLeft)}px`);
+    this.#ctx.head.style.setProperty('--diff-head-x', `${-Math.round(this.scroller.scrollLeft)}px`);
     const [drawn, wanted] = [this.#drawing?.columns?.window, this.#columnWindow(columns)];
     if (drawn?.from === wanted.from && drawn.to === wanted.to) return;
     cancelAnimationFrame(this.#redrawing);
     this.#redrawing = requestAnimationFrame(() => void this.list.render(true));
-  }
-
-  #wayThroughLines(): StepsContext {
-    const view = this;
-    return {
-      get result() {
-        return view.result;
-      },
-      get row() {
-        return view.changes.row;
-      },
-      lead: (row, hit) => void (hit ? this.reveal(row, hit) : this.changes.goOn(row)),
-      step: (dir) => void this.#step(dir),
-    };
-  }
-
-  #aboutRows(): SightContext {
-    const view = this;
-    return {
-      host: this.#ctx.host,
-      get scroller() {
-        return view.#scroller;
-      },
-      get columns() {
-        return view.#drawing?.columns ?? null;
-      },
-      lineOf(aligned) {
-        const row = view.result?.shown.find(aligned) ?? -1;
-        return view.list.win.querySelector(`:scope > [data-line-no="${row}"]`);
-      },
-      rowOf: (aligned) => view.result?.rows.kept(aligned),
-    };
   }
 
   // Keys

@@ -3,24 +3,22 @@
  * read as text, to find out which of them belong together.
  */
 
-import { decode } from '../../../bigfile/decoder.ts';
 import type { HashedLines, Stretch } from '../../../bigfile/line-hashes.ts';
-import { readAt } from '../../../bigfile/reads.ts';
 import { type AlignSide, alignSides } from '../../../core/diff/align.ts';
 import { matchBlocks } from '../../../core/diff/blocks.ts';
 import {
   MAX_ALIGN_CHARS,
   MAX_ALIGN_WORK,
   MAX_GRAM_LINES,
-  MAX_PAIR_CHARS,
   MAX_UNCUT_LINES,
 } from '../../../core/diff/budget.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
 import { commonStretches } from '../../../core/diff/cut.ts';
 import { numberHashes } from '../../../core/diff/hash-numbers.ts';
-import { NO_PAIRS, type Range } from '../../../core/diff/matching.ts';
+import { NO_PAIRS, type Pairs, type Range } from '../../../core/diff/matching.ts';
 import type { RunWriter } from '../../../core/diff/runs.ts';
 import type { Both } from './job.ts';
+import { LineTexts } from './line-texts.ts';
 
 export interface HashedSide {
   readonly stretch: Stretch;
@@ -35,87 +33,75 @@ export function alignHashed(
   write: RunWriter,
   from: number,
 ): Omit<LineComparison, 'runs'> {
-  const [a, b] = sides.map(({ lines }) => lines.hashes) as [Int32Array, Int32Array];
-  const texts = { left: MAX_ALIGN_CHARS };
-  const readers = sides.map(({ stretch, lines }) => new LineTexts(stretch, lines, texts)) as [
-    LineTexts,
-    LineTexts,
-  ];
-  const work = { remaining: MAX_ALIGN_WORK };
-  let [truncated, blockAligned] = [false, false];
-  const giveUp = (range: Range, inA: Int32Array, inB: Int32Array) => {
-    if (Math.max(range.aHi - range.aLo, range.bHi - range.bLo) <= MAX_GRAM_LINES) return NO_PAIRS;
-    blockAligned = true;
-    return matchBlocks(range, inA, inB);
-  };
+  const [a, b] = [sides[0].lines.hashes, sides[1].lines.hashes];
+  const isLong = Math.max(countA, countB) > MAX_UNCUT_LINES;
+  const common = isLong ? commonStretches(a.subarray(0, 2 * countA), b.subarray(0, 2 * countB)) : [];
+  const rest = new RangeAligner(sides, keyOf, write, from);
+  let [atA, atB] = [0, 0];
+  for (const stretch of common) {
+    rest.align({ aLo: atA, aHi: stretch.a, bLo: atB, bHi: stretch.b });
+    write.equal(from + stretch.a, from + stretch.b, stretch.count);
+    [atA, atB] = [stretch.a + stretch.count, stretch.b + stretch.count];
+  }
+  rest.align({ aLo: atA, aHi: countA, bLo: atB, bHi: countB });
+  const { truncated, blockAligned } = rest;
+  return { truncated, coarse: blockAligned, blockAligned };
+}
 
-  function alignRange({ aLo, aHi, bLo, bHi }: Range): void {
+/** Aligns one range after the other, within one limit for all of them. */
+class RangeAligner {
+  truncated = false;
+  blockAligned = false;
+  readonly #sides: Both<HashedSide>;
+  readonly #keyOf: (text: string) => string;
+  readonly #write: RunWriter;
+  readonly #from: number;
+  readonly #texts: Both<LineTexts>;
+  readonly #work = { remaining: MAX_ALIGN_WORK };
+
+  constructor(sides: Both<HashedSide>, keyOf: (text: string) => string, write: RunWriter, from: number) {
+    const all = { left: MAX_ALIGN_CHARS };
+    this.#sides = sides;
+    this.#keyOf = keyOf;
+    this.#write = write;
+    this.#from = from;
+    this.#texts = [new LineTexts(sides[0], all), new LineTexts(sides[1], all)];
+  }
+
+  align({ aLo, aHi, bLo, bHi }: Range): void {
+    const [write, from] = [this.#write, this.#from];
     if (aLo === aHi || bLo === bHi) {
       write.removed(from + aLo, aHi - aLo);
       write.added(from + bLo, bHi - bLo);
       return;
     }
-    const numbers = numberHashes(a.subarray(2 * aLo, 2 * aHi), b.subarray(2 * bLo, 2 * bHi));
-    const sideOf = (side: 0 | 1, lo: number, numbersOfSide: Int32Array): AlignSide => ({
-      numbers: numbersOfSide,
-      isBlank: (line) => sides[side].lines.blank[lo + line] === 1,
-      keyOf: (line) => keyOf(readers[side].read(lo + line)),
-    });
-    const aligned = alignSides(sideOf(0, aLo, numbers.a), sideOf(1, bLo, numbers.b), numbers.count, {
-      work,
-      giveUp,
-    });
-    write.append(aligned.runs, from + aLo, from + bLo);
-    truncated ||= aligned.truncated;
+    const [a, b] = this.#sides;
+    const numbers = numberHashes(
+      a.lines.hashes.subarray(2 * aLo, 2 * aHi),
+      b.lines.hashes.subarray(2 * bLo, 2 * bHi),
+    );
+    const inA = this.#side(0, aLo, numbers.a);
+    const inB = this.#side(1, bLo, numbers.b);
+    const options = { work: this.#work, giveUp: this.#matchLong };
+    const { runs, truncated } = alignSides(inA, inB, numbers.count, options);
+    write.append(runs, from + aLo, from + bLo);
+    this.truncated ||= truncated;
   }
 
-  let [atA, atB] = [0, 0];
-  const isLong = Math.max(countA, countB) > MAX_UNCUT_LINES;
-  const common = isLong ? commonStretches(a.subarray(0, 2 * countA), b.subarray(0, 2 * countB)) : [];
-  for (const stretch of common) {
-    alignRange({ aLo: atA, aHi: stretch.a, bLo: atB, bHi: stretch.b });
-    write.equal(from + stretch.a, from + stretch.b, stretch.count);
-    [atA, atB] = [stretch.a + stretch.count, stretch.b + stretch.count];
-  }
-  alignRange({ aLo: atA, aHi: countA, bLo: atB, bHi: countB });
-  return { truncated, coarse: blockAligned, blockAligned };
-}
-
-/** No character takes more than four bytes. */
-const MOST_LINE_BYTES = 4 * MAX_PAIR_CHARS;
-/** Lines that follow each other closely are read together. */
-const READ_AHEAD_BYTES = 64 * 1024;
-
-/** The beginnings of lines, or "" once too much was read: such lines are paired by their places. */
-class LineTexts {
-  readonly #stretch: Stretch;
-  readonly #lines: HashedLines;
-  readonly #all: { left: number };
-  #bytes = Buffer.alloc(0);
-  /** The file offset of the first of them. */
-  #from = 0;
-
-  constructor(stretch: Stretch, lines: HashedLines, all: { left: number }) {
-    this.#stretch = stretch;
-    this.#lines = lines;
-    this.#all = all;
+  #side(side: 0 | 1, from: number, numbers: Int32Array): AlignSide {
+    const { blank } = this.#sides[side].lines;
+    const texts = this.#texts[side];
+    return {
+      numbers,
+      isBlank: (line) => blank[from + line] === 1,
+      keyOf: (line) => this.#keyOf(texts.read(from + line)),
+    };
   }
 
-  read(line: number): string {
-    const start = this.#lines.startOf(line);
-    const end = Math.min(this.#lines.startOf(line + 1), start + MOST_LINE_BYTES);
-    this.#all.left -= end - start;
-    if (this.#all.left < 0) return '';
-    const heldTo = this.#from + this.#bytes.length;
-    if (start < this.#from || end > heldTo) {
-      const { fd, to } = this.#stretch;
-      const isNear = start >= this.#from && start <= heldTo + READ_AHEAD_BYTES;
-      const length = Math.min(to - start, Math.max(end - start, isNear ? READ_AHEAD_BYTES : 0));
-      this.#bytes = Buffer.allocUnsafe(length);
-      this.#from = start;
-      readAt(fd, this.#bytes, 0, length, start);
-    }
-    const bytes = this.#bytes.subarray(start - this.#from, end - this.#from);
-    return decode(bytes, this.#stretch.encoding).replace(/\n$/, '');
-  }
+  /** Of what no search can tell apart. */
+  readonly #matchLong = (range: Range, a: Int32Array, b: Int32Array): Pairs => {
+    if (Math.max(range.aHi - range.aLo, range.bHi - range.bLo) <= MAX_GRAM_LINES) return NO_PAIRS;
+    this.blockAligned = true;
+    return matchBlocks(range, a, b);
+  };
 }
