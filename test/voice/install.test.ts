@@ -150,6 +150,15 @@ it('unpacks what an earlier install has left, without a request', async () => {
   expect(phases).toEqual(['downloading', 'verifying', 'extracting', 'installed']);
 });
 
+it('leaves nothing of an archive that can\u2019t be unpacked, and says why', async () => {
+  const damaged = archive.subarray(0, archive.length - 2000);
+  mkdirSync(voicesDir);
+  writeFileSync(path.join(voicesDir, 'tiny.part'), damaged);
+  const { reply } = await install({ ...pkg, sizeBytes: damaged.length, sha256: digestOf(damaged) });
+  expect(reply).toEqual({ ok: false, code: 'VOICE_EXTRACT_FAILED', error: '解压失败：压缩包已损坏' });
+  expect(readdirSync(voicesDir)).toEqual(['tiny.part']);
+});
+
 it('begins again when the server refuses the rest', async () => {
   mkdirSync(voicesDir);
   writeFileSync(path.join(voicesDir, 'tiny.part'), 'old');

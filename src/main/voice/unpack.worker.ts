@@ -11,17 +11,25 @@ import { decompressBzip2 } from '../../parsers/bzip2.ts';
 import type { Unpacking } from './unpack.ts';
 
 const { tar, archive, folder } = workerData as Unpacking;
-const fd = openSync(archive, 'r');
 // In the folder, so that no path has to pass through the program's own idea of characters.
 const program = spawn(tar, ['-xf', '-'], { cwd: folder, stdio: ['pipe', 'ignore', 'pipe'] });
 const ended = Promise.all([once(program, 'close'), text(program.stderr)]);
-try {
-  await pipeline(Readable.from(decompressBzip2((into) => readSync(fd, into))), program.stdin);
-} catch (error) {
-  // Once it has the last file it reads no further.
-  if ((error as NodeJS.ErrnoException).code !== 'EPIPE') throw error;
-} finally {
-  closeSync(fd);
+let damage: unknown = null;
+
+function* content() {
+  const fd = openSync(archive, 'r');
+  try {
+    yield* decompressBzip2((into) => readSync(fd, into));
+  } catch (error) {
+    damage = error;
+    throw error;
+  } finally {
+    closeSync(fd);
+  }
 }
+
+// The program closes its pipe once it has the last file, whatever follows: what it says at its end counts.
+await pipeline(Readable.from(content()), program.stdin).catch(() => {});
 const [[code], lastWords] = await ended;
+if (damage) throw damage;
 if (code !== 0) throw new Error(lastWords.trim().split('\n').at(-1) || `tar ${code}`);
