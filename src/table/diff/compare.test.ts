@@ -141,6 +141,9 @@ describe('comparing tables', () => {
     const { runs, stats } = compareTables(a, b, { ...SETTINGS, isForced: true });
     expect(readRuns(runs!, 0, 9).map(({ status }) => status)).toEqual(['equal', 'changed', 'removed']);
     expect(stats).toMatchObject({ equal: 1, changed: 1, removed: 1, changedCells: 1 });
+    const repeated = table(['id,n', '1,a', '1,b', '12345,c']);
+    const { key, keyWidths } = compareTables(repeated, repeated, { ...SETTINGS, isForced: true });
+    expect([key.reliable, keyWidths]).toEqual([false, [5, 5]]);
   });
 
   it('matches columns by name and occurrence, and only nameless ones by place', () => {

@@ -7,6 +7,7 @@
 import type { PassedOver } from '../../core/diff/passed-over.ts';
 import type { DiffStats } from '../../core/diff/rows.ts';
 import { type DiffRuns, RunWriter, statsOf } from '../../core/diff/runs.ts';
+import { visualWidth } from '../widths.ts';
 import { type DiffCompare, MAX_HEADER_DEPTH_GAP, MIN_COLUMN_OVERLAP } from './budget.ts';
 import { cellsOfLine } from './cells.ts';
 import { alignColumns, type ColumnAlignment } from './columns.ts';
@@ -59,7 +60,7 @@ export function compareTables(
   const keyA = choose(tables[0], keyColumnName);
   const keyB = choose(tables[1], keyColumnName ?? keyA.name);
   const found = compareByKey(tables, [keyA, keyB], compare);
-  const rows = found ?? (isForced && !isLarge ? compareByPlace(tables, compare) : null);
+  const rows = found ?? (isForced && !isLarge ? compareByPlace(tables, [keyA, keyB], compare) : null);
   const columns = rows?.columns ?? columnsOf(tables);
   const structure = structureRecommendation(columns.overlap, givenA.depth - givenB.depth);
   return {
@@ -68,7 +69,7 @@ export function compareTables(
     runs: rows?.runs ?? null,
     stats: statsOf(rows?.runs ?? new RunWriter().finish(), rows?.changedCells),
     depth: tables[0].depth,
-    keyWidths: found?.keyWidths ?? [0, 0],
+    keyWidths: rows?.keyWidths ?? [0, 0],
     passedOver: rows?.passedOver ?? [],
     recommend: found ? structure : 'text',
   };
@@ -89,16 +90,27 @@ function compareByKey(given: TablePair, [keyA, keyB]: readonly [KeyChoice, KeyCh
     : null;
 }
 
-function compareByPlace(given: TablePair, compare: DiffCompare) {
-  const tables = withColumnsBehind(given, widestRow(given[0]), widestRow(given[1]));
+function compareByPlace(
+  given: TablePair,
+  [keyA, keyB]: readonly [KeyChoice, KeyChoice],
+  compare: DiffCompare,
+) {
+  const [a, b] = [measureRows(given[0], keyA.col), measureRows(given[1], keyB.col)];
+  const tables = withColumnsBehind(given, a.widest, b.widest);
   const columns = columnsOf(tables);
-  return { ...new RowComparison(tables, columns, compare).byPlace(), columns };
+  const keyWidths = [a.keyWidth, b.keyWidth] as const;
+  return { ...new RowComparison(tables, columns, compare).byPlace(), columns, keyWidths };
 }
 
-function widestRow(table: ComparedTable): number {
-  let most = 0;
-  for (const { text } of dataLines(table)) most = Math.max(most, cellsOfLine(text, table.delim).length);
-  return most;
+/** The most cells of a row, and what the widest key takes: one that repeats is read all the same. */
+function measureRows(table: ComparedTable, keyCol: number) {
+  let [widest, keyWidth] = [0, 0];
+  for (const { text } of dataLines(table)) {
+    const cells = cellsOfLine(text, table.delim);
+    widest = Math.max(widest, cells.length);
+    keyWidth = Math.max(keyWidth, visualWidth(cells[keyCol]));
+  }
+  return { widest, keyWidth };
 }
 
 export function structureRecommendation(overlap: number, headerDepthGap: number): 'text' | null {
