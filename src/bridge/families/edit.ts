@@ -5,7 +5,7 @@ import type { Rows } from '../../core/app/reading.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import { method, one, payload, reply } from '../contract.ts';
-import type { OfView } from './lines.ts';
+import type { OfView } from './in-force.ts';
 import type { Done, Failure } from './replies.ts';
 
 export type EditLoadOptions = number | EditWindowRequest | null;

@@ -2,7 +2,7 @@
 
 import type { EncodingId } from '../../core/text/encodings.ts';
 import { method, nothing, one, payload, reply } from '../contract.ts';
-import type { OfView } from './lines.ts';
+import type { OfView } from './in-force.ts';
 import type { Failure, SaveAsReply, WriteFigures } from './replies.ts';
 
 export interface EncodingInfo {

@@ -1,29 +1,14 @@
 /** What the page and the main process tell each other about the lines of an open file: reading, searches, scans, copies. */
 
-import type { Rows, RowsName } from '../../core/app/reading.ts';
+import type { RowsName } from '../../core/app/reading.ts';
 import type { QuerySpec } from '../../core/text/query.ts';
 import { method, one, payload, reply } from '../contract.ts';
 import type { OpenResult } from './files.ts';
+import { type Asked, ask, type InForce, type OfFile, type OfView } from './in-force.ts';
 import type { Done, Failure, NewFileOptions, SaveAsReply, WriteFigures } from './replies.ts';
 
 /** The query as the page sends it; a bare text counts as a plain query. */
 export type QueryInput = QuerySpec | string;
-
-/** A question about the lines of an open file. */
-export interface Asked {
-  readonly path: string;
-  /** The rows that the page shows: about others it is not answered. */
-  readonly shown?: RowsName | undefined;
-}
-
-export const ask = <Request extends Asked>(request: Request, shown?: RowsName): [Request & Asked] => [
-  shown ? { ...request, shown } : request,
-];
-
-/** The rows in force: told after every change of them, and to who has asked about others. */
-export interface InForce {
-  readonly rows?: Rows;
-}
 
 export interface LinesReply extends InForce {
   readonly lines: readonly string[];
@@ -265,15 +250,6 @@ export const bigfile = {
     reply<Done>,
   ),
 } as const;
-
-export interface OfFile {
-  readonly path: string;
-}
-
-/** Sent to each window that looks at the file, with the rows in force there. */
-export interface OfView extends OfFile {
-  readonly rows: Rows;
-}
 
 export interface IndexProgress extends OfView {
   readonly indexedBytes: number;

@@ -12,7 +12,8 @@ import type { FileSettings } from '../../table/profile.ts';
 import type { ReferenceEdge } from '../../table/references.ts';
 import type { SortDirection } from '../../table/sort.ts';
 import { method, one, reply } from '../contract.ts';
-import { ask, type InForce, type LineCountReply } from './lines.ts';
+import { ask, type InForce } from './in-force.ts';
+import type { LineCountReply } from './lines.ts';
 import type { Failure } from './replies.ts';
 
 /** An answer, or the sentence that tells why there is none. */

@@ -3,7 +3,7 @@
  * refused here and nowhere else, with the rows in force in the reply. Who names none is answered as things stand.
  */
 
-import type { Asked } from '../../bridge/families/lines.ts';
+import type { Asked } from '../../bridge/families/in-force.ts';
 import type { Failure } from '../../bridge/families/replies.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';

@@ -3,7 +3,8 @@
  * of it before the reply; a cancel that follows at once finds its scan.
  */
 
-import type { Asked, ResumePoint, ScanOptions } from '../../bridge/families/lines.ts';
+import type { Asked } from '../../bridge/families/in-force.ts';
+import type { ResumePoint, ScanOptions } from '../../bridge/families/lines.ts';
 import type { Handlers, Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import type { FileService } from './service.ts';

@@ -5,7 +5,8 @@
  */
 
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
-import type { InForce, LinesReply } from '../../bridge/families/lines.ts';
+import type { InForce } from '../../bridge/families/in-force.ts';
+import type { LinesReply } from '../../bridge/families/lines.ts';
 import { nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
 import { gutterDigits } from '../../core/text/gutter.ts';
 import type { Lines, TextSurface } from './seams.ts';
