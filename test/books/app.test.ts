@@ -21,6 +21,11 @@ beforeAll(() => {
   writeFileSync(path.join(folder, 'novel.epub'), epubOf(novel(100_000)));
   writeFileSync(path.join(folder, 'other.epub'), epubOf(novel(9000)));
   writeFileSync(path.join(folder, 'notes.txt'), 'only a few words');
+  const volume = { title: '第5卷', paragraphs: [] };
+  writeFileSync(
+    path.join(folder, 'volumes.epub'),
+    epubOf({ title: '渡口', chapters: [...novel(9000, 3000).chapters, volume, ...novel(900).chapters] }),
+  );
 });
 afterAll(() => removeFolder(folder));
 
@@ -89,4 +94,26 @@ it('finds words in the book, shows each on its page, and forgets them with the n
   await openFile(page, 'other.epub');
   await expect.poll(() => field.inputValue()).toBe('');
   expect([await hits.textContent(), await foundWords(page)]).toEqual(['', null]);
+});
+
+it('finds a title, leads to it and back, and selects the chapter alone', async () => {
+  const page = await app.open(path.join(folder, 'volumes.epub'));
+  await bookShown(page);
+  const start = await page.evaluate(() => __reader.place());
+  await page.keyboard.press('Control+f');
+  await page.locator('#text-search').fill('第5卷');
+  await expect.poll(() => page.locator('#side-hits').textContent()).toBe('1 条');
+  await page.keyboard.press('Enter');
+  expect(await foundWords(page)).toBe('第5卷');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Alt+ArrowLeft');
+  expect(await page.evaluate(() => __reader.place())).toEqual(start);
+
+  await page.keyboard.press('Control+Shift+T');
+  await page.locator('.toc-item', { hasText: '第5卷' }).click();
+  const selected = () => page.evaluate(() => String(document.getSelection()));
+  await page.keyboard.press('Control+a');
+  expect(await selected()).toBe('第5卷');
+  await openFile(page, 'notes.txt');
+  expect(await selected()).toBe('');
 });

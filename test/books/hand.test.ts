@@ -94,6 +94,23 @@ it('shows a picture as large as the window, until a key that turns no page', asy
   expect([await page.locator('#closer-look').isVisible(), await pageNumber()]).toEqual([false, 0]);
 });
 
+it('shows a picture large also after many others have come', async () => {
+  await page.evaluate(async () => {
+    book.open(book.manual(Array.from({ length: 70 }, (_, index) => `${200 + index}x60`)));
+    const loaded = () => document.querySelectorAll('.fig-image[src]').length;
+    book.view.nextPage();
+    for (let turns = 0; turns < 200 && loaded() < 70; turns++) {
+      book.view.nextPage();
+      await book.frame();
+    }
+    book.view.gotoChapter(0);
+  });
+  await page.locator('.on .fig-image[src]').first().click();
+  const width = () =>
+    page.locator('#closer-look img').evaluate((picture: HTMLImageElement) => picture.naturalWidth);
+  await expect.poll(width).toBe(200);
+});
+
 describe('notes', () => {
   it('stand on what was selected, also by a drag beside the column and by a triple click', async () => {
     const { left, top, right } = await textBox(1);
@@ -107,6 +124,39 @@ describe('notes', () => {
       ['mark-highlight', paragraphs[1]!.slice(line!.start, line!.end), ''],
       ['mark-note', paragraphs[2], '“引号”与 <尖括号>'],
     ]);
+  });
+
+  it('stand on the page also where a drag leaves its text, on any page of a chapter', async () => {
+    await page.evaluate(() => {
+      book.view.gotoChapter(1);
+      book.view.nextPage();
+    });
+    for (const isLast of [false, true]) {
+      if (isLast) {
+        await page.evaluate(() => {
+          book.view.gotoChapter(2);
+          book.view.prevPage();
+        });
+      }
+      const { left, right, top, bottom } = await page.evaluate(() => {
+        const { left, right, top, bottom } = document.querySelector('#content')!.getBoundingClientRect();
+        return { left, right, top, bottom };
+      });
+      for (const [x, y] of [
+        [right - 4, top + 50],
+        [right + 80, top + 50],
+        [left + 300, bottom - 20],
+        [left + 300, bottom + 20],
+      ] as const) {
+        await drag([left + 200, top + 16], [x, y]);
+        const { text, box } = await page.evaluate(() => {
+          const selection = document.getSelection()!;
+          return { text: String(selection), box: selection.getRangeAt(0).getBoundingClientRect().toJSON() };
+        });
+        expect([isLast, x, y, text !== '', box.left >= left]).toEqual([isLast, x, y, true, true]);
+        await page.evaluate(() => document.getSelection()!.removeAllRanges());
+      }
+    }
   });
 
   it('draw each character once where they overlap, and never on other words', async () => {

@@ -264,3 +264,12 @@ it('shows the text that was chosen after a large PDF file', async () => {
     0,
   ]);
 });
+
+it('selects the text of the page on the screen, and nothing else', async () => {
+  await open('长夜.pdf');
+  await page.keyboard.press('End');
+  await expectPage(300);
+  await page.keyboard.press('Control+a');
+  const selected = await page.evaluate(() => String(document.getSelection()));
+  expect(selected.split(/\s*\n\s*/).filter(Boolean)).toEqual(linesOf(300));
+});

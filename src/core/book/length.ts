@@ -38,6 +38,12 @@ export function hasHeading(chapter: Chapter, index: number): boolean {
   return !continues && !isPlate(chapter) && title.trim() !== '' && !(index === 0 && title === BODY_TITLE);
 }
 
+/** The title that stands above a chapter's text; empty where there is none, or where a paragraph has its place. */
+export function drawnTitle(chapter: Chapter, index: number): string {
+  const isInText = chapter.looks?.some((look) => look?.isTitle);
+  return hasHeading(chapter, index) && !isInText ? chapter.title : '';
+}
+
 const CLOSING = '」』）〕】》〉”’、。，．：；';
 const OPENING = '「『（〔【《〈“‘';
 /** Two marks, of which one gives up half its width. */

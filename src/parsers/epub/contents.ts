@@ -20,6 +20,8 @@ export interface ContentsEntry {
 interface Draft {
   readonly depth: number;
   label: string;
+  /** Of its first picture. */
+  alt?: string;
   link?: Link;
 }
 
@@ -37,8 +39,8 @@ export function readContents(files: Entries, { manifest, ncxId }: EpubPackage): 
 
 function finished(drafts: readonly Draft[], base: string): ContentsEntry[] {
   return drafts
-    .map(({ depth, label, link }) => ({
-      label: collapseSpace(decodeEntities(label)),
+    .map(({ depth, label, alt = '', link }) => ({
+      label: collapseSpace(decodeEntities(label)) || collapseSpace(decodeEntities(alt)),
       depth,
       path: link?.path ? resolvePath(base, link.path) : null,
       fragment: link?.fragment ?? '',
@@ -72,6 +74,8 @@ function scanNavToc(document: readonly Tag[]): Draft[] {
       open.push({ draft, lists });
     } else if (item && isOpening(tag, 'a')) {
       item.draft.link ??= linkOf(tag, 'href');
+    } else if (item && isOpening(tag, 'img')) {
+      item.draft.alt ??= attrOf(tag.attributes, 'alt') ?? undefined;
     }
   }
   return drafts;

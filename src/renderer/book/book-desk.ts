@@ -12,7 +12,7 @@ import { wireNotes } from '../notes/notes.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { createInfo } from '../shell/info.ts';
 import { withKeys } from '../shell/keys/names.ts';
-import { alt } from '../shell/keys/press.ts';
+import { alt, ctrl } from '../shell/keys/press.ts';
 import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
 import { wireCloserLook } from './closer-look.ts';
@@ -47,6 +47,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   if (koviReader.testMode) Object.assign(window, { __reader: reader });
   const keys = [
     { meant: alt('ArrowLeft'), act: () => reader.goBack() },
+    { meant: ctrl('a', 'A'), act: () => reader.selectChapter() },
     ...pageKeys(wirePageTurns(host, reader)),
   ];
   const notes = wireNotes(page, reader);

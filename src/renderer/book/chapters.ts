@@ -5,7 +5,7 @@
  */
 
 import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
-import { estimateLines, hasHeading, isLatin, isPlate } from '../../core/book/length.ts';
+import { drawnTitle, estimateLines, isLatin, isPlate } from '../../core/book/length.ts';
 import { partsOf, partWith } from '../../core/book/parts.ts';
 import { MARGIN } from '../../core/paper/layout.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
@@ -124,6 +124,12 @@ export class Chapters {
     return box?.paragraphs?.[place.paragraph - box.from] ?? null;
   }
 
+  /** The title above a chapter's text. Null where the text has it itself, or there is none. */
+  heading(chapter: number): HTMLElement | null {
+    const index = this.indexOf({ chapter, paragraph: 0 });
+    return index < 0 ? null : this.ready(index).flow.querySelector<HTMLElement>('h2.chapter');
+  }
+
   paint(paragraph: HTMLElement): void {
     const place = placeOf(paragraph);
     this.painter.paint(paragraph, this.doc.chapters[place.chapter]!.paragraphs[place.paragraph]!, place);
@@ -156,10 +162,8 @@ export class Chapters {
       return paragraphElement(chapter, box.chapter, box.from + at, figure);
     });
     box.element.classList.toggle('plate', isPlate(chapter));
-    const hasTitle = chapter.looks?.some((look) => look?.isTitle);
-    if (box.from === 0 && hasHeading(chapter, box.chapter) && !hasTitle) {
-      box.flow.append(headingElement(chapter.title, box.chapter));
-    }
+    const title = box.from === 0 ? drawnTitle(chapter, box.chapter) : '';
+    if (title) box.flow.append(headingElement(title, box.chapter));
     box.flow.append(...inLines(box.paragraphs, (at) => chapter.looks?.[box.from + at]?.joins !== undefined));
   }
 }

@@ -8,15 +8,20 @@ export function isPicture(target: EventTarget | null): target is HTMLImageElemen
   return target instanceof HTMLImageElement && target.matches('.fig-image[src]');
 }
 
-export function wireCloserLook({ content, fog }: ReaderView): void {
+export function wireCloserLook(reader: ReaderView): void {
+  const { content } = reader;
   const sheet = element('div', { id: 'closer-look', popover: 'manual' });
   document.body.append(sheet);
   const popover = createPopover(sheet);
 
   content.addEventListener('click', ({ target }) => {
     // Under fog the pointer clears it.
-    if (isPicture(target) && !fog.isOn)
-      popover.open(target, element('img', { src: target.src, alt: target.alt }));
+    if (!isPicture(target) || reader.fog.isOn) return;
+    const picture = element('img', { alt: target.alt });
+    popover.open(target, picture);
+    void reader.addressOf(target).then((address) => {
+      if (address) picture.src = address;
+    });
   });
   sheet.addEventListener('click', popover.close);
   document.addEventListener(

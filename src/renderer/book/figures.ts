@@ -21,6 +21,8 @@ export interface Figures {
   create(asset: string, alt: string): HTMLElement;
   /** Sees to it that the picture comes. */
   load(image: HTMLImageElement): void;
+  /** For showing the picture once more: the address that it came from may have been given up since. */
+  addressOf(image: HTMLImageElement): Promise<string | null>;
 }
 
 /** `show` is called with a change that may move text: it makes the change and keeps the place. */
@@ -96,6 +98,7 @@ export function createFigures(
       return wrap;
     },
     load: (image) => void load(image),
+    addressOf: async ({ dataset }) => (await pictureOf(dataset.asset!))?.url ?? null,
   };
 }
 

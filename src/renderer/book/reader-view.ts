@@ -36,6 +36,12 @@ export interface ReaderViewChange {
   readonly pagingLevel: PagingLevel;
 }
 
+/** What a search has found. */
+export interface FoundRange extends BookRange {
+  /** Not in a paragraph, but in the title that stands above the chapter. */
+  readonly isInTitle?: boolean;
+}
+
 export type OptionAnswer = { readonly ok: true } | { readonly ok: false; readonly reason: string };
 
 const START_OPTIONS: OptionSet = {
@@ -185,6 +191,11 @@ export class ReaderView implements NotesReader {
     return this.options.paging !== 'off';
   }
 
+  /** Where the picture can be had from now; null where it can't. */
+  addressOf(picture: HTMLImageElement): Promise<string | null> {
+    return this.figures.addressOf(picture);
+  }
+
   // Moving
 
   get page(): number {
@@ -244,8 +255,9 @@ export class ReaderView implements NotesReader {
 
   /** False for a place that the book doesn't have. The first words of a chapter come with its heading. */
   reveal(place: BookPlace, below = 0): boolean {
-    if (!this.chapters.paragraph(place)) return false;
+    // Also to one that is only a title, and has no paragraph.
     if (place.paragraph === 0 && place.offset === 0) return this.openChapter(place.chapter);
+    if (!this.chapters.paragraph(place)) return false;
     this.paging.goTo({ ...place, below });
     return true;
   }
@@ -267,7 +279,13 @@ export class ReaderView implements NotesReader {
   }
 
   /** Goes to what a search has found, clears it of fog and colours it; null takes the colour away. */
-  showFound(found: BookRange | null): void {
+  showFound(found: FoundRange | null): void {
+    if (found?.isInTitle) {
+      this.found = null;
+      this.way.lead(() => this.openChapter(found.chapter));
+      colourFound(this.chapters.heading(found.chapter), found);
+      return;
+    }
     this.found = found;
     const paragraph = found && this.chapters.paragraph(found);
     colourFound(paragraph, found);
@@ -364,6 +382,17 @@ export class ReaderView implements NotesReader {
   /** Null when nothing is selected, or only blanks. */
   selection(): BookSelection | null {
     return this.doc && selectionIn(this.content, this.doc);
+  }
+
+  /** The chapter on the page, however many pages it has. */
+  selectChapter(): void {
+    const { boxes } = this.chapters;
+    const { chapter } = this.paging.flow;
+    const texts = [...boxes.keys()]
+      .filter((index) => boxes[index]!.chapter === chapter)
+      .map((index) => this.chapters.ready(index).flow);
+    const [first, last] = [texts[0], texts.at(-1)];
+    if (first && last) document.getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length);
   }
 
   // Within

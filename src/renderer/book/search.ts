@@ -4,14 +4,15 @@
  */
 
 import type { DocumentModel } from '../../core/book/document.ts';
-import { type BookHit, type BookSearchStep, searchBookSteps } from '../../core/book/search.ts';
+import { drawnTitle } from '../../core/book/length.ts';
+import { type BookHit, searchBookSteps } from '../../core/book/search.ts';
 import { type ScanState, scanStatusSuffix } from '../../core/search/budget.ts';
 import { stepCursor } from '../../core/search/hits.ts';
 import { element } from '../dom/element.ts';
 import type { MemoryWatch } from '../search/memory.ts';
 import type { SearchSurface, SearchTab } from '../search/surface.ts';
 import { titleToShow } from './contents.ts';
-import type { ReaderView } from './reader-view.ts';
+import type { FoundRange, ReaderView } from './reader-view.ts';
 
 /** The longest that a slice keeps the window from answering, if no single chapter takes longer. */
 const READER_FIND_STEP_MS = 12;
@@ -19,8 +20,16 @@ const TYPING_PAUSE_MS = 200;
 /** Of a chapter's title, beside a hit. */
 const TITLE_CHARS = 4;
 
+type Hit = BookHit & FoundRange;
+
+interface Step {
+  readonly hits: readonly Hit[];
+  readonly done: boolean;
+  readonly chaptersScanned: number;
+}
+
 interface Scan extends MemoryWatch {
-  readonly steps: Iterator<BookSearchStep, void>;
+  readonly steps: Iterator<Step, void>;
   /** Chapters. */
   scanned: number;
 }
@@ -32,7 +41,7 @@ export function createBookSearch(
   tab: SearchTab,
   closed: AbortSignal,
 ): SearchSurface {
-  let hits: BookHit[] = [];
+  let hits: Hit[] = [];
   let cursor = -1;
   /** As it was typed. */
   let query = '';
@@ -60,7 +69,7 @@ export function createBookSearch(
       tab.setHits('');
       return;
     }
-    const steps = searchBookSteps(doc, text, { ignoreCase });
+    const steps = searchSteps(doc, text, ignoreCase);
     scan = { steps, scanned: 0, lastMemCheck: 0 };
     goOn(scan);
   }
@@ -164,4 +173,17 @@ export function createBookSearch(
       showCount('stopped');
     },
   };
+}
+
+/** The titles above the chapters are on the page, too. */
+function* searchSteps(doc: DocumentModel, query: string, ignoreCase: boolean): Generator<Step, void> {
+  for (const step of searchBookSteps(doc, query, { ignoreCase })) {
+    const chapter = step.chaptersScanned - 1;
+    const title = drawnTitle(doc.chapters[chapter]!, chapter);
+    const titles = { title: '', chapters: [{ title, paragraphs: [title] }] };
+    const inTitle = [...searchBookSteps(titles, query, { ignoreCase })].flatMap(({ hits }) =>
+      hits.map((hit) => ({ ...hit, chapter, isInTitle: true })),
+    );
+    yield { ...step, hits: [...inTitle, ...step.hits] };
+  }
 }

@@ -54,14 +54,43 @@ export function keepSelectionOnPage(viewport: HTMLElement, content: HTMLElement)
   document.addEventListener('selectionchange', () => {
     const selection = document.getSelection();
     if (!pointer || !selection?.anchorNode || !content.contains(selection.anchorNode)) return;
-    const page = content.getBoundingClientRect();
-    const x = Math.min(Math.max(pointer.clientX, page.left + 1), page.right - 1);
-    const y = Math.min(Math.max(pointer.clientY, page.top + 1), page.bottom - 1);
-    if (x === pointer.clientX && y === pointer.clientY) return;
-    const caret = document.caretPositionFromPoint(x, y);
-    if (!caret || !content.contains(caret.offsetNode)) return;
-    if (caret.offsetNode === selection.focusNode && caret.offset === selection.focusOffset) return;
-    if (selection.isCollapsed) selection.collapse(caret.offsetNode, caret.offset);
-    else selection.extend(caret.offsetNode, caret.offset);
+    const place = nearestPlace(content, pointer);
+    if (!place || (place[0] === selection.focusNode && place[1] === selection.focusOffset)) return;
+    if (selection.isCollapsed) selection.collapse(...place);
+    else selection.extend(...place);
   });
+}
+
+/** Null where the browser finds the place itself. */
+function nearestPlace(
+  content: HTMLElement,
+  { clientX, clientY }: MouseEvent,
+): readonly [node: Node, offset: number] | null {
+  const column = nearestColumn(content, clientX);
+  const x = Math.min(Math.max(clientX, column.left + 1), column.right - 1);
+  const y = Math.min(Math.max(clientY, column.top + 1), column.bottom - 1);
+  const caret = document.caretPositionFromPoint(x, y);
+  if (!caret || !content.contains(caret.offsetNode)) return null;
+  const flow = content.querySelector(':scope > .on > .flow');
+  if (flow && !flow.contains(caret.offsetNode)) {
+    // Behind the chapter's last line, its start would be found.
+    const last = [...flow.querySelectorAll('p')].at(-1);
+    return last ? [last, last.childNodes.length] : null;
+  }
+  return x === clientX && y === clientY ? null : [caret.offsetNode, caret.offset];
+}
+
+/** Where lines of the page can stand: the page itself is wider, and beyond them the chapter's start is found. */
+function nearestColumn(content: HTMLElement, x: number): Omit<DOMRect, 'toJSON'> {
+  const page = content.getBoundingClientRect();
+  const text = content.querySelector(':scope > .on') ?? content.firstElementChild;
+  if (!text) return page;
+  const { width } = text.getBoundingClientRect();
+  const { columnCount, columnGap } = getComputedStyle(text);
+  const [count, gap] = [Number(columnCount) || 1, Number.parseFloat(columnGap) || 0];
+  const step = (width + gap) / count;
+  const start = page.left + (page.width - width) / 2;
+  const column = Math.round((x - start - (step - gap) / 2) / step);
+  const left = start + step * Math.min(Math.max(0, column), count - 1);
+  return new DOMRect(left, page.top, step - gap, page.height);
 }

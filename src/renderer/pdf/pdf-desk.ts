@@ -9,6 +9,7 @@ import { elementById } from '../dom/element.ts';
 import { stemOf } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { createInfo } from '../shell/info.ts';
+import { ctrl } from '../shell/keys/press.ts';
 import { zoomKeys } from '../shell/keys/zoom.ts';
 import type { ContentsRow, Enter, Entry, PdfFile } from '../shell/open-file.ts';
 import { type Direction, moveKey, type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
@@ -50,7 +51,12 @@ export function createPdfDesk(page: FilePage): PdfDesk {
     if (down !== 0) return view?.hidden(down > 0) ?? 0;
     return across < 0 ? host.scrollLeft : host.scrollWidth - host.clientWidth - host.scrollLeft;
   }
-  const keys = [...zoomKeys(() => state.file?.zoom), moveKey(host, hidden), ...pageKeys(turns)];
+  const keys = [
+    ...zoomKeys(() => state.file?.zoom),
+    { meant: ctrl('a', 'A'), act: () => view?.selectPage() },
+    moveKey(host, hidden),
+    ...pageKeys(turns),
+  ];
   const isPaged = ({ deltaY }: WheelEvent) =>
     deltaY === 0 ? host.scrollWidth <= host.clientWidth : hidden({ across: 0, down: deltaY }) <= 1;
 

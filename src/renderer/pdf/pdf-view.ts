@@ -134,6 +134,12 @@ export class PdfView extends FoggedPictures {
     return true;
   }
 
+  /** The text of the page on the screen. */
+  selectPage(): void {
+    const text = this.#boxes.get(this.shownPage)?.element.querySelector('.pdf-text-layer');
+    if (text) document.getSelection()?.selectAllChildren(text);
+  }
+
   // Size
 
   /** 1 fits the width. */

@@ -6,6 +6,7 @@ import { element, elementById } from '../dom/element.ts';
 import { stemOf } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { createInfo } from '../shell/info.ts';
+import { ctrl } from '../shell/keys/press.ts';
 import { zoomKeys } from '../shell/keys/zoom.ts';
 import type { Enter, Entry, Picture } from '../shell/open-file.ts';
 import { moveKey, type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
@@ -39,7 +40,13 @@ export function createPictureDesk(page: FilePage): PictureDesk {
   };
   /** An enlarged picture is moved, and stays when its edge is met. */
   const moving = moveKey(host, () => (view?.isLarger ? Number.POSITIVE_INFINITY : 0));
-  const keys = [...zoomKeys(() => state.file?.zoom), moving, ...pageKeys(turns)];
+  const keys = [
+    ...zoomKeys(() => state.file?.zoom),
+    // The browser would select what stands around the picture.
+    { meant: ctrl('a', 'A'), act: () => {} },
+    moving,
+    ...pageKeys(turns),
+  ];
 
   new ResizeObserver(() => view?.relayout()).observe(host, { box: 'border-box' });
   page.onChange(['themeId'], () => view?.refreshFog());
