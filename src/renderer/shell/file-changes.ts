@@ -17,6 +17,8 @@ export interface FileChanges {
 
 type Reason = 'changed' | 'gone' | 'replaced';
 
+const LOSES_EDITS = '刷新会丢弃未保存的编辑';
+
 export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeModes }): FileChanges {
   const { state, koviReader, elements, changeModes } = page;
   const bar = elements['file-changed-bar'];
@@ -55,7 +57,9 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     if (page.leaving.hasUnsavedWork() && !(await page.leaving.confirmLeave('刷新'))) return;
     const place = page.positions.collectPosition();
     hideFileChangedBar();
-    await page.opening.open(() => koviReader.reload(path, options), { failure: '无法刷新', place });
+    const givesWay = options?.keepEncoding === true;
+    await page.opening.open(() => koviReader.reload(path, options), { failure: '无法刷新', place, givesWay });
+    if (givesWay && page.leaving.hasUnsavedWork()) showFileChangedBar('changed', LOSES_EDITS);
   }
 
   const refreshCurrent = () => refresh();
@@ -71,7 +75,7 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   function react(reason: Reason, note?: string): void {
     if (reason === 'changed' && ignoresGrowth && changeModes.changeMode === 'tail') return;
     if (reason === 'gone' || changeModes.changeMode !== 'auto') showFileChangedBar(reason, note);
-    else if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, '刷新会丢弃未保存的编辑');
+    else if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, LOSES_EDITS);
     else void refresh({ keepEncoding: true });
   }
 

@@ -221,6 +221,27 @@ describe('opening by path', () => {
     expect(questions).toHaveLength(4);
   });
 
+  it.each([
+    [true, []],
+    [false, ['切换文件：有未保存的更改']],
+  ])('drops nothing that was changed while a file was on its way: %s', async (givesWay, asked) => {
+    const { opening, page, leaving, state, waiting, questions } = openingPage();
+    const edits: string[] = [];
+    leaving.guard({ reasons: () => edits, save: async () => false, discard() {} });
+    const arrive = async (opened: Promise<unknown>) => {
+      for (let n = 0; n < 4; n++) {
+        await settle();
+        waiting.pop()?.send();
+      }
+      return opened;
+    };
+    await arrive(opening.openByPath('/a.txt'));
+    const opened = opening.open(() => page.koviReader.reopen('/b.txt'), { givesWay });
+    edits.push('1 处表格编辑未保存');
+    expect(await arrive(opened)).toBeNull();
+    expect([state.file?.path, questions]).toEqual(['/a.txt', asked]);
+  });
+
   it('ends the old file before the new one enters, and keeps what lies over it only for a refresh', async () => {
     const { opening, page, state, closed, waiting } = openingPage();
     const open = async (path: string) => {

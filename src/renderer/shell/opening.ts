@@ -19,6 +19,8 @@ export interface OpenHow {
   readonly failure?: string | null;
   /** Where to read on when no place is stored for the file. */
   readonly place?: ReadingPosition | null;
+  /** Nobody has asked for the file: it gives way to what isn't saved, without a question. */
+  readonly givesWay?: boolean;
 }
 
 /** Whether nothing was chosen since. */
@@ -113,6 +115,12 @@ export function wireOpening(page: OpeningContext): Opening {
     else await page.koviReader.reopen(file.path, file.kind === 'text' ? file.rowsName : undefined);
   }
 
+  /** While a file is on its way, a person may change something in the one that still shows. */
+  async function mayLeave(givesWay: boolean): Promise<boolean> {
+    if (!page.leaving.hasUnsavedWork()) return true;
+    return !givesWay && (await page.leaving.confirmLeave('切换文件'));
+  }
+
   function openBook(answer: Opened, place: ReadingPosition | null = null): ReturnType<Opening['openBook']> {
     const kind = kinds.find((each) => each.takes(answer));
     if (!kind) throw new Error(`No view for ${answer.name}`);
@@ -147,7 +155,7 @@ export function wireOpening(page: OpeningContext): Opening {
     if (isWaiting) slow = setTimeout(() => page.change({ isOpening: true }), SLOW_MS);
   }
 
-  const open: Opening['open'] = async (ask, { failure = FAILURE, place = null } = {}) => {
+  const open: Opening['open'] = async (ask, { failure = FAILURE, place = null, givesWay = false } = {}) => {
     const turn = ++asked;
     awaitFile(true);
     const isLatest = choose();
@@ -158,6 +166,11 @@ export function wireOpening(page: OpeningContext): Opening {
       if (!answer || !isLatest()) return null;
       if (answer.error !== undefined) return tell(answer.error || '未知错误');
       await page.options.prefetch(answer.path, isLatest);
+      if (!isLatest()) return null;
+      if (!(await mayLeave(givesWay))) {
+        void takeBackShownFile().catch(() => {});
+        return null;
+      }
       return isLatest() ? await openBook(answer, place) : null;
     } catch (error) {
       return tell(messageOf(error));
