@@ -19,7 +19,8 @@ function visibleLines(source: string): Promise<string[]> {
     const { documentElement } = new DOMParser().parseFromString(source, 'application/xhtml+xml');
     const error = documentElement.querySelector('parsererror');
     if (error) throw new Error(error.textContent ?? '');
-    for (const note of documentElement.querySelectorAll('aside')) note.remove();
+    for (const note of documentElement.querySelectorAll('[*|type="footnote"], [role="doc-footnote"]'))
+      note.remove();
     document.body.replaceChildren(...documentElement.querySelector('body')!.childNodes);
     // biome-ignore lint/performance/useDomNodeTextContent: the text as it is set, with its lines.
     return document.body.innerText.split('\n');

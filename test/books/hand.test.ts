@@ -192,6 +192,18 @@ describe('notes', () => {
   });
 });
 
+it('shows a note of an older version where its words stand now', async () => {
+  await page.evaluate(() => {
+    const text = book.view.doc!.chapters[2]!.paragraphs[4]!.slice(2, 40);
+    const place = { chapter: 0, paragraph: 3, start: 0, end: text.length };
+    book.open({ title: '', chapters: [{ title: '一', paragraphs: ['字', `甲${text}`] }] });
+    book.view.setAnnotations([{ id: 'a', ...place, type: 'highlight', text }]);
+  });
+  const [[, words] = []] = await marks();
+  expect(words).toHaveLength(38);
+  expect(await page.evaluate(() => book.view.revealAnnotation('a'))).toBe(true);
+});
+
 describe('fog', () => {
   const cleared = () => page.evaluate(() => book.view.fogUnlockedChars);
 

@@ -1,7 +1,7 @@
 /**
  * Books as the common ways of making EPUB files write them, each with the habits that readers stumble over: a novel
- * converted from a text, one from a publisher, one written in a word processor, one in a markup language, and an old one
- * converted from another format.
+ * converted from a text, one from a publisher, one written in a word processor, one in a markup language, an old one
+ * converted from another format, and the manual of a program with boxes, steps and a chapter that goes over two documents.
  */
 
 const CHINESE = [
@@ -205,6 +205,31 @@ ${prose(CHINESE, at, 25)
   };
 }
 
+function programManual(): Record<string, string> {
+  const names = ['index.xhtml', 'use.xhtml', 'use_split.xhtml'];
+  const box = (kind: string, ...texts: readonly string[]) =>
+    `<div class="admonition ${kind}">${texts.map((text) => `<p>${text}</p>`).join('\n')}</div>`;
+  const label = (at: number) =>
+    `<span class="label"><span>[</span><a role="doc-backlink" href="#r${at}">${at}</a><span>]</span></span>`;
+  const page = (body: string) => xhtml(`<body><div class="body" role="main">${body}</div></body>`);
+  return {
+    ...container('a.opf', names, '<item id="nav" href="nav.xhtml" properties="nav"/>'),
+    'nav.xhtml': xhtml(
+      '<body><nav epub:type="toc"><ol><li><a href="index.xhtml">Manual</a></li><li><a href="use.xhtml">Use</a></li></ol></nav></body>',
+    ),
+    'index.xhtml': page(`<section><h1>Manual</h1><p>${ENGLISH[0]}</p></section>`),
+    'use.xhtml': page(`<section><h1><span class="section-number">1. </span>Use</h1>
+<p>Before<a role="doc-noteref" id="r1" href="#n1">[1]</a> 10<sup>8</sup> and <math xmlns="http://www.w3.org/1998/Math/MathML"><semantics>
+<mrow><mn>3</mn><mo>+</mo><mn>4</mn></mrow><annotation encoding="TeX">3 + 4</annotation></semantics></math></p>
+${box('note', 'Note', 'Do not turn off the computer.')}<aside class="sidebar"><p>Aside</p><p>${ENGLISH[3]}</p></aside>
+<ol class="arabic"><li><p>Open it.</p></li><li><p>Close it.</p><blockquote><div>Quoted</div></blockquote></li></ol>
+<table><thead><tr><th><p>Key</p></th><th><p>Use</p></th></tr></thead><tbody><tr><td>a</td><td>b</td></tr></tbody></table>
+<aside class="footnote-list"><aside class="footnote" id="n1" role="doc-footnote">${label(1)}<p>A note.</p></aside></aside>
+<p>The sentence goes</p></section>`),
+    'use_split.xhtml': page(`<p>on in another document.</p><pre>if (a) {\n  b();\n}</pre>`),
+  };
+}
+
 export interface Sample {
   /** The texts of the archive by entry name. */
   readonly files: Readonly<Record<string, string>>;
@@ -217,5 +242,6 @@ export const SAMPLES: Readonly<Record<string, Sample>> = {
   'a publisher’s book': { files: publishedBook(), rows: 6 },
   'a word processor’s export': { files: exportedReport(), rows: 3 },
   'a book written in markup': { files: markupManual(), rows: 4 },
+  'the manual of a program': { files: programManual(), rows: 2 },
   'an old book from another format': { files: convertedBook(), rows: 4 },
 };

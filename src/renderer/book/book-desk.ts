@@ -3,7 +3,7 @@
  * word about a book so long that its pages turn slowly.
  */
 
-import type { DocumentModel } from '../../core/book/document.ts';
+import { BODY_TITLE, type DocumentModel } from '../../core/book/document.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf } from '../../core/text/domains.ts';
 import { diffImpact, valueLabel } from '../../core/view/options.ts';
@@ -16,7 +16,7 @@ import { alt, ctrl } from '../shell/keys/press.ts';
 import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
 import { wireCloserLook } from './closer-look.ts';
-import { chapterRows, currentRow } from './contents.ts';
+import { chapterRows, currentRow, titleToShow } from './contents.ts';
 import { wireFootnotes } from './footnotes.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
 import { createBookSearch } from './search.ts';
@@ -91,6 +91,7 @@ export function createBookDesk(page: FilePage): BookDesk {
     reader.load(doc, [], options);
     // Until it is known where the reader left off: the first page would flash up.
     host.classList.add('opening');
+    const hasTitles = doc.chapters.some(({ title }) => title !== BODY_TITLE);
     /** As it was when the reader came there: a new layout alone is no news. */
     let last: Extract<ReadingPosition, { kind: 'reader' }> | null = null;
     return {
@@ -129,8 +130,8 @@ export function createBookDesk(page: FilePage): BookDesk {
       search: (tab) => createBookSearch(doc, reader, tab, closed),
       notes: notes.open(doc, path, closed),
       facts() {
-        const { page, pages, chapterTitle, columns } = change!;
-        return { page, pages, chapterTitle, actualColumns: columns };
+        const { page, pages, chapterTitle: title, columns } = change!;
+        return { page, pages, chapterTitle: hasTitles ? titleToShow(title) : '', actualColumns: columns };
       },
       goToPage: (number) => reader.gotoPage(number),
       resetFog: () => reader.resetFog(),
