@@ -59,6 +59,25 @@ it.each<[what: string, body: string, book: string[][]]>([
   expect(read(body)).toEqual(book);
 });
 
+it('tells how its lines, raised characters and cells are set', () => {
+  const raised = (text: string) =>
+    `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>${text}</w:t></w:r>`;
+  const item = '<w:pPr><w:numPr/></w:pPr>';
+  const cell = (text: string) => `<w:tc>${p(text)}</w:tc>`;
+  const document = `<w:p>${item}${r('  10')}${raised('8')}<w:r><w:br/><w:br/></w:r>${r('x')}</w:p>
+    <w:tbl><w:tr>${cell('a')}${cell('b')}</w:tr><w:tr>${cell('c')}</w:tr></w:tbl>`;
+  const [chapter] = parseDocx(new Map([['word/document.xml', document]])).chapters;
+  expect(chapter).toMatchObject({
+    paragraphs: ['· 108\n\nx', 'a', 'b', 'c'],
+    looks: [
+      { spans: [{ start: 4, end: 5, kind: 'sup' }], breaks: [{ at: 7, lines: 2, indent: 0 }] },
+      null,
+      { joins: 'cell' },
+      null,
+    ],
+  });
+});
+
 it('knows the numbered headings of localised documents by the names of their styles', () => {
   const style = (id: string, name: string) =>
     `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/></w:style>`;
