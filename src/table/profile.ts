@@ -168,6 +168,15 @@ export function resolveFile({ defaults, files }: CsvProfile, fileName: string): 
   return { ...defaults, ...own, _hasFileOverride: Object.keys(own).length > 0 };
 }
 
+/** Whether a person has settled anything about this file or one of its columns; defaults hold for others too. */
+export function hasSettingsOf({ files, columns, negations }: CsvProfile, fileName: string): boolean {
+  const ofColumns = columnKey(fileName, '');
+  return (
+    ownEntry(files, fileName) !== undefined ||
+    [...Object.keys(columns), ...negations].some((key) => key.startsWith(ofColumns))
+  );
+}
+
 export interface ResolvedColumn {
   readonly spec: ColumnSpec | null;
   readonly compareMode: CompareMode | null;

@@ -67,7 +67,7 @@ it('stores the places of two windows that save and close at once', async () => {
   await Promise.all([saveAndClose(left, novel, 1200), saveAndClose(right, proto, 2100)]);
   expect(await app.ended).toBe(0);
   const { 'positions.json': positions, ...others } = readingState();
-  expect(others).toEqual({});
+  expect(Object.keys(others)).toEqual(['root.json']);
   expect(Object.entries(JSON.parse(positions!).positions)).toEqual([
     ['__proto__', { kind: 'text', line: 2100 }],
     ['长夜.txt', { kind: 'text', line: 1200 }],
@@ -100,7 +100,7 @@ it('writes nothing into a folder that is only read, and needs no right to', asyn
   await closeWindow(page);
   expect(await app.ended).toBe(0);
   expect(readdirSync(books)).toEqual(before);
-  expect(Object.keys(readingState())).toEqual(['positions.json']);
+  expect(Object.keys(readingState()).sort()).toEqual(['positions.json', 'root.json']);
   expect(app.output()).not.toContain('写入失败');
 });
 

@@ -18,6 +18,8 @@ export const STATE_LOOSE = '_loose';
 export const POSITIONS_FILENAME = 'positions.json';
 export const FOG_FILENAME = 'fog.json';
 export const NARRATION_FILENAME = 'narration.json';
+/** Tells whose reading state the folder holds. */
+export const STATE_ROOT_FILENAME = 'root.json';
 
 const MIB = 1024 * 1024;
 

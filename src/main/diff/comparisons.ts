@@ -22,7 +22,7 @@ export interface ComparisonsContext {
   isPageAlive(page: PageId): boolean;
   readonly registry: FileRegistry;
   readonly startDiff: StartDiff;
-  readonly workspaces: Pick<Workspaces, 'projectStoreForWindow'>;
+  readonly workspaces: Pick<Workspaces, 'recordsOf'>;
 }
 
 export interface Comparisons {
@@ -46,8 +46,7 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
     comparisons.get(page)?.find(({ paths }) => paths[0] === pathA && paths[1] === pathB);
 
   function create(page: PageId, pair: DiffPair): Comparison {
-    const tableSettings = (path: string) =>
-      settingsOf(ctx.workspaces.projectStoreForWindow(page, path), path);
+    const tableSettings = (path: string) => ctx.workspaces.recordsOf(page, path)('tables', settingsOf);
     const notices: ComparisonNotices = {
       progress: (progress) => push(page, 'diff:progress', { ...pair, ...progress }),
       done: (summary) => push(page, 'diff:done', { ...pair, summary }),
@@ -119,7 +118,7 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
   };
 }
 
-/** What a person has settled about a table: that of its workspace counts, else that of its own folder. */
+/** What a person has settled about a table. */
 async function settingsOf(store: ProjectStore, path: string): Promise<FileSettings> {
   const { profile } = await store.readCsvProfile();
   return fileSettings(profile, relativeInProject(store.root ?? dirname(path), path) || fileNameOf(path));

@@ -84,7 +84,7 @@ it('keeps the positions of two windows on one folder that close at once', async 
     'a.txt': { kind: 'text', line: 1 },
     'b.txt': { kind: 'text', line: 2 },
   });
-  expect(await readdir(store.stateDir())).toEqual(['positions.json']);
+  expect(await readdir(store.stateDir())).toEqual(['positions.json', 'root.json']);
 });
 
 describe('the workspace of a window', () => {

@@ -14,7 +14,7 @@ import type { RunFileWork } from '../files/file-work.ts';
 import type { FileService } from '../files/service.ts';
 import { type ImportContext, registerImportChannels } from './import-channels.ts';
 import { listProjectFiles } from './listing.ts';
-import { openProject } from './store.ts';
+import { openProject, type ProjectStore } from './store.ts';
 
 export interface ProjectContext extends ImportContext {
   /** The file each window shows. */
@@ -81,6 +81,7 @@ function registerWorkspaceChannels(ctx: ProjectContext): void {
     const path = ctx.windowActiveFile.get(page);
     if (path !== undefined) ctx.releaseCurrentFileOf(page, path);
     ctx.windowActiveFile.delete(page);
+    ctx.workspaces.leaveFile(page);
     if (roots.has(page)) await ctx.recordWindowActivity(page).catch(() => {});
     return DONE;
   });
@@ -112,63 +113,82 @@ const INVALID_PATH = { ok: false, error: 'invalid-path' } as const;
 const INVALID_ARGS = { ok: false, error: 'invalid-args' } as const;
 
 function registerAnnotationChannels({ handlers: { handle }, workspaces }: ProjectContext): void {
-  const { projectStoreForWindow: storeFor, savedStoreForWindow: savedStoreFor } = workspaces;
+  const marksOf = <Reply>(
+    page: PageId,
+    path: string,
+    use: (store: ProjectStore, path: string) => Promise<Reply>,
+  ) => workspaces.recordsOf(page, path)('annotations', use);
 
-  handle('project:annotations-load', async (page, { path }) =>
-    path ? (await savedStoreFor(page, path)).readAnnotations(path) : { list: [], state: 'none' },
+  handle('project:annotations-load', (page, { path }) =>
+    path ? marksOf(page, path, (store, path) => store.readAnnotations(path)) : { list: [], state: 'none' },
   );
   handle('project:annotations-save', (page, { path, list, baseRev }) =>
-    path ? storeFor(page, path).writeAnnotations(path, list, baseRev) : INVALID_PATH,
+    path ? marksOf(page, path, (store, path) => store.writeAnnotations(path, list, baseRev)) : INVALID_PATH,
   );
   handle('project:merge-annotations', (page, { path, remoteList, remoteRev, localList }) =>
-    path ? storeFor(page, path).mergeAnnotations(path, remoteList, remoteRev, localList) : INVALID_PATH,
+    path
+      ? marksOf(page, path, (store, path) => store.mergeAnnotations(path, remoteList, remoteRev, localList))
+      : INVALID_PATH,
   );
   handle('project:annotation-add', (page, { path, annotation, baseRev, operationId }) =>
     path && annotation
-      ? storeFor(page, path).addAnnotation(path, annotation, baseRev ?? 0, operationId)
+      ? marksOf(page, path, (store, path) => store.addAnnotation(path, annotation, baseRev ?? 0, operationId))
       : INVALID_ARGS,
   );
   handle('project:annotation-update', (page, { path, id, patch, baseRev, operationId }) =>
     path && id
-      ? storeFor(page, path).updateAnnotation(path, id, patch ?? {}, baseRev ?? 0, operationId)
+      ? marksOf(page, path, (store, path) =>
+          store.updateAnnotation(path, id, patch ?? {}, baseRev ?? 0, operationId),
+        )
       : INVALID_ARGS,
   );
   handle('project:annotation-delete', (page, { path, id, baseRev, operationId }) =>
-    path && id ? storeFor(page, path).deleteAnnotation(path, id, baseRev ?? 0, operationId) : INVALID_ARGS,
+    path && id
+      ? marksOf(page, path, (store, path) => store.deleteAnnotation(path, id, baseRev ?? 0, operationId))
+      : INVALID_ARGS,
   );
 }
 
 function registerReadingChannels({ handlers: { handle }, workspaces, logError }: ProjectContext): void {
-  const { projectStoreForWindow: storeFor, savedStoreForWindow: savedStoreFor } = workspaces;
+  const { recordsOf } = workspaces;
 
   handle('project:view-load', async (page, { path }) => {
-    const store = path ? await savedStoreFor(page, path) : null;
-    const key = store?.viewKeyFor(path);
-    if (!store || !key) return null;
-    const { map, rev } = await store.readViews();
-    return { entry: entryOf(map, key), base: rev };
+    if (!path) return null;
+    return recordsOf(page, path)('views', async (store, path) => {
+      const key = store.viewKeyFor(path);
+      if (!key) return null;
+      // Other files' entries stand there too, and the revision covers them all.
+      await store.changesDone();
+      const { map, rev } = await store.readViews();
+      return { entry: entryOf(map, key), base: rev };
+    });
   });
   handle('project:view-save', (page, { path, entry, base }) =>
-    path ? storeFor(page, path).writeView(path, entry ?? null, base) : false,
+    path
+      ? recordsOf(page, path)('views', (store, path) => store.writeView(path, entry ?? null, base))
+      : false,
   );
   handle('project:style-load', async (page, { path }) =>
-    path ? (await (await savedStoreFor(page, path)).readProject()).project.style : null,
+    path ? (await workspaces.projectStoreForWindow(page, path).readProject()).project.style : null,
   );
-  handle('project:fog-load', async (page, { path }) =>
-    path ? (await savedStoreFor(page, path)).readFog(path) : null,
+  handle('project:fog-load', (page, { path }) =>
+    path ? recordsOf(page, path)('fog', (store, path) => store.readFog(path)) : null,
   );
   handle('project:fog-save', (page, { path, blob }) =>
-    path ? storeFor(page, path).writeFog(path, blob ?? null) : false,
+    path ? recordsOf(page, path)('fog', (store, path) => store.writeFog(path, blob ?? null)) : false,
   );
   handle('project:fog-change', (page, { path, change }) =>
-    path ? storeFor(page, path).changeFog(path, change) : false,
+    path ? recordsOf(page, path)('fog', (store, path) => store.changeFog(path, change)) : false,
   );
-  handle('project:position-load', async (page, { path }) =>
-    path ? (await savedStoreFor(page, path)).readPosition(path) : null,
+  handle('project:position-load', (page, { path }) =>
+    path ? recordsOf(page, path)('positions', (store, path) => store.readPosition(path)) : null,
   );
   handle('project:position-save', async (page, { path, position }) => {
+    if (!path) return { ok: false };
     try {
-      const reply = path && (await storeFor(page, path).writePosition(path, position ?? null));
+      const reply = await recordsOf(page, path)('positions', (store, path) =>
+        store.writePosition(path, position ?? null),
+      );
       return { ok: reply ? reply.ok : false };
     } catch (error) {
       logError(`[positions] 保存失败：${messageOf(error)}`);

@@ -61,7 +61,7 @@ export function fogOperations(frame: StoreFrame): FogOperations {
     if (key === null) return false;
     /** A change is decided twice, mostly on the same part. */
     let decided: { readonly from: FogPart | undefined; readonly to: FogPart | undefined } | null = null;
-    return frame.change(FOG_FILENAME, file, async () => {
+    return frame.changeState(FOG_FILENAME, file, async () => {
       const { parts, state, version } = await readFogs();
       if (state === 'corrupted') throw new Error('fog.json 已损坏，拒绝覆写以保留原始数据');
       const stored = parts[key];

@@ -18,6 +18,8 @@ export interface StoreOptions {
   /** Milliseconds since the epoch. */
   readonly now?: () => number;
   readonly logError?: (message: string) => void;
+  /** Reading state of this folder was written. */
+  readonly onStateWritten?: (root: string) => Promise<void>;
 }
 
 export interface StoreFrame {
@@ -40,6 +42,8 @@ export interface StoreFrame {
   viewKeyFor(path: string): string | null;
   /** Changes a file. A change that fails is logged and answered with false. */
   change<T>(tag: string, file: StoredFile, decide: () => Promise<Decision<T>>): Promise<T | false>;
+  /** The same for a file of reading state. */
+  changeState<T>(tag: string, file: StoredFile, decide: () => Promise<Decision<T>>): Promise<T | false>;
 }
 
 export function storeFrame(root: string | null, options: StoreOptions): StoreFrame {
@@ -47,6 +51,15 @@ export function storeFrame(root: string | null, options: StoreOptions): StoreFra
   const stateId = workspaceStateId(root);
   const config = storedFolder(root ?? userDataDir, PROJECT_DIR, io);
   const state = storedFolder(join(userDataDir, STATE_DIR, stateId), '', io);
+
+  async function change<T>(tag: string, file: StoredFile, decide: () => Promise<Decision<T>>) {
+    try {
+      return await file.change(decide);
+    } catch (error) {
+      logError(`[${tag}] 写入失败：${messageOf(error)}`);
+      return false;
+    }
+  }
 
   return {
     root,
@@ -60,13 +73,16 @@ export function storeFrame(root: string | null, options: StoreOptions): StoreFra
     stateId: () => stateId,
     stateDir: () => state.path,
     viewKeyFor: (path) => (root === null ? looseKey(path) : relativeInProject(root, path) || null),
-    async change(tag, file, decide) {
-      try {
-        return await file.change(decide);
-      } catch (error) {
-        logError(`[${tag}] 写入失败：${messageOf(error)}`);
-        return false;
-      }
+    change,
+    async changeState(tag, file, decide) {
+      let isWritten = false;
+      const reply = await change(tag, file, async () => {
+        const decision = await decide();
+        isWritten = decision.content !== undefined;
+        return decision;
+      });
+      if (isWritten && reply !== false && root !== null) await options.onStateWritten?.(root);
+      return reply;
     },
   };
 }

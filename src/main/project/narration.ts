@@ -40,7 +40,7 @@ export function narrationOperations(frame: StoreFrame): NarrationOperations {
     async writeNarration(path, position) {
       const key = path ? frame.viewKeyFor(path) : null;
       if (key === null) return false;
-      return frame.change(NARRATION_FILENAME, file, async () => {
+      return frame.changeState(NARRATION_FILENAME, file, async () => {
         const table = await readTable();
         if (table.state === 'corrupted') throw new Error('narration.json 已损坏，拒绝覆写以保留原始数据');
         const next =

@@ -46,7 +46,7 @@ export function positionOperations(frame: StoreFrame): PositionOperations {
       if (key === null || !isPlausibleRelKey(key)) return { ok: false, error: 'out-of-project' };
       const next = normalizePosition(position);
       if (position !== null && !next) return { ok: false, error: 'invalid-position' };
-      return frame.change<PositionReply>(POSITIONS_FILENAME, file, async () => {
+      return frame.changeState<PositionReply>(POSITIONS_FILENAME, file, async () => {
         const { positions, state } = await readPositions();
         if (state === 'corrupted') throw new Error('positions.json 已损坏，拒绝覆写以保留原始数据');
         if (next ? samePosition(positions[key], next) : !(key in positions)) {

@@ -7,6 +7,8 @@ import { dirname } from 'node:path';
 import type { PageId } from '../../bridge/transport.ts';
 import { isPathWithin, relativeInProject } from '../../core/project/paths.ts';
 import type { StoreOptions } from './frame.ts';
+import { type FileRecords, OpenFiles } from './records.ts';
+import { StateFolders } from './state-folders.ts';
 import { openProject, type ProjectStore } from './store.ts';
 
 export interface SharedStore {
@@ -22,10 +24,12 @@ export interface Workspaces {
   effectiveRootFor(page: PageId, path?: string | null): string | null;
   /** After a file was opened: keeps a root that holds it, else moves the window to the file's folder. */
   ensureWorkspaceRootFor(page: PageId, path?: string | null): string | null;
-  /** The store that keeps what belongs to this file; never moves the window's root. */
+  /** The store of the window's root, else of the file's folder: new records of the file go there. */
   projectStoreForWindow(page: PageId, path: string): ProjectStore;
-  /** The same, to read from: once it holds what windows, also one that just closed, are still saving. */
-  savedStoreForWindow(page: PageId, path: string): Promise<ProjectStore>;
+  /** What is kept about a file, wherever it lies. */
+  recordsOf(page: PageId, path: string): FileRecords;
+  /** The window has closed its file. */
+  leaveFile(page: PageId): void;
   storeOfRoot(page: PageId, root: string | null): ProjectStore;
   /** A window that closed still has its late requests answered, but holds no store any more. */
   releaseWindowStores(page: PageId): void;
@@ -35,10 +39,12 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
   const windowProjectRoot = new Map<PageId, string>();
   const projectStores = new Map<string, SharedStore>();
   const closed = new Set<PageId>();
+  const stateFolders = new StateFolders(options.userDataDir);
+  const storeOptions = { ...options, onStateWritten: (root: string) => stateFolders.note(root) };
 
   function storeOfRoot(page: PageId, root: string | null): ProjectStore {
     const key = storeCacheKey(root);
-    const shared = projectStores.get(key) ?? { store: openProject(root, options), windows: new Set() };
+    const shared = projectStores.get(key) ?? { store: openProject(root, storeOptions), windows: new Set() };
     if (!closed.has(page)) {
       shared.windows.add(page);
       projectStores.set(key, shared);
@@ -46,10 +52,18 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
     return shared.store;
   }
 
-  function projectStoreForWindow(page: PageId, path: string): ProjectStore {
+  function rootFor(page: PageId, path: string): string | null {
     const roots = [windowProjectRoot.get(page), dirname(path)];
-    return storeOfRoot(page, roots.find((root) => root !== undefined && holds(root, path)) ?? null);
+    return roots.find((root) => root !== undefined && holds(root, path)) ?? null;
   }
+
+  const openFiles = new OpenFiles({
+    userDataDir: options.userDataDir,
+    now: options.now ?? Date.now,
+    rootFor,
+    storeOfRoot,
+    claimState: (root) => stateFolders.claim(root),
+  });
 
   return {
     windowProjectRoot,
@@ -58,19 +72,18 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
     effectiveRootFor: (page, path) => windowProjectRoot.get(page) ?? (path ? dirname(path) : null),
     ensureWorkspaceRootFor(page, path) {
       const root = windowProjectRoot.get(page) ?? null;
+      if (path) openFiles.leave(page);
       if (!path || (root !== null && holds(root, path))) return root;
       const folder = dirname(path);
       windowProjectRoot.set(page, folder);
       return folder;
     },
-    projectStoreForWindow,
-    async savedStoreForWindow(page, path) {
-      const store = projectStoreForWindow(page, path);
-      await store.changesDone();
-      return store;
-    },
+    projectStoreForWindow: (page, path) => storeOfRoot(page, rootFor(page, path)),
+    recordsOf: (page, path) => openFiles.recordsOf(page, path, !closed.has(page)),
+    leaveFile: (page) => openFiles.leave(page),
     releaseWindowStores(page) {
       closed.add(page);
+      openFiles.leave(page);
       for (const [key, { windows }] of projectStores) {
         if (windows.delete(page) && windows.size === 0) projectStores.delete(key);
       }

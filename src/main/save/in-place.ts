@@ -23,14 +23,15 @@ import type { FileWatch } from '../app/file-watch.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import { type BigFileSession, INDEX_SLICE_BYTES } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
-import { type ReadingData, shiftReadingData } from './reading-data.ts';
+import type { Workspaces } from '../project/workspaces.ts';
+import { shiftReadingData } from './reading-data.ts';
 import { changedMeanwhile, failure, failureOf, Refusal } from './refusal.ts';
 import { ReplacedFiles, type Writer, writerOf } from './writers.ts';
 
 export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
   readonly registry: Pick<FileRegistry, 'isOpen' | 'hold' | 'rewritten' | 'sendToViewsOf'>;
   /** The store that keeps what belongs to the file. */
-  readonly workspaces: { projectStoreForWindow(page: PageId, path: string): ReadingData };
+  readonly workspaces: Pick<Workspaces, 'recordsOf'>;
   /** What the disk of a folder has left; null where that can't be told. */
   readonly freeBytes?: (folder: string) => Promise<number | null>;
   readonly writerOf?: (fd: number) => Promise<Writer>;
@@ -270,8 +271,7 @@ class Save {
   async #shiftNotes(plan: EditPlan): Promise<string[]> {
     const { path } = this.#request;
     try {
-      const store = this.#ctx.workspaces.projectStoreForWindow(this.#page, path);
-      return await shiftReadingData(store, path, plan);
+      return await shiftReadingData(this.#ctx.workspaces.recordsOf(this.#page, path), plan);
     } catch (error) {
       return [`阅读数据存储不可用：${sentenceOf(error)}`];
     }

@@ -19,7 +19,7 @@ const WRITER = `
   const [path, times] = process.argv.slice(2);
   const { session } = registry.hold(path, () => {});
   await session.buildIndex();
-  const workspaces = { projectStoreForWindow() { throw new Error('No data'); } };
+  const workspaces = { recordsOf() { throw new Error('No data'); } };
   const saves = createSaves({ registry, workspaces, rebaseWatch() {}, writerOf: async () => null });
   for (let n = 1; n <= times; n++) {
     const ops = [{ kind: 'replace', base: 100, text: 'saved ' + n }];

@@ -18,13 +18,14 @@ import { addNegation, type CsvProfile, type FileSettings, setColumn, setFile } f
 import { fileNameOf } from '../files/names.ts';
 import { replyOf } from '../files/replies.ts';
 import type { FileService } from '../files/service.ts';
+import type { ProjectStore } from '../project/store.ts';
 import type { Workspaces } from '../project/workspaces.ts';
 import type { FolderScan } from './scan.ts';
 import type { RunTableWork, TablePlace } from './work.ts';
 
 export interface TableContext {
   readonly handlers: Pick<Handlers, 'handle'>;
-  readonly workspaces: Pick<Workspaces, 'projectStoreForWindow'>;
+  readonly workspaces: Pick<Workspaces, 'recordsOf'>;
   /** The system's save dialog; null when it was cancelled. */
   askSavePath(page: PageId, proposed: string): Promise<string | null>;
   readonly files: Pick<FileService, 'registry'>;
@@ -39,17 +40,22 @@ export function registerTableChannels(ctx: TableContext): void {
   /** By folder, what is left of its last scan. */
   const tableScans = new Map<string, FolderScan>();
 
-  /** The profile that counts for a file: that of its workspace, else of its own folder. */
-  function storeOf(page: PageId, path: string) {
-    const store = ctx.workspaces.projectStoreForWindow(page, path);
-    const root = store.root ?? dirname(path);
-    return { store, root, rel: relativeInProject(root, path) || fileNameOf(path) };
-  }
+  /** `use`: with the store whose profile counts for a file, the folder that this one belongs to, and the file's key there. */
+  const inProfile = <Reply>(
+    page: PageId,
+    path: string,
+    use: (store: ProjectStore, rel: string, root: string, path: string) => Promise<Reply>,
+  ) =>
+    ctx.workspaces.recordsOf(page, path)('tables', (store, path) => {
+      const root = store.root ?? dirname(path);
+      return use(store, relativeInProject(root, path) || fileNameOf(path), root, path);
+    });
 
   async function placeOf(page: PageId, path: string): Promise<TablePlace> {
-    const { store, rel } = storeOf(page, path);
-    const { profile } = await store.readCsvProfile();
-    return { path, rel, profile, shown: await shownAt(path, fileSettings(profile, rel)) };
+    const place = await inProfile(page, path, async (store, rel) => {
+      return { rel, profile: (await store.readCsvProfile()).profile };
+    });
+    return { path, ...place, shown: await shownAt(path, fileSettings(place.profile, place.rel)) };
   }
 
   /** Header and rows are read in one encoding: the one a person chose, else that of the profile, else the detected one. */
@@ -85,9 +91,11 @@ export function registerTableChannels(ctx: TableContext): void {
   handle('table:scan', (page, { path }) =>
     replyOf({}, async () => {
       const folder = dirname(path);
-      const { store, root } = storeOf(page, path);
-      const { profile } = await store.readCsvProfile();
-      const scan = await ctx.tableWork('scan', folder, profile, relativeInProject(root, folder) ?? '');
+      const { profile, dirRel } = await inProfile(page, path, async (store, _rel, root, path) => {
+        const { profile } = await store.readCsvProfile();
+        return { profile, dirRel: relativeInProject(root, dirname(path)) ?? '' };
+      });
+      const scan = await ctx.tableWork('scan', folder, profile, dirRel);
       tableScans.set(folder, scan);
       return scan.result;
     }),
@@ -117,12 +125,13 @@ export function registerTableChannels(ctx: TableContext): void {
     path: string,
     change: (profile: CsvProfile, rel: string) => { readonly profile: CsvProfile } & More,
   ) {
-    const { store, rel } = storeOf(page, path);
-    const reply = await store.patchCsvProfile((profile) => change(profile, rel));
-    if (!reply) return { error: '写入档案失败' };
-    if (!reply.ok) return { error: reply.error };
-    const { profile: _, ...more } = reply;
-    return { ...more, path: store.csvProfilePath()! };
+    return inProfile(page, path, async (store, rel) => {
+      const reply = await store.patchCsvProfile((profile) => change(profile, rel));
+      if (!reply) return { error: '写入档案失败' };
+      if (!reply.ok) return { error: reply.error };
+      const { profile: _, ...more } = reply;
+      return { ...more, path: store.csvProfilePath()! };
+    });
   }
 
   handle('table:confirm-spec', async (page, { path, column, spec }) => {

@@ -6,6 +6,7 @@
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { VoiceChangeReply } from '../../bridge/families/voices.ts';
+import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { BUILTIN_CATALOG } from '../../core/speech/catalog.ts';
 import type { AppContext } from '../context.ts';
@@ -70,11 +71,15 @@ export function registerVoiceChannels(ctx: VoiceContext): () => void {
 
 /** Reading aloud goes on whether its place can be kept or not, so none of these fails. */
 function registerNarrationChannels({ handlers: { handle }, workspaces, logError }: VoiceContext): void {
-  const storeFor = workspaces.projectStoreForWindow;
+  const { recordsOf } = workspaces;
 
-  async function write(page: Parameters<typeof storeFor>[0], path: string, position: unknown) {
+  async function write(page: PageId, path: string, position: unknown) {
+    if (!path) return { ok: false };
     try {
-      return { ok: path ? await storeFor(page, path).writeNarration(path, position) : false };
+      const ok = await recordsOf(page, path)('narration', (store, path) =>
+        store.writeNarration(path, position),
+      );
+      return { ok };
     } catch (error) {
       logError(`[narration] 保存失败：${messageOf(error)}`);
       return { ok: false };
@@ -82,7 +87,8 @@ function registerNarrationChannels({ handlers: { handle }, workspaces, logError 
   }
   handle('narration:get', async (page, path) => {
     try {
-      return path ? await (await workspaces.savedStoreForWindow(page, path)).readNarration(path) : null;
+      if (!path) return null;
+      return await recordsOf(page, path)('narration', (store, path) => store.readNarration(path));
     } catch {
       return null;
     }

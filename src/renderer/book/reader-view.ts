@@ -130,9 +130,11 @@ export class ReaderView implements NotesReader {
   unload(): void {
     this.rest();
     this.setSource(null);
-    this.doc = null;
-    this.setAnnotations([]);
     clearTimeout(this.clearing);
+    this.doc = null;
+    // Without drawing: the paragraphs go with the document.
+    this.annotations = [];
+    this.marks.open(null, []);
     this.chapters.open({ title: '', chapters: [] });
   }
 

@@ -1,0 +1,168 @@
+/** What is kept about a file is asked for as windows do, and lies in real folders. */
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { hasLinks } from '../../bigfile/test-system.ts';
+import type { PageId } from '../../bridge/transport.ts';
+import { setColumn } from '../../table/profile.ts';
+import { createWorkspaces, type Workspaces } from './workspaces.ts';
+
+let folder: string;
+let spaces: Workspaces;
+let nextPage: number;
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'kovi-records-')));
+  for (const name of ['lib/deep/a.csv', 'lib/deep/b.csv']) {
+    mkdirSync(dirname(at(name)), { recursive: true });
+    writeFileSync(at(name), 'x,y\n1,2\n');
+  }
+  nextPage = 1;
+  restart();
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const at = (name: string) => join(folder, name);
+
+function restart(): void {
+  spaces = createWorkspaces({ userDataDir: at('user') });
+}
+
+/** A window on a folder that opens a file; without a folder, as by a double click. */
+function open(name: string, root?: string) {
+  const page = nextPage++ as PageId;
+  if (root !== undefined) spaces.windowProjectRoot.set(page, at(root));
+  spaces.ensureWorkspaceRootFor(page, at(name));
+  return { page, records: spaces.recordsOf(page, at(name)) };
+}
+type Records = ReturnType<typeof open>['records'];
+
+/** One record of each kind. */
+async function write(records: Records): Promise<void> {
+  await records('annotations', (store, path) => store.addAnnotation(path, { id: 'm' }));
+  await records('views', (store, path) => store.writeView(path, { preset: 'read' }));
+  await records('tables', (store, path) =>
+    store.patchCsvProfile((profile) => ({
+      profile: setColumn(profile, store.viewKeyFor(path)!, 'x', { display: 'X' }, 'confirmed').profile,
+    })),
+  );
+  await records('positions', (store, path) => store.writePosition(path, { kind: 'text', line: 1 }));
+  await records('fog', (store, path) => store.writeFog(path, []));
+  await records('narration', (store, path) => store.writeNarration(path, { domain: 'text', line: 1 }));
+}
+
+const marksOf = (records: Records) =>
+  records('annotations', async (store, path) => (await store.readAnnotations(path)).list.map(({ id }) => id));
+
+/** The kinds of which there is a record. */
+async function found(records: Records): Promise<string> {
+  const kinds = {
+    marks: (await marksOf(records)).length > 0,
+    look: await records('views', (store, path) => store.readView(path)),
+    table: await records(
+      'tables',
+      async (store) => Object.keys((await store.readCsvProfile()).profile.columns)[0],
+    ),
+    place: await records('positions', (store, path) => store.readPosition(path)),
+    fog: await records('fog', (store, path) => store.readFog(path)),
+    voice: await records('narration', (store, path) => store.readNarration(path)),
+  };
+  return Object.entries(kinds)
+    .flatMap(([name, record]) => (record ? [name] : []))
+    .join(' ');
+}
+
+const ALL = 'marks look table place fog voice';
+
+/** First opened on a folder, then this file on another one. */
+type Way = readonly [root: string, name: string, otherRoot: string | undefined];
+
+const LINKED: readonly Way[] = [
+  ['lib', 'links/to-file.csv', undefined],
+  ['lib', 'links/to-folder/a.csv', 'links/to-folder'],
+  ['lib/deep', 'lib/deep/link.csv', 'lib/deep'],
+];
+
+describe('what was kept from one folder', () => {
+  it.each<Way>([
+    ['lib', 'lib/deep/a.csv', undefined],
+    ['lib', 'lib/deep/a.csv', 'lib/deep'],
+    ['lib/deep', 'lib/deep/a.csv', 'lib'],
+    ['lib/deep', 'lib/deep/a.csv', ''],
+    ...(hasLinks ? LINKED : []),
+  ])('on %s is there when %s is opened on %s', async (root, name, otherRoot) => {
+    if (hasLinks) {
+      mkdirSync(at('links'));
+      symlinkSync(at('lib/deep/a.csv'), at('links/to-file.csv'));
+      symlinkSync(at('lib/deep'), at('links/to-folder'));
+      symlinkSync(at('lib/deep/a.csv'), at('lib/deep/link.csv'));
+    }
+    const first = open('lib/deep/a.csv', root);
+    await write(first.records);
+    spaces.releaseWindowStores(first.page);
+    expect(await found(open(name, otherRoot).records)).toBe(ALL);
+    restart();
+    expect(await found(open(name, otherRoot).records)).toBe(ALL);
+    expect(await found(open('lib/deep/b.csv', root).records)).toBe('table');
+  });
+
+  it('is there after the folder was renamed, and not in a new folder of the old name', async () => {
+    await write(open('lib/deep/a.csv', 'lib').records);
+    renameSync(at('lib'), at('library'));
+    for (const isNewStart of [false, true]) {
+      if (isNewStart) restart();
+      expect(await found(open('library/deep/a.csv').records)).toBe(ALL);
+    }
+    mkdirSync(at('lib/deep'), { recursive: true });
+    writeFileSync(at('lib/deep/a.csv'), '');
+    expect(await found(open('lib/deep/a.csv', 'lib').records)).toBe('');
+  });
+
+  it.runIf(process.platform !== 'win32')('is not taken from where anybody may put it', async () => {
+    await write(open('lib/deep/a.csv', 'lib').records);
+    chmodSync(at('lib'), 0o777);
+    restart();
+    expect(await found(open('lib/deep/a.csv').records)).toBe('place fog voice');
+    restart();
+    expect(await found(open('lib/deep/a.csv', 'lib').records)).toBe(ALL);
+  });
+});
+
+it('shares what is new between windows on different folders', async () => {
+  const [one, two] = [open('lib/deep/a.csv', 'lib'), open('lib/deep/a.csv', 'lib/deep')];
+  expect(await found(two.records)).toBe('');
+  await write(one.records);
+  expect(await found(two.records)).toBe(ALL);
+});
+
+it('joins marks that lie in two stores, and leaves them in one', async () => {
+  const alone = async (root: string, id: string, note: string) => {
+    const store = spaces.storeOfRoot(0 as PageId, at(root));
+    await store.addAnnotation(at('lib/deep/a.csv'), { id, note });
+  };
+  await alone('lib', 'both', 'one');
+  await alone('lib/deep', 'both', 'other');
+  await spaces.storeOfRoot(0 as PageId, at('lib')).addAnnotation(at('lib/deep/a.csv'), { id: 'upper' }, 1);
+
+  const { records, page } = open('lib/deep/a.csv');
+  const copy = expect.stringMatching(/^both_imported_conflict_/);
+  expect(await marksOf(records)).toEqual(['both', copy, 'upper']);
+  const { rev, list } = await records('annotations', (store, path) => store.readAnnotations(path));
+  const reply = await records('annotations', (store, path) => store.deleteAnnotation(path, list[1]!.id, rev));
+  expect(reply).toMatchObject({ ok: true });
+  expect(await marksOf(records)).toEqual(['both', 'upper']);
+  spaces.releaseWindowStores(page);
+  expect(await marksOf(open('lib/deep/a.csv', 'lib').records)).toEqual(['both', 'upper']);
+  const upper = await spaces.storeOfRoot(page, at('lib')).readAnnotations(at('lib/deep/a.csv'));
+  expect(upper).toMatchObject({ state: 'empty' });
+});

@@ -1,0 +1,185 @@
+/**
+ * Where what is kept about a file lies. A window's folder keeps new records. Older ones are found wherever a folder above
+ * the file has them, so that they are there whichever way the file is opened. That is asked once for each open file and
+ * holds for all windows that show it.
+ */
+
+import { realpathSync } from 'node:fs';
+import { lstat, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { PageId } from '../../bridge/transport.ts';
+import { PROJECT_DIR, STATE_DIR } from '../../core/project/files.ts';
+import { pathIdentityKey } from '../../core/project/identity.ts';
+import { relativeInProject } from '../../core/project/paths.ts';
+import { enqueue } from '../stored/write-queue.ts';
+import { workspaceStateId } from './frame.ts';
+import { type FileMarks, joinedMarks, type OtherMarks } from './joined-marks.ts';
+import { RECORD_KINDS, type RecordName } from './record-kinds.ts';
+import type { ProjectStore } from './store.ts';
+
+/**
+ * Reads or changes one kind of record. `path`: the one by which the store knows the file. What is asked about one kind is
+ * done one after another: who reads finds what every window, also one that just closed, has saved before.
+ */
+export type FileRecords = <Reply>(
+  kind: RecordName,
+  use: (store: ProjectStore, path: string) => Promise<Reply>,
+) => Promise<Reply>;
+
+export interface RecordsContext {
+  readonly userDataDir: string;
+  now(): number;
+  /** The folder whose store keeps new records of this file. */
+  rootFor(page: PageId, path: string): string | null;
+  storeOfRoot(page: PageId, root: string | null): ProjectStore;
+  /** To be called before it is asked whether a folder has reading state. */
+  claimState(root: string): Promise<void>;
+}
+
+/** A folder whose store may know the file, by this path. */
+interface Keeper {
+  readonly root: string | null;
+  readonly path: string;
+  readonly hasConfig: boolean;
+  readonly hasState: boolean;
+}
+
+interface Place extends Pick<Keeper, 'root' | 'path'> {
+  /** In place of the store's own, where others have marks of the file too. */
+  readonly marks?: FileMarks;
+}
+
+interface OpenFile {
+  readonly key: string;
+  readonly windows: Set<PageId>;
+  /** The first one keeps new records. */
+  readonly keepers: Promise<readonly Keeper[]>;
+  readonly places: Map<RecordName, Promise<Place>>;
+}
+
+export class OpenFiles {
+  readonly #context: RecordsContext;
+  /** Each by its real path, and by every other one that it was opened by. */
+  readonly #files = new Map<string, OpenFile>();
+
+  constructor(context: RecordsContext) {
+    this.#context = context;
+  }
+
+  /** `isShown`: the answer is remembered for this window until it leaves the file. */
+  recordsOf(page: PageId, path: string, isShown: boolean): FileRecords {
+    const file = this.#fileAt(page, path, isShown);
+    return (kind, use) =>
+      enqueue(`${kind} ${file.key}`, async () => {
+        if (!file.places.has(kind)) file.places.set(kind, this.#find(page, kind, await file.keepers));
+        const { root, path, marks } = await file.places.get(kind)!;
+        return use({ ...this.#context.storeOfRoot(page, root), ...marks }, path);
+      });
+  }
+
+  /** The window shows something else: what nobody shows is looked for anew. */
+  leave(page: PageId): void {
+    for (const [key, { windows }] of this.#files) {
+      windows.delete(page);
+      if (windows.size === 0) this.#files.delete(key);
+    }
+  }
+
+  #fileAt(page: PageId, path: string, isShown: boolean): OpenFile {
+    const written = pathIdentityKey(path);
+    let file = this.#files.get(written);
+    if (!file) {
+      const real = realPathOf(path);
+      const key = pathIdentityKey(real);
+      file = this.#files.get(key) ?? {
+        key,
+        windows: new Set(),
+        keepers: keepersOf(this.#context, this.#context.rootFor(page, path), [path, real]),
+        places: new Map(),
+      };
+      if (isShown) for (const each of [written, key]) this.#files.set(each, file);
+    }
+    if (isShown) file.windows.add(page);
+    return file;
+  }
+
+  async #find(page: PageId, name: RecordName, keepers: readonly Keeper[]): Promise<Place> {
+    const kind = RECORD_KINDS[name];
+    const storeOf = ({ root }: Keeper) => this.#context.storeOfRoot(page, root);
+    const found: Keeper[] = [];
+    for (const keeper of keepers) {
+      if (!(kind.isInFolder ? keeper.hasConfig : keeper.hasState)) continue;
+      if (!(await kind.isKept(storeOf(keeper), keeper.path))) continue;
+      if (name !== 'annotations') return keeper;
+      found.push(keeper);
+    }
+    const [inUse = keepers[0]!, ...others] = found;
+    if (others.length === 0) return inUse;
+    const marks = others.map((other): OtherMarks => ({ store: storeOf(other), path: other.path }));
+    return { ...inUse, marks: joinedMarks(storeOf(inUse), marks, this.#context.now()) };
+  }
+}
+
+/** The folder for new records, then those above the file, the nearest first: as its path is written, then as it really is. */
+async function keepersOf(
+  context: RecordsContext,
+  own: string | null,
+  [written, real]: readonly [string, string],
+): Promise<readonly Keeper[]> {
+  if (own === null) return [{ root: null, path: written, hasConfig: true, hasState: true }];
+  const places = [
+    { root: own, path: written },
+    ...[...new Set([written, real])].flatMap((path) => foldersAbove(path).map((root) => ({ root, path }))),
+  ];
+  const found = await Promise.all(places.map((place) => keeperAt(context, place, place.root === own)));
+  // One folder has several names. Its own files are the same by all of them, its reading state isn't.
+  const seen = new Set<string>();
+  return found.map(({ identity, ...keeper }) => {
+    const isSeen = seen.has(identity);
+    seen.add(identity);
+    return isSeen ? { ...keeper, hasConfig: false } : keeper;
+  });
+}
+
+function foldersAbove(path: string): string[] {
+  const folders: string[] = [];
+  for (let at = dirname(path); at !== folders.at(-1); at = dirname(at)) folders.push(at);
+  return folders.filter((folder) => relativeInProject(folder, path));
+}
+
+async function keeperAt(
+  { userDataDir, claimState }: RecordsContext,
+  place: { readonly root: string; readonly path: string },
+  isOwn: boolean,
+): Promise<Keeper & { readonly identity: string }> {
+  const { root, path } = place;
+  const folder = await stat(root, { bigint: true }).catch(() => null);
+  await claimState(root);
+  const [hasConfig, hasState] = await Promise.all([
+    exists(join(root, PROJECT_DIR)),
+    exists(join(userDataDir, STATE_DIR, workspaceStateId(root))),
+  ]);
+  const isTrusted = isOwn || (folder !== null && !isOpenToAll(root, folder.mode));
+  const identity = `${folder?.ino ? `${folder.dev}:${folder.ino}` : root} ${relativeInProject(root, path)}`;
+  return { ...place, hasConfig: hasConfig && isTrusted, hasState, identity };
+}
+
+/** Where anybody may create files, others can put records of any file below. */
+function isOpenToAll(folder: string, mode: bigint): boolean {
+  if (process.platform !== 'win32') return (mode & 0o002n) !== 0n;
+  return pathIdentityKey(folder) === pathIdentityKey(`${process.env.SystemDrive ?? 'C:'}\\`);
+}
+
+const exists = (path: string) =>
+  lstat(path).then(
+    () => true,
+    () => false,
+  );
+
+function realPathOf(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch {
+    return path;
+  }
+}
