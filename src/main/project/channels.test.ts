@@ -131,6 +131,7 @@ describe('the workspace of a window', () => {
 
 it('lets a page know that another one changed the display entries', async () => {
   const path = join(books, 'a.txt');
+  await writeFile(path, '');
   const [first, second] = [open(one).project, open(two).project];
   expect([await first.loadView(path), await second.loadView(path)]).toEqual([null, null]);
   expect(await first.saveView(path, { preset: 'read', diff: {} })).toMatchObject({ ok: true });
@@ -157,7 +158,8 @@ describe('importing from another folder', () => {
   beforeEach(async () => {
     source = join(folder, 'source');
     await mkdir(source);
-    await writeFile(join(source, 'old.epub'), '');
+    for (const name of ['old.epub', 'a.epub', 'damaged.epub']) await writeFile(join(source, name), '');
+    await writeFile(join(books, 'a.epub'), '');
     roots().set(one, source);
     const { project } = open(one);
     await project.addAnnotation(join(source, 'a.epub'), { id: 'x', note: 'theirs' });
@@ -189,7 +191,7 @@ describe('importing from another folder', () => {
     expect((await importSource()).reply).toEqual({
       ok: true,
       report: {
-        annotations: { imported: 2, skipped: 0, conflicts: 1, errors },
+        annotations: { imported: 2, skipped: 0, conflicts: 1, missing: 1, errors },
         views: { imported: 1, skipped: 1, errors: [] },
       },
     });
@@ -197,11 +199,32 @@ describe('importing from another folder', () => {
       { note: 'mine' },
       { _conflictOf: 'x' },
     ]);
+    await writeFile(join(books, 'old.epub'), '');
     expect((await project.loadAnnotations(join(books, 'old.epub'))).list).toEqual([{ id: 'o' }]);
     expect(await project.loadView(path)).toEqual({ preset: 'read', diff: {} });
     expect((await importSource()).reply).toMatchObject({
       report: { annotations: { imported: 0, skipped: 2 }, views: { imported: 0, skipped: 2 } },
     });
+  });
+
+  it.each([
+    ['inside this one', 'lib/inner', 'lib', 'lib/inner/a.epub'],
+    ['around this one', 'lib', 'lib/inner', 'lib/inner/a.epub'],
+  ])('takes the notes of a folder %s for the files they were written in', async (_, from, to, name) => {
+    const at = (name: string) => join(folder, name);
+    await mkdir(at('lib/inner'), { recursive: true });
+    for (const each of [name, 'lib/b.epub']) await writeFile(at(each), '');
+    const { project } = open(one);
+    roots().set(one, at(from));
+    await project.addAnnotation(at(name), { id: 'x' });
+    roots().set(one, at(to));
+    source = at(from);
+    expect((await importSource()).reply).toMatchObject({
+      report: { annotations: { imported: 1, missing: 0, errors: [] } },
+    });
+    const store = ctx.workspaces.storeOfRoot(one, at(to));
+    expect(await store.readAnnotations(at(name))).toMatchObject({ list: [{ id: 'x' }] });
+    expect((await project.loadAnnotations(at(name))).list).toEqual([{ id: 'x' }]);
   });
 
   it('takes a token once, from the window that got it, within a minute', async () => {

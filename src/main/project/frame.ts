@@ -49,7 +49,10 @@ export interface StoreFrame {
 export function storeFrame(root: string | null, options: StoreOptions): StoreFrame {
   const { userDataDir, io, now = Date.now, logError = console.error } = options;
   const stateId = workspaceStateId(root);
-  const config = storedFolder(root ?? userDataDir, PROJECT_DIR, io);
+  const config =
+    root === null
+      ? storedFolder(join(userDataDir, PROJECT_DIR), '', io)
+      : storedFolder(root, PROJECT_DIR, io);
   const state = storedFolder(join(userDataDir, STATE_DIR, stateId), '', io);
 
   async function change<T>(tag: string, file: StoredFile, decide: () => Promise<Decision<T>>) {

@@ -50,7 +50,13 @@ export function registerImportChannels(ctx: ImportContext): void {
     if (target === null) return { ok: false, error: 'target-not-found' };
     if (source === target) return { ok: false, error: 'same-project' };
 
-    const report = await importProject(openProject(source, ctx), ctx.workspaces.storeOfRoot(page, root));
+    const report = await importProject(openProject(source, ctx), {
+      store: ctx.workspaces.storeOfRoot(page, root),
+      sourceRoot: source,
+      targetRoot: target,
+      recordsOf: (path) => ctx.workspaces.recordsOf(page, path),
+    });
+    ctx.workspaces.lookAgain();
     return { ok: true, report };
   });
 

@@ -3,13 +3,15 @@
  * workspace holds always stays; a file that can't be imported is told in the report and stops none of the others.
  */
 
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type ImportError, type ImportReport, importList } from '../../core/project/import.ts';
 import { entryOf } from '../../core/project/json.ts';
 import { annotationFileName, isImportRelSafe } from '../../core/project/keys.ts';
-import { isPathSafelyInside } from '../../core/project/paths.ts';
+import { relativeInProject } from '../../core/project/paths.ts';
 import type { ScannedAnnotations } from './annotations.ts';
 import { listProjectFiles } from './listing.ts';
+import type { FileRecords } from './records.ts';
 import type { ProjectStore } from './store.ts';
 
 interface Tally {
@@ -20,19 +22,29 @@ interface Tally {
 
 interface AnnotationTally extends Tally {
   conflicts: number;
+  missing: number;
 }
 
 const LEGACY = '__legacy__';
 
-export async function importProject(source: ProjectStore, target: ProjectStore): Promise<ImportReport> {
+/** What is imported into. */
+export interface ImportTarget {
+  readonly store: ProjectStore;
+  /** By their real paths one folder may lie in the other: then a key means the same file here as there. */
+  readonly sourceRoot: string;
+  readonly targetRoot: string;
+  recordsOf(path: string): FileRecords;
+}
+
+export async function importProject(source: ProjectStore, target: ImportTarget): Promise<ImportReport> {
   return {
     annotations: await importAnnotations(source, target),
     views: await importViews(source, target),
   };
 }
 
-async function importAnnotations(source: ProjectStore, target: ProjectStore): Promise<AnnotationTally> {
-  const tally: AnnotationTally = { imported: 0, skipped: 0, conflicts: 0, errors: [] };
+async function importAnnotations(source: ProjectStore, target: ImportTarget): Promise<AnnotationTally> {
+  const tally: AnnotationTally = { imported: 0, skipped: 0, conflicts: 0, missing: 0, errors: [] };
   const found = await source.readAllAnnotationsWithState();
   const documents = await legacyDocuments(source.root!, found);
   for (const [key, { list, state }] of found) {
@@ -46,53 +58,76 @@ async function importAnnotations(source: ProjectStore, target: ProjectStore): Pr
 }
 
 async function importDocument(
-  target: ProjectStore,
+  target: ImportTarget,
   rel: string,
   list: ScannedAnnotations['list'],
   tally: AnnotationTally,
 ): Promise<void> {
-  const path = placeInTarget(target.root!, rel);
-  if (path === null) {
+  const path = placeInTarget(target, rel);
+  if (path === undefined) {
     tally.errors.push({ rel, error: 'out-of-target' });
     return;
   }
-  const current = await target.readAnnotations(path);
-  const { merged, conflicts } = importList(current.list, list, target.now());
+  if (path === null) {
+    tally.skipped++;
+    return;
+  }
+  const { store } = target;
+  const current = await store.readAnnotations(path);
+  const { merged, conflicts } = importList(current.list, list, store.now());
   const added = merged.length - current.list.length;
   if (added === 0) {
     tally.skipped++;
     return;
   }
-  const reply = await target.writeAnnotations(path, merged, current.rev);
+  const reply = await store.writeAnnotations(path, merged, current.rev);
   if (reply !== false && reply.ok) {
     tally.imported += added;
     tally.conflicts += conflicts;
+    if (!existsSync(path)) tally.missing += added;
   } else {
     const refusal = reply && !reply.conflict ? reply.error : 'write-failed';
     tally.errors.push({ rel, error: refusal });
   }
 }
 
-async function importViews(source: ProjectStore, target: ProjectStore): Promise<Tally> {
+async function importViews(source: ProjectStore, target: ImportTarget): Promise<Tally> {
   const tally: Tally = { imported: 0, skipped: 0, errors: [] };
   const { map, state } = await source.readViews();
   if (state === 'corrupted') tally.errors.push({ rel: 'views.json', error: 'source-corrupted' });
   for (const rel of Object.keys(map)) {
     const entry = entryOf(map, rel);
-    const path = placeInTarget(target.root!, rel);
-    if (!entry) tally.skipped++;
-    else if (path === null) tally.errors.push({ rel, error: 'out-of-target' });
-    else if (await target.readView(path)) tally.skipped++;
-    else if (await target.writeView(path, entry)) tally.imported++;
+    const path = placeInTarget(target, rel);
+    if (!entry || path === null) tally.skipped++;
+    else if (path === undefined) tally.errors.push({ rel, error: 'out-of-target' });
+    else if (await hasOtherView(target, path, entry)) tally.skipped++;
+    else if (await target.store.writeView(path, entry)) tally.imported++;
     else tally.errors.push({ rel, error: 'write-failed' });
   }
   return tally;
 }
 
-/** A key that climbs out of the folder or names an absolute place has none. */
-function placeInTarget(root: string, rel: string): string | null {
-  const path = join(root, rel);
-  return isImportRelSafe(rel) && isPathSafelyInside(root, path) ? path : null;
+/** What was chosen here stays, wherever it is kept. */
+async function hasOtherView(
+  { store, recordsOf }: ImportTarget,
+  path: string,
+  entry: object,
+): Promise<boolean> {
+  if (await store.readView(path)) return true;
+  const shown = existsSync(path) && (await recordsOf(path)('views', (store, path) => store.readView(path)));
+  return Boolean(shown) && JSON.stringify(shown) !== JSON.stringify(entry);
+}
+
+/** Undefined for a key that climbs out of its folder or names an absolute place; null for a file of the source alone. */
+function placeInTarget(
+  { store, sourceRoot, targetRoot }: ImportTarget,
+  rel: string,
+): string | null | undefined {
+  if (!isImportRelSafe(rel)) return undefined;
+  const isNested = [relativeInProject(sourceRoot, targetRoot), relativeInProject(targetRoot, sourceRoot)];
+  const isApart = isNested.every((key) => key === null);
+  const key = isApart ? rel : relativeInProject(targetRoot, join(sourceRoot, rel));
+  return key ? join(store.root!, key) : null;
 }
 
 /**

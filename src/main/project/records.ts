@@ -20,6 +20,9 @@ import type { ProjectStore } from './store.ts';
 /**
  * Reads or changes one kind of record. `path`: the one by which the store knows the file. What is asked about one kind is
  * done one after another: who reads finds what every window, also one that just closed, has saved before.
+ *
+ * Fails for records in the file's folders when the file isn't there: the folder was renamed, or its disk taken away, and
+ * what is in its place says nothing about the file.
  */
 export type FileRecords = <Reply>(
   kind: RecordName,
@@ -53,7 +56,8 @@ interface OpenFile {
   readonly key: string;
   readonly windows: Set<PageId>;
   /** The first one keeps new records. */
-  readonly keepers: Promise<readonly Keeper[]>;
+  keepers: Promise<readonly Keeper[]>;
+  findKeepers(): Promise<readonly Keeper[]>;
   readonly places: Map<RecordName, Promise<Place>>;
 }
 
@@ -71,9 +75,10 @@ export class OpenFiles {
     const file = this.#fileAt(page, path, isShown);
     return (kind, use) =>
       enqueue(`${kind} ${file.key}`, async () => {
+        if (RECORD_KINDS[kind].isInFolder && !(await exists(path))) throw new Error('文件已不在原来的位置');
         if (!file.places.has(kind)) file.places.set(kind, this.#find(page, kind, await file.keepers));
-        const { root, path, marks } = await file.places.get(kind)!;
-        return use({ ...this.#context.storeOfRoot(page, root), ...marks }, path);
+        const place = await file.places.get(kind)!;
+        return use({ ...this.#context.storeOfRoot(page, place.root), ...place.marks }, place.path);
       });
   }
 
@@ -85,20 +90,31 @@ export class OpenFiles {
     }
   }
 
+  /** Records have come into folders by other ways: each place is looked for anew. */
+  lookAgain(): void {
+    for (const file of new Set(this.#files.values())) {
+      file.keepers = file.findKeepers();
+      file.places.clear();
+    }
+  }
+
   #fileAt(page: PageId, path: string, isShown: boolean): OpenFile {
     const written = pathIdentityKey(path);
     let file = this.#files.get(written);
     if (!file) {
       const real = realPathOf(path);
       const key = pathIdentityKey(real);
+      const own = this.#context.rootFor(page, path);
+      const findKeepers = () => keepersOf(this.#context, own, [path, real]);
       file = this.#files.get(key) ?? {
         key,
         windows: new Set(),
-        keepers: keepersOf(this.#context, this.#context.rootFor(page, path), [path, real]),
+        keepers: findKeepers(),
+        findKeepers,
         places: new Map(),
       };
-      if (isShown) for (const each of [written, key]) this.#files.set(each, file);
     }
+    if (isShown) for (const each of [written, file.key]) this.#files.set(each, file);
     if (isShown) file.windows.add(page);
     return file;
   }

@@ -62,10 +62,13 @@ export class StateFolders {
     if (!now) return;
     const file = storedFolder(join(this.#folder, id)).file(STATE_ROOT_FILENAME, STORED_MAX_BYTES.record);
     const content = fileText(now);
-    await file.change(async () => {
-      const read = await file.readText();
-      return read.found && read.content === content ? { reply: true } : { reply: true, content };
-    });
+    const isNoted = await file
+      .change(async () => {
+        const read = await file.readText();
+        return read.found && read.content === content ? { reply: true } : { reply: true, content };
+      })
+      .catch(() => false);
+    if (!isNoted) return;
     this.#noted.add(id);
     (await this.#known)?.set(identityOf(now), { id, path: root });
   }

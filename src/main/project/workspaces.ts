@@ -30,6 +30,8 @@ export interface Workspaces {
   recordsOf(page: PageId, path: string): FileRecords;
   /** The window has closed its file. */
   leaveFile(page: PageId): void;
+  /** After records were written otherwise: where those of open files lie is asked anew. */
+  lookAgain(): void;
   storeOfRoot(page: PageId, root: string | null): ProjectStore;
   /** A window that closed still has its late requests answered, but holds no store any more. */
   releaseWindowStores(page: PageId): void;
@@ -81,6 +83,7 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
     projectStoreForWindow: (page, path) => storeOfRoot(page, rootFor(page, path)),
     recordsOf: (page, path) => openFiles.recordsOf(page, path, !closed.has(page)),
     leaveFile: (page) => openFiles.leave(page),
+    lookAgain: () => openFiles.lookAgain(),
     releaseWindowStores(page) {
       closed.add(page);
       openFiles.leave(page);

@@ -45,7 +45,10 @@ export interface StoredFolder {
   changesDone(): Promise<void>;
 }
 
-/** `inside`: the part of the way that others may have made, and which must therefore hold no link. */
+/**
+ * `inside`: the part of the way that others may have made, and which must therefore hold no link. The folder before it is a
+ * person's own: it is never made, and where it is gone nothing can be written.
+ */
 export function storedFolder(base: string, inside = '', io: StoreIo = defaultIO()): StoredFolder {
   const top = resolve(base);
   const folder = join(top, inside);
@@ -91,6 +94,7 @@ export function storedFolder(base: string, inside = '', io: StoreIo = defaultIO(
           const first = await decide();
           if (first.content === undefined) return first.reply;
           refuseLinks(path);
+          if (inside && !existsSync(top)) throw new Error(`${top} 已不在原来的位置`);
           if (!existsSync(dirname(path))) await io.mkdir(dirname(path));
           return withFolderLock(folder, async (room) => {
             const { reply, content, keepOld, onWritten } = await decide();

@@ -125,13 +125,15 @@ export function registerTableChannels(ctx: TableContext): void {
     path: string,
     change: (profile: CsvProfile, rel: string) => { readonly profile: CsvProfile } & More,
   ) {
-    return inProfile(page, path, async (store, rel) => {
-      const reply = await store.patchCsvProfile((profile) => change(profile, rel));
-      if (!reply) return { error: '写入档案失败' };
-      if (!reply.ok) return { error: reply.error };
-      const { profile: _, ...more } = reply;
-      return { ...more, path: store.csvProfilePath()! };
-    });
+    return replyOf({}, () =>
+      inProfile(page, path, async (store, rel) => {
+        const reply = await store.patchCsvProfile((profile) => change(profile, rel));
+        if (!reply) return { error: '写入档案失败' };
+        if (!reply.ok) return { error: reply.error };
+        const { profile: _, ...more } = reply;
+        return { ...more, path: store.csvProfilePath()! };
+      }),
+    );
   }
 
   handle('table:confirm-spec', async (page, { path, column, spec }) => {

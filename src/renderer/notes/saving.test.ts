@@ -1,5 +1,5 @@
 /** The queue of a window against the project's real store, with a second window beside it. */
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -21,6 +21,7 @@ const unreadable = vi.fn();
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kovi-notes-'));
+  mkdirSync(join(folder, 'books'));
   readOnly = false;
   before = () => {};
   vi.clearAllMocks();

@@ -159,6 +159,7 @@ function importSummary({ annotations, views }: ImportReport): string {
     `导入完成：批注 ${annotations.imported} 条`,
     part('跳过', annotations.skipped),
     part('冲突保留目标', annotations.conflicts),
+    part('所在文件不在这里', annotations.missing),
     part('错误', annotations.errors.length),
     `；显示设置 ${views.imported} 项`,
     part('跳过', views.skipped),
