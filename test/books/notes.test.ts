@@ -1,5 +1,5 @@
 /** Marking text of a book, changing a note and deleting it, as a person does, down to the project's store. */
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -20,7 +20,8 @@ let book: string;
 
 beforeEach(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-notes-'));
-  book = path.join(folder, 'home.epub');
+  mkdirSync(path.join(folder, 'shelf'));
+  book = path.join(folder, 'shelf', 'home.epub');
   writeFileSync(book, epubOf({ title: '故乡', chapters: [{ title: '一', paragraphs: PARAGRAPHS }] }));
   page = await app.open();
   await open();
@@ -140,4 +141,43 @@ it('changes a note only when it is saved, and deletes only after a question', as
   await press('确定');
   await expect.poll(marks).toEqual([]);
   await stored().toEqual([]);
+});
+
+it('opens each of two notes on the same words', async () => {
+  for (const text of ['冒了严寒', '严寒']) {
+    await select(text);
+    await press('旁批');
+    await page.keyboard.type(text);
+    await page.keyboard.press('Enter');
+    await expect.poll(marks).toEqual(['冒了严寒']);
+  }
+  await page.locator('#content mark').dblclick();
+  const note = page.locator('#ann-pop-note');
+  expect(await note.inputValue()).toBe('冒了严寒');
+  await press('下一条（1/2）');
+  expect(await note.inputValue()).toBe('严寒');
+  await note.fill('冷');
+  expect(await page.locator('#ann-pop-next').isDisabled()).toBe(true);
+  await press('保存');
+  await stored().toEqual(['note 冒了严寒 冒了严寒', 'note 严寒 冷']);
+});
+
+it('keeps the notes in the window while the folder of the book is away, and says so', async () => {
+  await select('严寒');
+  await press('高亮');
+  await stored().toEqual(['highlight 严寒']);
+  const shelf = path.join(folder, 'shelf');
+  renameSync(shelf, path.join(folder, 'away'));
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await select('深冬');
+  await press('高亮');
+  await page.getByText(/^批注未落盘（.*已不在原来的位置），本地已保留/).waitFor();
+  expect([existsSync(shelf), ...(await marks())]).toEqual([false, '严寒', '深冬']);
+  renameSync(path.join(folder, 'away'), shelf);
+  await select('故乡');
+  await press('高亮');
+  await stored().toEqual(['highlight 严寒', 'highlight 深冬', 'highlight 故乡']);
+  await page.evaluate(() => document.getElementById('btn-close-folder')!.click());
+  await page.locator('#welcome').waitFor();
+  expect(await page.title()).toBe('澄页阅读器');
 });

@@ -102,6 +102,18 @@ export function mergeOverlaps(annotations: readonly Annotation[]): AnnotationMar
   return marks;
 }
 
+/** This annotation and those on words that its mark may stand for, too: they overlap or touch, one after another. */
+export function drawnWith(annotation: Annotation, list: readonly Annotation[]): readonly Annotation[] {
+  const found = new Set([annotation]);
+  for (const { chapter, paragraph, start, end } of found) {
+    for (const other of list) {
+      const isThere = other.chapter === chapter && other.paragraph === paragraph;
+      if (isThere && other.start <= end && other.end >= start) found.add(other);
+    }
+  }
+  return [...found];
+}
+
 /** By "chapter:paragraph", each list in the order given. */
 export function groupByParagraph(annotations: readonly Annotation[]): Map<string, Annotation[]> {
   const groups = new Map<string, Annotation[]>();

@@ -10,7 +10,7 @@ import type { AnnotationBridge } from './store.ts';
 
 export interface ConflictContext {
   readonly path: string;
-  readonly project: Pick<AnnotationBridge, 'mergeAnnotations' | 'saveConflictBackup'>;
+  readonly project: Pick<AnnotationBridge, 'saveConflictBackup'>;
   readonly banner: Pick<ConflictBanner, 'showConflictBanner'>;
   readonly saved: SavedAnnotations;
   /** The banner can be answered after the book has gone: then nothing happens. */
@@ -30,51 +30,55 @@ export function tellUnreadable({ banner, saved, closed }: ConflictContext, state
   banner.showConflictBanner(UNREADABLE[state] ?? '', { onReload });
 }
 
+/** What the store calls them, and what a person can do about them. */
+const REFUSALS: Readonly<Record<string, string>> = {
+  'write-failed': '所在的文件夹写不进去，或者已不在原来的位置',
+  'source-corrupted': '批注文件已损坏',
+  'source-collision': '批注文件里是另一个文件的批注',
+  'out-of-project': '这本书不在项目里',
+  conflict: '其他窗口正在修改',
+};
+
+export function tellUnsaved({ banner, closed }: ConflictContext, error: string): void {
+  if (closed.aborted) return;
+  banner.showConflictBanner(`批注未落盘（${REFUSALS[error] ?? error}），本地已保留，下次修改时重试`);
+}
+
 export function askAboutConflict(context: ConflictContext, conflict: AnnotationConflict): void {
-  const { path, project, banner, saved, closed } = context;
+  const { banner, saved, closed } = context;
   const { currentRev, currentList } = conflict;
-  const onReload = () => {
-    if (!closed.aborted) void saved.reload();
-  };
 
   async function keepBoth(): Promise<void> {
-    const failure = await backUp(context, differences(saved.list, currentList));
-    if (failure !== null) {
-      banner.showConflictBanner(`冲突备份写入失败（${failure}），未合并项目数据，请重试或导出本地批注`);
-      return;
-    }
-    const reply = await saved.merge((local) =>
-      project.mergeAnnotations(path, currentList, currentRev, local),
-    );
-    if (reply.ok) return;
-    if (reply.conflict) {
-      banner.showConflictBanner(`远端再次变更（版本 ${reply.currentRev}），请重新加载后再处理`, { onReload });
-    } else {
-      banner.showConflictBanner(`合并写入失败：${reply.error || '未知'}`);
-    }
+    const failure = await backUp(context, differences(saved.unsaved, currentList));
+    if (failure === null) await saved.keep();
+    else ask(`冲突备份写入失败（${failure}），未合并项目数据，请重试或导出本地批注`);
   }
 
-  banner.showConflictBanner(
-    `批注在其他窗口被修改（版本 ${currentRev}），本地 ${saved.list.length} 条 vs 远端 ${currentList.length} 条`,
-    {
-      onReload,
-      onKeep: () => {
+  const ask = (message: string) =>
+    banner.showConflictBanner(message, {
+      onReload() {
+        if (!closed.aborted) void saved.reload();
+      },
+      onKeep() {
         if (!closed.aborted) void keepBoth();
       },
-    },
+    });
+
+  ask(
+    `批注在其他窗口被修改（版本 ${currentRev}），本地 ${saved.list.length} 条 vs 远端 ${currentList.length} 条`,
   );
 }
 
-/** Records that both sides have and that read differently. */
+/** What a person wrote on marks that read differently by now. */
 function differences(
-  local: readonly StoredAnnotation[],
+  unsaved: readonly StoredAnnotation[],
   remote: readonly StoredAnnotation[],
 ): MergeConflict[] {
-  const twins = new Map(remote.map((record) => [record?.id, record]));
-  return local.flatMap((record) => {
-    const twin = twins.get(record?.id);
-    const differs = twin && JSON.stringify(twin) !== JSON.stringify(record);
-    return differs ? [{ originalId: record.id, local: record, remote: twin }] : [];
+  return unsaved.flatMap((local) => {
+    const originalId = String(local._conflictOf ?? local.id);
+    const twin = remote.find((record) => record?.id === originalId);
+    const differs = twin && JSON.stringify(twin) !== JSON.stringify(local);
+    return differs ? [{ originalId, local, remote: twin }] : [];
   });
 }
 

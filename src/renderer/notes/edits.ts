@@ -5,8 +5,13 @@ import type { Annotation as StoredAnnotation } from '../../core/project/annotati
 
 export type NoteEdit =
   | { readonly type: 'add'; readonly annotation: Annotation }
-  /** `annotation` is the whole record as it reads then. */
-  | { readonly type: 'update'; readonly annotation: Annotation; readonly patch: AnnotationPatch }
+  /** `annotation` is the whole record as it reads then, `from` the note that the person has changed. */
+  | {
+      readonly type: 'update';
+      readonly annotation: Annotation;
+      readonly patch: AnnotationPatch;
+      readonly from: string;
+    }
   | { readonly type: 'delete'; readonly id: string }
   /** Annotations that were kept elsewhere before. */
   | { readonly type: 'bring'; readonly annotations: readonly StoredAnnotation[] };
@@ -35,4 +40,21 @@ function withAdded(
 ): readonly StoredAnnotation[] {
   const known = new Set(list.map((record) => record?.id));
   return [...list, ...added.filter(({ id }) => !known.has(id))];
+}
+
+/**
+ * The edit as it is right for this list. Where the mark has another note by now than the one that was changed, the new text
+ * becomes a record of its own beside it, as when two lists are merged.
+ */
+export function settledOn(list: readonly StoredAnnotation[], edit: NoteEdit): NoteEdit {
+  if (edit.type !== 'update') return edit;
+  const { annotation, patch, from } = edit;
+  const ofMark = list.filter((record) => [record?.id, record?._conflictOf].includes(annotation.id));
+  // Without any, it was deleted elsewhere and comes back.
+  if (ofMark.length === 0) return edit;
+  const changed = ofMark.find(({ note = '' }) => note === from || note === patch.note);
+  if (changed?.id === annotation.id) return edit;
+  if (changed) return { ...edit, annotation: { ...changed, ...patch } as Annotation };
+  const id = `${annotation.id}_local_conflict_${Date.now().toString(36)}`;
+  return { type: 'add', annotation: { ...annotation, id, _conflictOf: annotation.id } as Annotation };
 }

@@ -7,6 +7,7 @@ import {
   type Annotation,
   type AnnotationType,
   createAnnotation,
+  drawnWith,
   excerptName,
   exportMarkdown,
   isAnnotation,
@@ -17,7 +18,7 @@ import { specOf } from '../../core/text/domains.ts';
 import { TOC_SECTION } from '../../core/view/side-tabs.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { FileNotes } from '../shell/open-file.ts';
-import { askAboutConflict, tellUnreadable } from './conflicts.ts';
+import { askAboutConflict, tellUnreadable, tellUnsaved } from './conflicts.ts';
 import { annotationRow } from './contents.ts';
 import { createPopover } from './popover.ts';
 import type { NotesReader } from './reader.ts';
@@ -92,10 +93,9 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   }
 
   function changeNote(opened: Annotation, note: string): void {
-    if (!book) return;
-    const annotation = annotationsOf(book).find(({ id }) => id === opened.id) ?? opened;
-    const patched = patchAnnotation(annotation, { note });
-    if (patched !== annotation) book.saved.edit({ type: 'update', annotation: patched, patch: { note } });
+    const patched = patchAnnotation(opened, { note });
+    if (patched === opened) return;
+    book?.saved.edit({ type: 'update', annotation: patched, patch: { note }, from: opened.note ?? '' });
   }
 
   async function remove({ id }: Annotation): Promise<void> {
@@ -113,10 +113,11 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   });
   reader.content.addEventListener('dblclick', ({ target }) => {
     const drawn = target instanceof Element ? target.closest<HTMLElement>('mark[data-id]') : null;
-    const annotation = drawn && book && annotationsOf(book).find(({ id }) => id === drawn.dataset.id);
+    const list = book ? annotationsOf(book) : [];
+    const annotation = drawn && list.find(({ id }) => id === drawn.dataset.id);
     if (!annotation) return;
     bar.hide();
-    popover.open(annotation, drawn);
+    popover.open(drawnWith(annotation, list), drawn);
   });
 
   // Another window may show the same book.
@@ -142,6 +143,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
         },
         unreadable: (found) => tellUnreadable(questions, found),
         conflict: (conflict) => askAboutConflict(questions, conflict),
+        failed: (error) => tellUnsaved(questions, error),
       });
       const opened: OpenBook = { doc, saved };
       // What the page keeps by itself is never changed elsewhere.

@@ -6,8 +6,8 @@ import { element } from '../dom/element.ts';
 
 export interface Popover {
   isOpen(): boolean;
-  /** Beside the drawn mark; always with the note that is stored. */
-  open(annotation: Annotation, mark: Element): void;
+  /** Beside the drawn mark; always with the note that is stored. Of several on the same words the first shows first. */
+  open(annotations: readonly Annotation[], mark: Element): void;
   close(): void;
 }
 
@@ -18,6 +18,7 @@ export interface PopoverContext {
 
 export function createPopover({ save, remove }: PopoverContext): Popover {
   let edited: Annotation | null = null;
+  let onTheseWords: readonly Annotation[] = [];
 
   const quote = element('blockquote', { id: 'ann-pop-quote' });
   const note = element('textarea', { id: 'ann-pop-note', rows: 3, placeholder: '写下旁批…' });
@@ -34,6 +35,15 @@ export function createPopover({ save, remove }: PopoverContext): Popover {
   };
   const accept = button('ann-pop-save', '保存', (annotation) => save(annotation, note.value));
   accept.className = 'primary';
+  const next = element('button', { type: 'button', id: 'ann-pop-next' });
+  next.addEventListener('click', () => {
+    show(onTheseWords[(onTheseWords.indexOf(edited!) + 1) % onTheseWords.length]!);
+    note.focus();
+  });
+  // What is typed would be dropped without a word.
+  note.addEventListener('input', () => {
+    next.disabled = note.value !== (edited?.note ?? '');
+  });
   note.addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
     if (key === 'Enter' && (ctrlKey || metaKey)) accept.click();
   });
@@ -46,6 +56,7 @@ export function createPopover({ save, remove }: PopoverContext): Popover {
       'div',
       {},
       button('ann-pop-del', '删除', remove),
+      next,
       button('ann-pop-cancel', '取消', () => {}),
       accept,
     ),
@@ -53,11 +64,19 @@ export function createPopover({ save, remove }: PopoverContext): Popover {
   popover.dataset.wheelOwner = '';
   document.body.append(popover);
 
-  function open(annotation: Annotation, mark: Element): void {
+  function show(annotation: Annotation): void {
     edited = annotation;
     quote.textContent = annotation.text || '（这条批注没有原文快照）';
     note.value = annotation.note ?? '';
+    next.disabled = false;
+    next.hidden = onTheseWords.length < 2;
+    next.textContent = `下一条（${onTheseWords.indexOf(annotation) + 1}/${onTheseWords.length}）`;
+  }
+
+  function open(annotations: readonly Annotation[], mark: Element): void {
+    onTheseWords = annotations;
     popover.classList.add('on');
+    show(annotations[0]!);
     placeBeside(popover, mark.getBoundingClientRect());
     note.focus();
   }

@@ -1,5 +1,13 @@
 /** The queue of a window against the project's real store, with a second window beside it. */
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -18,6 +26,7 @@ let readOnly: boolean;
 /** Runs before each write. */
 let before: () => unknown;
 const unreadable = vi.fn();
+const failed = vi.fn();
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kovi-notes-'));
@@ -47,7 +56,6 @@ function bridge(): AnnotationBridge {
     addAnnotation: (...request) => first(() => store.addAnnotation(...request)),
     updateAnnotation: (...request) => first(() => store.updateAnnotation(...request)),
     deleteAnnotation: (...request) => first(() => store.deleteAnnotation(...request)),
-    mergeAnnotations: store.mergeAnnotations,
     saveConflictBackup: async () => ({ ok: true, file: '' }),
   };
 }
@@ -61,6 +69,7 @@ async function openWindow(context: Partial<SavingContext> = {}): Promise<SavedAn
     changed() {},
     unreadable,
     conflict() {},
+    failed,
     ...context,
   });
   await saved.load();
@@ -97,6 +106,7 @@ it('sends first what failed before', async () => {
   saved.edit(add('甲'));
   expect(await saved.save()).toBe(false);
   expect([saved.state, ...texts(saved)]).toEqual(['failed', '甲']);
+  expect(failed).toHaveBeenCalledWith('write-failed');
   readOnly = false;
   saved.edit(add('乙'));
   expect(await saved.save()).toBe(true);
@@ -130,9 +140,45 @@ it('keeps a note written on a mark that another window has deleted', async () =>
   const other = await openWindow();
   other.edit({ type: 'delete', id: annotation.id });
   await other.save();
-  one.edit({ type: 'update', annotation: { ...annotation, note: '记' }, patch: { note: '记' } });
+  one.edit({ type: 'update', annotation: { ...annotation, note: '记' }, patch: { note: '记' }, from: '' });
   expect(await one.save()).toBe(true);
   expect(await stored()).toEqual(['甲记']);
+});
+
+it('keeps both texts when a note was changed elsewhere while it was being changed here', async () => {
+  const one = await openWindow();
+  const { type, annotation } = add('甲');
+  one.edit({ type, annotation });
+  await one.save();
+  const other = await openWindow();
+  const change = (from: string, note: string) =>
+    ({ type: 'update', annotation: { ...annotation, note }, patch: { note }, from }) as const;
+  other.edit(change('', '他'));
+  await other.save();
+  // This window doesn't know yet, and goes on with its own text.
+  one.edit(change('', '我'));
+  one.edit(change('我', '我们'));
+  expect(await one.save()).toBe(true);
+  expect(await stored()).toEqual(['甲他', '甲我们']);
+  expect(one.list[1]).toMatchObject({ _conflictOf: annotation.id });
+});
+
+it('writes a list that somebody has removed again, with the next change', async () => {
+  const saved = await openWindow();
+  saved.edit(add('甲'));
+  await saved.save();
+  const kept = join(folder, 'books', '.kovi-reader');
+  for (const follows of [true, false]) {
+    rmSync(kept, { recursive: true });
+    if (follows) await saved.load();
+    expect(existsSync(kept)).toBe(false);
+    saved.edit(add('乙'));
+    expect(await saved.save()).toBe(true);
+  }
+  expect(await stored()).toEqual(['甲', '乙', '乙']);
+  rmSync(kept, { recursive: true });
+  await saved.reload();
+  expect(texts(saved)).toEqual([]);
 });
 
 describe('when another window writes between two attempts', () => {
@@ -144,10 +190,11 @@ describe('when another window writes between two attempts', () => {
 
   const message = () => banner.showConflictBanner.mock.lastCall![0];
   const choose = (action: 'onReload' | 'onKeep') => banner.showConflictBanner.mock.lastCall![1][action]();
-  const note = (note: string): NoteEdit => ({
+  const note = (note: string, from = ''): NoteEdit => ({
     type: 'update',
     annotation: { ...first, note },
     patch: { note },
+    from,
   });
 
   beforeEach(async () => {
@@ -186,7 +233,7 @@ describe('when another window writes between two attempts', () => {
   });
 
   it('keeps both notes of one mark, once they are backed up', async () => {
-    await lose([note('我')], [note('他'), note('他们')]);
+    await lose([note('我')], [note('他'), note('他们', '他')]);
     backup.mockResolvedValueOnce({ ok: false, error: '磁盘已满' });
     const [, { onKeep }] = banner.showConflictBanner.mock.lastCall!;
     onKeep();
@@ -198,7 +245,7 @@ describe('when another window writes between two attempts', () => {
   });
 
   it('takes what is stored when the person says so', async () => {
-    await lose([note('我')], [note('他'), note('他们')]);
+    await lose([note('我')], [note('他'), note('他们', '他')]);
     choose('onReload');
     await expect.poll(() => texts(one)).toEqual(['甲他们']);
     expect(one.state).toBe('idle');

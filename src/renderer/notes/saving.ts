@@ -3,11 +3,15 @@
  * edit that fails stays the first in it and goes before the next, on whatever the list has become by then: nothing is lost.
  */
 
-import type { AnnotationWriteReply, MergeResult } from '../../bridge/families/project.ts';
-import type { AnnotationConflict, AnnotationReply } from '../../core/project/annotation-writes.ts';
+import type { AnnotationWriteReply } from '../../bridge/families/project.ts';
+import type {
+  AnnotationConflict,
+  AnnotationRefusal,
+  AnnotationReply,
+} from '../../core/project/annotation-writes.ts';
 import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
 import type { ReadState } from '../../core/project/json.ts';
-import { applyEdit, type NoteEdit } from './edits.ts';
+import { applyEdit, type NoteEdit, settledOn } from './edits.ts';
 import type { AnnotationStore, Stored } from './store.ts';
 
 /** "idle": all is stored. */
@@ -23,6 +27,8 @@ export interface SavingContext {
   unreadable(state: ReadState): void;
   /** Others changed the list between two attempts; the person has to decide. */
   conflict(conflict: AnnotationConflict): void;
+  /** What the person did can't be stored for now. */
+  failed(error: string): void;
 }
 
 interface Waiting {
@@ -33,6 +39,9 @@ interface Waiting {
 /** How long a window that is left waits for what is being written. */
 const LONGEST_WAIT_MS = 10_000;
 
+/** Of one edit, when the person insists. */
+const MOST_TRIES = 20;
+
 const UNREADABLE: readonly ReadState[] = ['corrupted', 'collision', 'unsupported'];
 
 export class SavedAnnotations {
@@ -40,6 +49,8 @@ export class SavedAnnotations {
   #stored: Stored = { list: [], rev: 0 };
   #queue: readonly Waiting[] = [];
   #state: SaveState = 'idle';
+  /** Somebody has removed the stored list. The next change writes it again. */
+  #isLost = false;
   /** The person was told, once. */
   #isUnreadable = false;
   /** Reads and writes go one after another. */
@@ -59,16 +70,22 @@ export class SavedAnnotations {
   }
 
   load(): Promise<void> {
+    return this.#load();
+  }
+
+  #load({ dropsLost = false } = {}): Promise<void> {
     return this.#inTurn(async () => {
       // Without an answer the list stays as it is: the first write tells what is there.
       const reply = await this.#context.store.load().catch(() => null);
       if (!reply) return;
       const { state, list, rev = 0 } = reply;
+      const isLost = state === 'none' && !dropsLost && this.#stored.list.length > 0;
       // In a collision they belong to another file.
-      this.#take({ list: state === 'collision' ? [] : list, rev });
+      if (isLost) this.#lose();
+      else this.#take({ list: state === 'collision' ? [] : list, rev });
       this.#isUnreadable = UNREADABLE.includes(state);
       if (this.#isUnreadable) this.#context.unreadable(state);
-      const legacy = state === 'none' ? this.#context.legacy() : [];
+      const legacy = state === 'none' && !isLost ? this.#context.legacy() : [];
       if (legacy.length > 0) this.edit({ type: 'bring', annotations: legacy });
       else this.#startSending();
     });
@@ -80,7 +97,8 @@ export class SavedAnnotations {
   }
 
   edit(edit: NoteEdit): void {
-    this.#queue = [...this.#queue, { edit, operationId: operationId(edit) }];
+    this.#queue = [...this.#queue, waiting(settledOn(this.list, edit))];
+    if (this.#isLost) this.#bringBack();
     this.#context.changed();
     this.#startSending();
   }
@@ -104,71 +122,96 @@ export class SavedAnnotations {
   /** Takes the stored list in place of everything done since. */
   reload(): Promise<void> {
     this.discard();
-    return this.load();
+    return this.#load({ dropsLost: true });
   }
 
-  /** `send` puts the list as the person sees it together with the stored one. */
-  merge(
-    send: (list: readonly StoredAnnotation[]) => Promise<AnnotationWriteReply<MergeResult>>,
-  ): Promise<AnnotationReply<MergeResult>> {
-    return this.#inTurn(async () => {
-      const sent = this.#queue;
-      const reply = await answerOf(send(this.list));
-      if (!reply.ok) {
-        this.#state = 'failed';
-        return reply;
-      }
-      // The union brings back what was deleted; and a person may have gone on meanwhile.
-      this.#queue = this.#queue.filter(
-        (waiting) => waiting.edit.type === 'delete' || !sent.includes(waiting),
-      );
-      this.#state = 'idle';
-      this.#take({ list: reply.merged, rev: reply.rev });
-      this.#startSending();
-      return reply;
-    });
+  /** What the person has done and what isn't stored yet, as it reads then. */
+  get unsaved(): readonly StoredAnnotation[] {
+    return this.#queue.flatMap(({ edit }) => ('annotation' in edit ? [edit.annotation] : []));
   }
 
-  #startSending(): void {
+  /** Brings what waits into the stored list, also while others go on writing there. */
+  async keep(): Promise<void> {
+    await this.#settled();
+    this.#startSending(MOST_TRIES);
+  }
+
+  #startSending(tries = 2): void {
     // Who sends goes on until nothing waits.
     if (this.#state === 'saving' || this.#queue.length === 0) return;
     this.#state = 'saving';
-    void this.#inTurn(() => this.#send());
+    void this.#inTurn(() => this.#send(tries));
   }
 
-  async #send(): Promise<void> {
+  async #send(tries: number): Promise<void> {
     while (this.#queue.length > 0) {
-      const waiting = this.#queue[0]!;
-      const { edit } = waiting;
-      let reply = await this.#attempt(waiting);
-      if (!reply.ok && reply.conflict) {
-        this.#take({ list: reply.currentList, rev: reply.currentRev });
-        reply = await this.#attempt({ edit, operationId: retryId(waiting) });
+      let sent = this.#queue[0]!;
+      let reply = await this.#attempt(sent);
+      for (let left = tries; left > 1 && !reply.ok && reply.conflict; left--) {
+        const { currentList: list, currentRev: rev } = reply;
+        if (rev === 0 && list.length === 0 && this.#stored.list.length > 0) this.#lose();
+        else this.#take({ list, rev });
+        const next = this.#queue[0];
+        // The person has dropped it meanwhile.
+        if (!next) break;
+        // On another list it may have become another edit.
+        reply = await this.#attempt(next === sent ? { ...sent, operationId: retryId(sent) } : next);
+        sent = next;
       }
+      if (this.#queue.length === 0) break;
+      const { edit } = sent;
       const instead = reply.ok || reply.conflict ? null : insteadOf(edit, reply.error);
       if (reply.ok) {
         this.#stored = { list: applyEdit(this.#stored.list, edit), rev: reply.rev };
-        this.#queue = this.#queue.filter((other) => other !== waiting);
+        this.#queue = this.#queue.filter((other) => other !== sent);
       } else if (instead) {
-        const again = { edit: instead, operationId: operationId(instead) };
-        this.#queue = this.#queue.map((other) => (other === waiting ? again : other));
+        this.#queue = this.#queue.map((other) => (other === sent ? waiting(instead) : other));
       } else {
-        // What was kept elsewhere before is still there.
-        this.#state = this.#queue.every((other) => other.edit.type === 'bring') ? 'idle' : 'failed';
-        if (reply.conflict && edit.type !== 'delete') this.#context.conflict(reply);
+        this.#fail(edit, reply);
         return;
       }
     }
     this.#state = 'idle';
   }
 
+  #fail(edit: NoteEdit, reply: AnnotationConflict | AnnotationRefusal): void {
+    // What was kept elsewhere before is still there.
+    if (this.#queue.every((other) => other.edit.type === 'bring')) {
+      this.#state = 'idle';
+      return;
+    }
+    this.#state = 'failed';
+    if (!reply.conflict) this.#context.failed(reply.error);
+    else if (edit.type === 'delete') this.#context.failed('conflict');
+    else this.#context.conflict(reply);
+  }
+
   #attempt({ edit, operationId }: Waiting): Promise<AnnotationReply> {
     return answerOf(this.#context.store.send(edit, this.#stored, operationId));
+  }
+
+  #lose(): void {
+    this.#isLost = true;
+    this.#stored = { ...this.#stored, rev: 0 };
+    if (this.#queue.length > 0) this.#bringBack();
+  }
+
+  #bringBack(): void {
+    this.#queue = [waiting({ type: 'bring', annotations: this.#stored.list }), ...this.#queue];
+    this.#stored = { list: [], rev: 0 };
+    this.#isLost = false;
   }
 
   #take(stored: Stored): void {
     const before = JSON.stringify(this.list);
     this.#stored = stored;
+    this.#isLost = false;
+    let list = stored.list;
+    this.#queue = this.#queue.map((each) => {
+      const edit = settledOn(list, each.edit);
+      list = applyEdit(list, edit);
+      return edit === each.edit ? each : waiting(edit);
+    });
     // Drawing the marks of a long book anew takes a while, and most lists are as they were.
     if (JSON.stringify(this.list) !== before) this.#context.changed();
   }
@@ -198,6 +241,8 @@ function insteadOf(edit: NoteEdit, error: string): NoteEdit | null {
   if (error === 'not-found' && edit.type === 'update') return { type: 'add', annotation: edit.annotation };
   return null;
 }
+
+const waiting = (edit: NoteEdit): Waiting => ({ edit, operationId: operationId(edit) });
 
 function operationId(edit: NoteEdit): string {
   const now = Date.now().toString(36);

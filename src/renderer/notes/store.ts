@@ -32,7 +32,6 @@ export type AnnotationBridge = Pick<
   | 'addAnnotation'
   | 'updateAnnotation'
   | 'deleteAnnotation'
-  | 'mergeAnnotations'
   | 'saveConflictBackup'
 >;
 
