@@ -86,7 +86,8 @@ it('writes nothing without a name, and never over the source, whatever it is cal
   const page = test.window();
   const path = test.write('a.log', 'one\ntwo €\n');
   await page.reopen(path);
-  test.ctx.extractSourceOf = () => path;
+  const extract = test.window();
+  test.ctx.extractSourceOf = (page: unknown) => (page === extract.page ? path : null);
   const link = join(test.folder, 'link');
   linkSync(path, link);
   const { saveExtract, saveReplace, saveRows } = page.bigfile;
@@ -94,6 +95,7 @@ it('writes nothing without a name, and never over the source, whatever it is cal
     () => saveExtract(path, 'one'),
     () => saveReplace(path, 'one', 'two'),
     () => saveRows([{ line: 0, text: 'one' }]),
+    () => extract.bigfile.saveRows([{ line: 0, text: 'one' }]),
     () => page.encoding.transcode(path, 'latin1'),
   ];
   for (const write of writers) {

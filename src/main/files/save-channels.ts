@@ -19,6 +19,8 @@ export interface SaveContext {
   askSavePath(page: PageId, proposed: string): Promise<string | null>;
   /** The file whose lines the window shows as an extract; null for any other window. */
   extractSourceOf(page: PageId): string | null;
+  /** The file each window shows. */
+  readonly windowActiveFile: ReadonlyMap<PageId, string>;
 }
 
 export function registerSaveChannels(ctx: SaveContext, { registry }: FileService): void {
@@ -54,7 +56,8 @@ export function registerSaveChannels(ctx: SaveContext, { registry }: FileService
   handle('bigfile:save-rows', (page, { rows, withLineNumbers, defaultName = 'extract.txt' }) => {
     const source = ctx.extractSourceOf(page);
     return saveAs(page, source, defaultName, async (target) => {
-      if (source) await refuseSource(source, target);
+      const shown = source ?? ctx.windowActiveFile.get(page);
+      if (shown) await refuseSource(shown, target);
       return writeLines(target, Array.isArray(rows) ? rows : [], { withLineNumbers });
     });
   });
