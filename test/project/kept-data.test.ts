@@ -7,7 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vit
 import type { ViewEntry } from '../../src/core/view/presets.ts';
 import { type App, removeFolder, startApp } from '../harness.ts';
 import { processesOf } from '../platform/processes.ts';
-import { closeWindow, type ShellWindow, settled } from '../shell/window.ts';
+import { closeWindow, openIn, type ShellWindow, settled } from '../shell/window.ts';
 
 let folder: string;
 let books: string;
@@ -86,6 +86,26 @@ it('keeps the display options that two windows choose for two files of one folde
   await expect.poll(storedDensities, { timeout: 5000 }).toEqual(['长夜.txt loose']);
   await choose(right, 'normal');
   await expect.poll(storedDensities, { timeout: 5000 }).toEqual(['__proto__ normal', '长夜.txt loose']);
+});
+
+it('shows the look that another window has chosen once a person takes it, and asks no second time', async () => {
+  const [, left, right] = await startTwo();
+  await openIn(right, novel);
+  await settled(right);
+  const look = (page: Page) => page.locator('#text-view').getAttribute('data-density');
+  const choose = (page: Page, density: string) =>
+    page.evaluate((value) => (window as unknown as ShellWindow).__setOption('density', value), density);
+  await choose(left, 'loose');
+  await expect.poll(() => filesIn(books)['views.json']).toContain('loose');
+  await choose(right, 'normal');
+  await right.getByText('显示设置在其他窗口被修改，本地改动尚未落盘').waitFor();
+  await right.locator('#conflict-reload').click();
+  await expect.poll(() => look(right)).toBe('loose');
+
+  await right.evaluate(() => document.getElementById('btn-conflict')!.click());
+  await right.locator('#conflict-keep').click();
+  await right.waitForTimeout(300);
+  expect(filesIn(books)['views.json']).toContain('loose');
 });
 
 it('writes nothing into a folder that is only read, and needs no right to', async () => {

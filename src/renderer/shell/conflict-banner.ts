@@ -31,7 +31,11 @@ export function wireConflictBanner(page: Pick<PageBase, 'elements' | 'change' | 
   for (const [button, action] of choices) {
     button.addEventListener('click', () => {
       hide();
-      last?.[action]?.();
+      const act = last?.[action];
+      if (!act) return;
+      // The question is answered: asked again, it would undo what was done since.
+      last = {};
+      act();
     });
   }
   elements['conflict-dismiss'].addEventListener('click', hide);

@@ -1,5 +1,6 @@
 /** Changes of the open file's display options: shown at once, remembered for the file, told in the status line. */
 
+import { isSameFilePath } from '../../../core/project/identity.ts';
 import { type Domain, specOf } from '../../../core/text/domains.ts';
 import { availability, valueLabel } from '../../../core/view/options.ts';
 import { matchPreset, type PresetId, presetLabel, resolve } from '../../../core/view/presets.ts';
@@ -29,7 +30,13 @@ export function wireDisplayOptions(
   page: PageBase & { readonly conflictBanner: ConflictBanner },
 ): DisplayOptions {
   const { state } = page;
-  const memory = createOptionMemory(page);
+  const memory = createOptionMemory(page, (path) => {
+    const { file } = state;
+    if (!file || !isSameFilePath(path, file.path)) return;
+    const { opts, preset } = options.resolveOptions({ path, name: file.name }, file.domain);
+    file.setOptions(opts);
+    page.change({ options: file.options, preset });
+  });
 
   function follow(preset: PresetId | null = null): void {
     const { file } = state;

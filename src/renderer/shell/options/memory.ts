@@ -66,7 +66,11 @@ export function optKey({ path }: Pick<FileMeta, 'path'>): string {
   return pathIdentityKey(path);
 }
 
-export function createOptionMemory(page: OptionMemoryContext): OptionMemory {
+/** `showStored`: the person has chosen the entry that the project keeps for this file over the one on the screen. */
+export function createOptionMemory(
+  page: OptionMemoryContext,
+  showStored: (path: string) => void = () => {},
+): OptionMemory {
   const { state, storage } = page;
   const { project } = page.koviReader;
   const viewOptionCache = new Map<string, StoredEntry>();
@@ -149,7 +153,7 @@ export function createOptionMemory(page: OptionMemoryContext): OptionMemory {
     if (reply.conflict) {
       invalidateViewCache(path);
       page.conflictBanner.showConflictBanner('显示设置在其他窗口被修改，本地改动尚未落盘', {
-        onReload: () => void prefetchProjectView(path),
+        onReload: () => void prefetchProjectView(path).then(() => showStored(path)),
         onKeep() {
           viewOptionCache.set(key, entry);
           persistViewOptions(path, key, entry);
