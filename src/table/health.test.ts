@@ -79,5 +79,6 @@ it('looks at a folder as a whole', () => {
       '',
     ].join('\n'),
   );
+  expect(renderReport(report, scope)).toContain('      locale_de.csv（gb18030）\n');
   expect(report.issues.map(({ type }) => type).slice(2)).toEqual(['encoding-outlier', 'locale-missing']);
 });

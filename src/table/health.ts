@@ -382,10 +382,20 @@ export function renderReport(report: LintReport, scope: Partial<LintScope> = {})
   return lines.join('\n');
 }
 
-function printed({ type, table, column, line, message, values = [], value }: LintIssue): string[] {
+function printed({
+  type,
+  table,
+  column,
+  line,
+  message,
+  values = [],
+  value,
+  files = [],
+}: LintIssue): string[] {
   const place = column ? `${table}.${column}` : (table ?? '');
   const text = [`  [${type}] ${place}${line === undefined ? '' : `  行${line}`}`, `      ${message}`];
   if (values.length > 0) text.push(`      涉及值：${values.slice(0, MOST_PRINTED.values).join(', ')}`);
   if (value) text.push(`      当前值：${value}`);
+  for (const { file, encoding } of files) text.push(`      ${file}（${encoding}）`);
   return text;
 }
