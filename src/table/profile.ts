@@ -213,7 +213,10 @@ export function setColumn(
   const check = patch.spec === undefined ? null : validateSpec(patch.spec);
   if (check && !check.ok) return refuse(of, `规格不合法：${check.reason}`);
   const columns = { ...of.columns, [key]: { ...old, ...patch, _source: source } };
-  return { profile: { ...of, columns }, written: true };
+  // Who chooses a structure has changed his mind about the column having none.
+  const isChosen = patch.spec !== undefined && source !== SOURCE.INFERRED;
+  const negations = isChosen ? of.negations.filter((each) => each !== key) : of.negations;
+  return { profile: { ...of, columns, negations }, written: true };
 }
 
 export function setFile(

@@ -28,13 +28,17 @@ it('describes a table, and keeps what a person decides about it under its path i
   const [choice] = menu.error === undefined ? menu.recommended : [];
   expect(choice).toMatchObject({ failCount: 0, total: 30, preview: [{ raw: '0|2;3|4', ok: true }, {}, {}] });
   await table.confirmSpec(path, '#1', choice!.spec);
-  await table.negate(path, 'cost');
+  for (const column of ['cost', 'id']) await table.negate(path, column);
+  await table.confirmSpec(path, 'id', INT);
   expect(await table.setFileSetting(path, { typeRow: null, headerRows: 1 })).toMatchObject({
     applied: { headerRows: 1, typeRow: null },
   });
   expect(readProfile()).toMatchObject({
     files: { 'data/Item.csv': { headerRows: 1, typeRow: null, _source: 'confirmed' } },
-    columns: { 'data/Item.csv##1': { spec: choice!.spec, _source: 'confirmed' } },
+    columns: {
+      'data/Item.csv##1': { spec: choice!.spec, _source: 'confirmed' },
+      'data/Item.csv#id': { spec: INT, _source: 'confirmed' },
+    },
     negations: ['data/Item.csv#cost'],
   });
   expect(await table.describe(path)).toMatchObject({
