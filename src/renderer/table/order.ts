@@ -102,7 +102,12 @@ export function createTableOrder(page: TablePage, current: CurrentTable): TableO
       const filters = filterText(table, textView.rows);
       const rows = dataRows(table, reply.total);
       const left = reply.matched ?? rows;
-      showStatus(filters ? `${filters} · 显示 ${left} / ${rows} 行` : `已清除筛选 · ${left} 行`);
+      const figures = ` · 显示 ${left} / ${rows} 行`;
+      showStatus(
+        filters
+          ? shortened(filters, figures, page.elements['text-status']) + figures
+          : `已清除筛选 · ${left} 行`,
+      );
     },
     async follow(rows) {
       if (!rows) return;
@@ -130,6 +135,17 @@ export function createTableOrder(page: TablePage, current: CurrentTable): TableO
       );
     },
   };
+}
+
+/** Of a long text only as much as leaves room for what stands behind it in the line. The whole is told at the table's foot. */
+function shortened(text: string, behind: string, line: HTMLElement): string {
+  const context = document.createElement('canvas').getContext('2d')!;
+  context.font = getComputedStyle(line).font;
+  const fits = (part: string) => context.measureText(part + behind).width < line.clientWidth;
+  const characters = [...text];
+  if (fits(text)) return text;
+  while (characters.length > 1 && !fits(`${characters.join('')}…`)) characters.pop();
+  return `${characters.join('')}…`;
 }
 
 /** What is in force, at the foot of the table. Answers the button that ends it. */
