@@ -107,6 +107,13 @@ export function createFilterPanel(page: TablePage, current: CurrentTable, order:
     // Everything kept is no filter: what the file gets tomorrow shows too.
     const keep = () => (values.every(({ value }) => kept.has(value)) ? null : [...kept]);
 
+    // Who searches and ticks nothing means what was found, also what the list doesn't show.
+    search.addEventListener('keydown', (press) => {
+      if (press.key !== 'Enter' || press.isComposing || kept.size > 0) return;
+      const found = searchFacetValues(values, search.value, values.length).shown;
+      for (const { value } of found) kept.add(value);
+      if (found.length === 0) press.stopPropagation();
+    });
     search.addEventListener('input', draw);
     draw();
     const warning = `该列有 ${values.length} 个不同的值，搜索后勾选要保留的。`;
