@@ -355,6 +355,51 @@ it('keeps every column under its head, however wide the table is', async () => {
   }
 });
 
+it('copies and clears all that is selected, also what has never been on the screen', async () => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  const lines = rows(9000, (n) => `${n},${n === 7000 ? '"open' : `v${n}`}`);
+  await open('far.csv', ['id,name', ...lines].join('\n'));
+  await cell(2, 1).click();
+  await page.evaluate(() => __textView.gotoLine(9000));
+  await cell(9001, 1).click({ modifiers: ['Shift'] });
+  await page.keyboard.press('Control+c');
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+  const names = lines.map((line) => line.split(',')[1]!.replace('"', '')).join('\n');
+  await eventually(async () => (await clipboard()) === names, 'the whole column on the clipboard').toBe(true);
+  await status().toBe('9000 格');
+  await page.keyboard.press('Delete');
+  await status().toContain('已清空 8999 格');
+  await status().toContain('1 格未清空：这一格的引号没有闭合');
+  await page.keyboard.press('Control+z');
+});
+
+it('takes the rows along when cells are marked beyond its edge, and the first key where it stands', async () => {
+  await open('marked.csv', people(['a', 'b', 'c', 'd']).concat('\n1,x,y,2'.repeat(500)));
+  const selected = () => inPage((window) => window.__table.selection);
+  await page.evaluate(() => __textView.gotoLine(300));
+  await page.keyboard.press('ArrowDown');
+  expect(await selected()).toMatchObject({ focus: { row: 300 } });
+  expect(await page.evaluate(() => __textView.list.currentLine)).toBe(300);
+
+  const start = (await cell(305, 1).boundingBox())!;
+  const below = (await page.locator('#text-bar').boundingBox())!;
+  await cell(305, 1).hover();
+  await page.mouse.down();
+  await page.mouse.move(start.x + 5, start.y + 60);
+  await page.mouse.move(start.x + 5, below.y + below.height - 3);
+  await eventually(async () => (await selected())!.focus.row, 'the last row marked').toBeGreaterThan(360);
+  await page.mouse.up();
+
+  // In the last row, Enter stays; a cell out of sight comes back to be changed.
+  await page.keyboard.press('Control+End');
+  const { focus } = (await selected())!;
+  await page.evaluate(() => __textView.gotoLine(0));
+  await page.keyboard.press('F2');
+  await page.locator('#cell-editor.on').waitFor();
+  await page.keyboard.press('Enter');
+  expect((await selected())!.focus).toEqual(focus);
+});
+
 it('lets each column be reached, wherever the key stands, and stays there in other sizes of text', async () => {
   const names = rows(120, (col) => (col === 20 ? 'id' : `column ${col}`)).join();
   await open('reach.csv', [names, ...rows(60, (n) => rows(120, (col) => `${col + n}`).join())].join('\n'));

@@ -14,6 +14,7 @@ import type { Selecting } from './selecting.ts';
 export interface CellEditor {
   /** Holds a value that differs from the cell's. */
   readonly isTyping: boolean;
+  /** Brings the cell into view first. */
   open(place: CellPlace): void;
   /** False while a value stays in the box that can't be taken. */
   commit(): boolean;
@@ -31,6 +32,9 @@ interface Edited {
   readonly text: string;
   readonly piece: string | undefined;
 }
+
+/** Until the rows of a cell far away are there. */
+const MOST_FRAMES = 60;
 
 const NO_CELL = '这一列不存在于该行，无法编辑';
 
@@ -58,21 +62,23 @@ export function createCellEditor(
   function refuse(reason: string): false {
     hint.textContent = reason;
     box.classList.add('bad');
+    keepInWindow();
     return false;
   }
 
-  function open(place: CellPlace): void {
+  async function open(place: CellPlace): Promise<void> {
     if (!commit()) {
       field.focus();
       return;
     }
+    const cell = await cellInView(place);
+    if (!commit()) return;
     const { row, col } = place;
     const table = current.shown;
     const line = textView.originalLineOf(row);
     const [inFile, now] = [textView.originalTextOf(row), textView.lineTextOf(row)];
     if (!table || line === null || inFile === null || now === null || isHeaderLine(table, line)) return;
     const { delim } = table.description;
-    const cell = cellAt(host, place);
     if (!cell) {
       if (col >= splitRow(now, delim).length) showStatus(NO_CELL);
       return;
@@ -89,7 +95,20 @@ export function createCellEditor(
     lieOver(cell);
     field.value = before;
     box.classList.add('on');
+    keepInWindow();
     field.select();
+  }
+
+  /** Null for a cell that the row doesn't have. While the table still scrolls, the box would close at once. */
+  async function cellInView(place: CellPlace): Promise<HTMLElement | null> {
+    for (let frames = 0; ; frames++) {
+      const { scrollTop, scrollLeft } = host;
+      current.layer.reveal(place.row, place.col);
+      const cell = cellAt(host, place);
+      const isStill = scrollTop === host.scrollTop && scrollLeft === host.scrollLeft;
+      if ((cell && isStill) || frames === MOST_FRAMES) return cell;
+      await new Promise(requestAnimationFrame);
+    }
   }
 
   function lieOver(cell: HTMLElement): void {
@@ -102,6 +121,13 @@ export function createCellEditor(
     Object.assign(box.style, { left: `${left}px`, top: `${top}px` });
     box.classList.remove('bad');
     hint.textContent = '';
+  }
+
+  /** A wide cell may reach beyond the window, and the reason below one of the last row as well. */
+  function keepInWindow(): void {
+    const { left, top, width, height } = box.getBoundingClientRect();
+    box.style.left = `${Math.max(0, Math.min(left, innerWidth - width))}px`;
+    box.style.top = `${Math.max(0, Math.min(top, innerHeight - height))}px`;
   }
 
   function close(): void {
@@ -134,9 +160,9 @@ export function createCellEditor(
     const { key: name, shiftKey } = press;
     if (name === 'Escape') close();
     else if (name === 'Enter' && !shiftKey) {
-      if (commit()) selecting.advance('enter', false);
+      if (commit()) selecting.step('ArrowDown');
     } else if (name === 'Tab') {
-      if (commit()) selecting.advance('tab', shiftKey);
+      if (commit()) selecting.step(shiftKey ? 'ArrowLeft' : 'ArrowRight');
     } else if (ctrl('s', 'S')(press)) for (const save of saves) save();
     else {
       // What is typed is no shortcut.
@@ -158,7 +184,7 @@ export function createCellEditor(
   addEventListener('resize', leaveCell);
   host.addEventListener('dblclick', ({ target }) => {
     const place = placeOfCell(target);
-    if (place) open(place);
+    if (place) void open(place);
   });
   page.onChange(['options'], () => {
     if (!current.shown) close();
@@ -171,14 +197,14 @@ export function createCellEditor(
     get isTyping() {
       return edited !== null && field.value !== edited.before;
     },
-    open,
+    open: (place) => void open(place),
     commit,
     onSave: (listener) => void saves.push(listener),
     keys: [
       {
         meant: key('F2', 'Enter'),
         possible: () => selecting.selection !== null,
-        act: () => open(selecting.selection!.focus),
+        act: () => void open(selecting.selection!.focus),
       },
     ],
   };

@@ -1,24 +1,39 @@
-/** Copies cells as a block: tabs between cells, line feeds between rows, the values as they stand in the file. */
+/**
+ * Copies cells as a block: tabs between cells, line feeds between rows, the values as they stand in the file. Never a part of
+ * them: what is not at hand is read first. Text that a person has marked beside the cells, as in a sheet, goes before them.
+ */
 
 import { selectCell, selectionRect } from '../../table/selection.ts';
 import { placeOfCell } from './cell-place.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
-import { selectedRows } from './selected-rows.ts';
+import { areRead, type ReadRow, readSelectedRows, selectedRows } from './selected-rows.ts';
 import type { Selecting } from './selecting.ts';
 
 export function wireTableCopy(page: TablePage, current: CurrentTable, selecting: Selecting): void {
+  const { textView } = page.text;
   document.addEventListener('copy', (event) => {
     const table = current.shown;
     const inField = event.target instanceof Element && event.target.matches('input, textarea, select');
-    if (!table || event.defaultPrevented || inField) return;
+    if (!table || event.defaultPrevented || inField || isTextMarkedBeside(textView.host)) return;
     const selection = selecting.selection ?? selectedText();
     if (!selection) return;
-    const rows = selectedRows(page.text.textView, table, selection);
     event.preventDefault();
-    const missing = rows.filter(({ cells }) => !cells).length;
-    if (missing > 0) page.showStatus(`还有 ${missing} 行未读完，请稍候再复制`);
-    else event.clipboardData?.setData('text/plain', rows.map(({ cells }) => cells!.join('\t')).join('\n'));
+    const rows = selectedRows(textView, table, selection);
+    if (areRead(rows)) {
+      event.clipboardData?.setData('text/plain', blockOf(rows));
+      return;
+    }
+    void readSelectedRows(textView, table, selection)
+      .then((read) => navigator.clipboard.writeText(blockOf(read)))
+      .catch((error: Error) => page.showStatus(`复制失败：${error.message}`));
   });
+}
+
+const blockOf = (rows: readonly ReadRow[]) => rows.map(({ cells }) => cells.join('\t')).join('\n');
+
+function isTextMarkedBeside(host: HTMLElement): boolean {
+  const text = document.getSelection();
+  return text !== null && !text.isCollapsed && !text.containsNode(host, true);
 }
 
 /** The cells over which text is selected; null where that lies inside one cell or outside all of them. */

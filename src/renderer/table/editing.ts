@@ -5,20 +5,23 @@
 
 import { canEncodeTo } from '../../core/text/encodings.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
-import type { CellChange, EditStep, TableEdits } from '../../table/edits.ts';
+import type { EditStep, TableEdits } from '../../table/edits.ts';
+import { selectionRect } from '../../table/selection.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import { ctrl, type KeyRow, key, withoutShift, withShift } from '../shell/keys/press.ts';
+import { clearingOf } from './clearing.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import { isHeaderLine, type OpenTable } from './open-table.ts';
-import { selectedRows } from './selected-rows.ts';
+import { readSelectedRows } from './selected-rows.ts';
 import type { Selecting } from './selecting.ts';
 import { withReminder } from './unsaved.ts';
 
 export interface Editing {
-  /** Why nothing in a line can be changed and saved, as a sentence. */
-  whyNot(text: string): string | null;
+  /** Why a line can't be changed and saved, as a sentence. */
+  whyNot(line: string): string | null;
   /** `textOf`: what a line says in the file. */
   apply(table: OpenTable, step: EditStep, textOf: (line: number) => string): void;
+  /** But for those that can't be changed. What is not at hand is read first. */
   clearSelectedCells(): void;
   /** The text and the marks follow the edits, after a save for example. */
   refresh(table: OpenTable): void;
@@ -38,10 +41,11 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
   const isReadOtherwise = ({ description }: OpenTable) =>
     state.encoding !== null && state.encoding.id !== description.encoding;
 
-  function whyNot(text: string): string | null {
+  const whyNot = (line: string) => whyNone() ?? (line.includes('\ufffd') ? GARBLED : null);
+
+  function whyNone(): string | null {
     const { encoding } = state;
     if (isReadOtherwise(current.shown!)) return OTHER_ENCODING;
-    if (text.includes('\ufffd')) return GARBLED;
     if (!encoding) return null;
     if (!encoding.detectedSupported) return `${encoding.detectedReason}，单元格不能修改`;
     return canEncodeTo(encoding.id) ? null : `不支持写回 ${encoding.label} 编码的文件，单元格不能修改`;
@@ -55,39 +59,33 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
     if (pending.size === 0 && isReadOtherwise(table)) void current.describeAgain();
   }
 
-  function clearSelectedCells(): void {
+  async function clearSelectedCells(): Promise<void> {
     const table = current.shown;
     const { selection } = selecting;
     if (!table || !selection) return;
-    const rows = selectedRows(textView, table, selection).filter(({ line }) => !isHeaderLine(table, line));
-    const missing = rows.filter(({ cells, line }) => !cells || line === null).length;
-    if (missing > 0) {
-      showStatus(`还有 ${missing} 行未读完，请稍候再清空`);
-      return;
-    }
-    const texts = new Map(
-      rows.map(({ row, line }) => [line!, withoutReturns(textView.originalTextOf(row)!)]),
-    );
-    const reason = [...texts.values()].reduce<string | null>((found, text) => found ?? whyNot(text), null);
+    const rows = await readSelectedRows(textView, table, selection);
+    if (current.shown !== table) return;
+    const reason = whyNone();
     if (reason !== null) {
       showStatus(reason);
       return;
     }
-    const first = Math.min(selection.anchor.col, selection.focus.col);
-    const step: CellChange[] = [];
-    for (const { line, cells } of rows) {
-      for (const [at, before] of cells!.entries()) {
-        if (before !== '') step.push({ row: line!, col: first + at, before, after: '' });
-      }
+    const data = rows.filter(({ line }) => !isHeaderLine(table, line));
+    const { step, refused } = clearingOf(
+      data.map((each) => ({ ...each, text: textView.lineTextOf(each.row)! })),
+      { first: selectionRect(selection).c0, delim: table.description.delim, whyNot },
+    );
+    if (step.length > 0) {
+      const texts = new Map(data.map(({ row, line }) => [line, textView.originalTextOf(row)!]));
+      table.edits.apply(step, (line) => withoutReturns(texts.get(line)!));
+      refresh(table);
     }
-    if (step.length === 0) {
-      showStatus('所选单元格本来就是空的');
-      return;
-    }
-    table.edits.apply(step, (line) => texts.get(line)!);
-    refresh(table);
-    showStatus(withKeys(`已清空 ${step.length} 格 · Ctrl+S 保存 · Ctrl+Z 撤销`));
+    const done = step.length > 0 ? [withKeys(`已清空 ${step.length} 格 · Ctrl+S 保存 · Ctrl+Z 撤销`)] : [];
+    const left = refused.length > 0 ? [`${refused.length} 格未清空：${refused[0]}`] : [];
+    showStatus([...done, ...left].join(' · ') || '所选单元格本来就是空的');
   }
+
+  const clear = () => void clearSelectedCells().catch((error: Error) => showStatus(error.message));
 
   function takeStep(word: string, stepIn: (edits: TableEdits) => EditStep | null): void {
     const table = current.shown;
@@ -107,7 +105,7 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
   return {
     whyNot,
     refresh,
-    clearSelectedCells,
+    clearSelectedCells: clear,
     apply(table, step, textOf) {
       table.edits.apply(step, textOf);
       refresh(table);
@@ -121,7 +119,11 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
       { meant: withShift(ctrl('z', 'Z')), act: () => takeStep('已重做', (edits) => edits.redo()) },
       { meant: withoutShift(ctrl('z', 'Z')), act: () => takeStep('已撤销', (edits) => edits.undo()) },
       { meant: ctrl('y', 'Y'), act: () => takeStep('已重做', (edits) => edits.redo()) },
-      { meant: key('Delete'), possible: () => selecting.selection !== null, act: clearSelectedCells },
+      {
+        meant: key('Delete'),
+        possible: () => selecting.selection !== null,
+        act: () => void clearSelectedCells(),
+      },
     ],
   };
 }

@@ -7,8 +7,22 @@ import type { CurrentTable, TablePage } from './current-table.ts';
 import { columnCount, type OpenTable } from './open-table.ts';
 import type { Selecting } from './selecting.ts';
 
+/** How often a table moves on under a pointer that is held beyond its edge: as far as the pointer is away. */
+const DRAG_STEP_MS = 50;
+
+/** The point of the cells' area that is nearest to one of the window. */
+function nearestCellPoint(host: HTMLElement, { x, y }: { readonly x: number; readonly y: number }) {
+  const { left, top } = host.getBoundingClientRect();
+  const gutter = host.querySelector<HTMLElement>('.line-no')?.offsetWidth ?? 0;
+  return {
+    x: Math.max(left + gutter + 1, Math.min(left + host.clientWidth - 1, x)),
+    y: Math.max(top + 1, Math.min(top + host.clientHeight - 1, y)),
+  };
+}
+
 export function wirePointing(page: TablePage, current: CurrentTable, selecting: Selecting): void {
-  const { host } = page.text.textView;
+  const { textView } = page.text;
+  const { host } = textView;
 
   host.addEventListener('pointerdown', (press) => {
     const table = current.shown;
@@ -22,33 +36,56 @@ export function wirePointing(page: TablePage, current: CurrentTable, selecting: 
     }
     const place = placeOfCell(press.target);
     if (!place) return;
-    selecting.select(extendTo(press.shiftKey ? selecting.selection : null, place.row, place.col));
+    const { shiftKey } = press;
+    selecting.select(extendTo(shiftKey ? selecting.selection : null, place.row, place.col), {
+      fill: shiftKey,
+    });
     drag(table);
   });
 
-  /** Until the button is let go, wherever that is. */
+  /** Until the button is let go, wherever that is. Beyond an edge of the table, its rows and columns come along. */
   function drag(table: OpenTable): void {
     const dragging = new AbortController();
     const { signal } = dragging;
     let hasMoved = false;
-    const end = () => {
-      dragging.abort();
-      if (hasMoved && current.shown === table) selecting.select(selecting.selection, { fill: true });
-    };
-    document.addEventListener('pointerup', end, { signal });
+    let pointer = { x: 0, y: 0 };
+
+    function extend({ x, y }: typeof pointer): void {
+      const { selection } = selecting;
+      const place = placeOfCell(document.elementFromPoint(x, y));
+      if (!selection || !place) return;
+      const { focus } = selection;
+      if (place.row === focus.row && place.col === focus.col) return;
+      hasMoved = true;
+      selecting.select(extendTo(selection, place.row, place.col));
+    }
+    function bringAlong(): void {
+      const nearest = nearestCellPoint(host, pointer);
+      const [right, down] = [pointer.x - nearest.x, pointer.y - nearest.y];
+      if (!hasMoved || (right === 0 && down === 0)) return;
+      if (down !== 0) textView.scrollBy(down);
+      host.scrollLeft += right;
+      extend(nearest);
+    }
+    const steps = setInterval(bringAlong, DRAG_STEP_MS);
+    signal.addEventListener('abort', () => clearInterval(steps));
+
+    document.addEventListener(
+      'pointerup',
+      () => {
+        dragging.abort();
+        if (hasMoved && current.shown === table) selecting.select(selecting.selection, { fill: true });
+      },
+      { signal },
+    );
     document.addEventListener(
       'pointermove',
       (move) => {
-        const { selection } = selecting;
-        if ((move.buttons & 1) === 0 || current.shown !== table || !selection) {
-          dragging.abort();
-          return;
+        if ((move.buttons & 1) === 0 || current.shown !== table) dragging.abort();
+        else {
+          pointer = { x: move.clientX, y: move.clientY };
+          extend(pointer);
         }
-        const place = placeOfCell(document.elementFromPoint(move.clientX, move.clientY));
-        const { focus } = selection;
-        if (!place || (place.row === focus.row && place.col === focus.col)) return;
-        hasMoved = true;
-        selecting.select(extendTo(selection, place.row, place.col));
       },
       { signal },
     );

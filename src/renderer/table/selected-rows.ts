@@ -14,6 +14,28 @@ export interface SelectedRow {
   readonly cells: readonly string[] | null;
 }
 
+export interface ReadRow extends SelectedRow {
+  readonly line: number;
+  readonly cells: readonly string[];
+}
+
+export const areRead = (rows: readonly SelectedRow[]): rows is readonly ReadRow[] =>
+  rows.every(({ line, cells }) => line !== null && cells !== null);
+
+/** Those that are not at hand are read first. Fails with a sentence when the rows have become others meanwhile. */
+export async function readSelectedRows(
+  textView: TextView,
+  table: OpenTable,
+  selection: CellSelection,
+): Promise<readonly ReadRow[]> {
+  const inForce = textView.rows?.id;
+  const missing = selectedRows(textView, table, selection).flatMap(({ row, cells }) => (cells ? [] : row));
+  if (missing.length > 0) await textView.fillCache(missing);
+  const rows = selectedRows(textView, table, selection);
+  if (inForce !== textView.rows?.id || !areRead(rows)) throw new Error('文件内容已变化，请重新选择');
+  return rows;
+}
+
 /** The selected rows with the cells between the selected columns. */
 export function selectedRows(
   textView: TextView,

@@ -16,7 +16,7 @@ import { element } from '../dom/element.ts';
 import { ctrl, type KeyRow, key } from '../shell/keys/press.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import { columnCount, isHeaderLine, type OpenTable } from './open-table.ts';
-import { selectedRows } from './selected-rows.ts';
+import { areRead, readSelectedRows, selectedRows } from './selected-rows.ts';
 import { withReminder } from './unsaved.ts';
 
 export interface SelectOptions {
@@ -30,8 +30,8 @@ export interface Selecting {
   /** Null while nothing is selected, or the table shows as text. */
   readonly selection: CellSelection | null;
   select(selection: CellSelection | null, options?: SelectOptions): void;
-  /** To the cell below, or beside, for whoever types one value after another. */
-  advance(kind: 'tab' | 'enter', back: boolean): void;
+  /** To the next cell in this direction, for whoever types one value after another; at the table's edge it stays. */
+  step(key: 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): void;
   /** Tells the figures anew: a selected value is another one. */
   report(): void;
   readonly keys: readonly KeyRow[];
@@ -89,16 +89,13 @@ export function createSelecting(page: TablePage, current: CurrentTable): Selecti
     }
     if (reveal) layer.reveal(selected.cells.focus.row, selected.cells.focus.col);
     report();
-    if (fill) void readSelected(selected).catch(() => {});
+    if (fill) void fillSelected(selected).catch(() => {});
   }
 
-  async function readSelected({ table, cells }: NonNullable<typeof selected>): Promise<void> {
-    const { r0, r1 } = selectionRect(cells);
-    const rows = Array.from({ length: r1 - r0 + 1 }, (_, index) => r0 + index);
-    const missing = rows.filter((row) => textView.lineTextOf(row) === null);
-    if (missing.length === 0) return;
-    await textView.fillCache(missing);
-    if (current.shown === table) report();
+  async function fillSelected({ table, cells }: NonNullable<typeof selected>): Promise<void> {
+    if (areRead(selectedRows(textView, table, cells))) return;
+    await readSelectedRows(textView, table, cells);
+    report();
   }
 
   function report(): void {
@@ -134,15 +131,12 @@ export function createSelecting(page: TablePage, current: CurrentTable): Selecti
     if (!now()) forgetReport();
   });
 
-  function move(press: KeyboardEvent): void {
+  function moveBy(press: Pick<KeyboardEvent, 'key'> & Partial<KeyboardEvent>): void {
     const before = now();
-    if (!before) {
-      const first = host.querySelector<HTMLElement>('.line')?.dataset.lineNo;
-      select(selectCell(Number(first ?? 0), 0), { reveal: true });
-      return;
-    }
+    if (!before) return;
+    const { key, shiftKey: shift = false, ctrlKey = false, metaKey = false } = press;
     const moved = moveSelection({
-      ...{ sel: before.cells, key: press.key, shift: press.shiftKey, ctrl: press.ctrlKey || press.metaKey },
+      ...{ sel: before.cells, key, shift, ctrl: ctrlKey || metaKey },
       ...dimsOf(before.table),
       pageRows: list.linesPerPage,
     });
@@ -150,10 +144,20 @@ export function createSelecting(page: TablePage, current: CurrentTable): Selecti
     if (moved) select(moved, { reveal: true, fill: true });
   }
 
-  function advance(kind: 'tab' | 'enter', back: boolean): void {
-    const before = now();
-    if (!before) return;
-    select(advanceSelection({ sel: before.cells, kind, back, ...dimsOf(before.table) }), { reveal: true });
+  function move(press: KeyboardEvent): void {
+    if (!now()) {
+      const { currentLine: top } = list;
+      // The row at the top may be cut off, and the view stays where it is.
+      const row = list.pixelsAbove(top) > 0 ? Math.min(top + 1, list.totalLines - 1) : top;
+      select(selectCell(row, 0), { reveal: true });
+      return;
+    }
+    moveBy(press);
+  }
+
+  function tab({ shiftKey: back }: KeyboardEvent): void {
+    const { table, cells: sel } = now()!;
+    select(advanceSelection({ sel, kind: 'tab', back, ...dimsOf(table) }), { reveal: true });
   }
 
   const hasSelection = () => now() !== null;
@@ -163,7 +167,7 @@ export function createSelecting(page: TablePage, current: CurrentTable): Selecti
     },
     select,
     report,
-    advance,
+    step: (key) => moveBy({ key }),
     keys: [
       {
         meant: ctrl('a'),
@@ -180,7 +184,7 @@ export function createSelecting(page: TablePage, current: CurrentTable): Selecti
       {
         meant: key('Tab'),
         possible: hasSelection,
-        act: ({ shiftKey }) => advance('tab', shiftKey),
+        act: tab,
       },
       {
         meant: key(
