@@ -191,6 +191,22 @@ it('is cleaned with the keyboard alone', async () => {
   await page.keyboard.press('Control+z');
 });
 
+it('counts values that are not saved yet as they show', async () => {
+  await open('counted.csv', people(['a', 'b', 'c', 'd']));
+  await cell(5, 3).dblclick();
+  await page.keyboard.type('-3');
+  await page.keyboard.press('Enter');
+  await cell(5, 3).click({ button: 'right' });
+  await page.locator('[data-act="filter-this"]').click();
+  await status().toBe('amount=-3 · 显示 1 / 40 行');
+  await page.locator('#tvb-clear').click();
+  await head(3).hover();
+  await head(3).locator('.col-sort').click();
+  await status().toBe('按「amount」升序 · 40 行数据');
+  expect(await order(2)).toEqual(['5', '2']);
+  await page.keyboard.press('Control+z');
+});
+
 const namesOf = () => page.locator('#text-view .cell[data-col="1"]').allTextContents();
 
 it('drops no unsaved cell without a question, and empties none that a person does not mean', async () => {

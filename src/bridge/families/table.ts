@@ -80,7 +80,7 @@ export type DecisionReply<More extends object = object> = Or<
   { readonly ok: true; readonly path: string } & More
 >;
 
-// The view of a table
+// The view of a table. What asks about its rows takes the unsaved lines along, which count as a person sees them.
 
 export interface TableViewReply extends InForce {
   readonly active: boolean;
@@ -94,9 +94,12 @@ export interface TableViewReply extends InForce {
 export type FacetReply = Or<ColumnFacet> | (Failure & { readonly values: readonly [] });
 
 /** A whole new line by its original line number. */
-export interface CellEdit {
+export interface ChangedLine {
   readonly row: number;
   readonly line: string;
+}
+
+export interface CellEdit extends ChangedLine {
   /** The `lineHash` of the line as it was read. */
   readonly was?: number;
 }
@@ -117,14 +120,27 @@ export const table = {
   describe: method('table:describe', (path: string) => one({ path }), reply<TableDescriptionReply>),
   sort: method(
     'table:sort',
-    (path: string, col: number, dir: SortDirection, delim: string, headerDepth: number, shown?: RowsName) =>
-      ask({ path, col, dir, delim, headerDepth }, shown),
+    (
+      path: string,
+      col: number,
+      dir: SortDirection,
+      delim: string,
+      headerDepth: number,
+      shown?: RowsName,
+      changed?: readonly ChangedLine[],
+    ) => ask({ path, col, dir, delim, headerDepth, changed }, shown),
     reply<TableViewReply>,
   ),
   facet: method(
     'table:facet',
-    (path: string, col: number, delim: string, headerDepth: number, shown?: RowsName) =>
-      ask({ path, col, delim, headerDepth }, shown),
+    (
+      path: string,
+      col: number,
+      delim: string,
+      headerDepth: number,
+      shown?: RowsName,
+      changed?: readonly ChangedLine[],
+    ) => ask({ path, col, delim, headerDepth, changed }, shown),
     reply<FacetReply>,
   ),
   filterColumn: method(
@@ -136,7 +152,8 @@ export const table = {
       delim: string,
       headerDepth: number,
       shown?: RowsName,
-    ) => ask({ path, col, keep, delim, headerDepth }, shown),
+      changed?: readonly ChangedLine[],
+    ) => ask({ path, col, keep, delim, headerDepth, changed }, shown),
     reply<TableViewReply>,
   ),
   resetView: method('table:reset-view', (path: string) => one({ path }), reply<TableViewReply>),

@@ -3,6 +3,7 @@
 import { closeSync } from 'node:fs';
 import { walkLines } from '../../bigfile/line-walker.ts';
 import { openToRead } from '../../bigfile/reads.ts';
+import type { ChangedLine } from '../../bridge/families/table.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitColumn } from '../../table/cells.ts';
 import { buildFacet, type ColumnFacet, positionsKept } from '../../table/facet.ts';
@@ -13,6 +14,8 @@ export interface TableShape {
   readonly delim: string;
   /** Lines at the top that are no data. */
   readonly headerDepth: number;
+  /** Lines that a window shows otherwise than they stand in the file: their unsaved values count. */
+  readonly changed?: readonly ChangedLine[] | undefined;
 }
 
 export interface RowOrder {
@@ -55,16 +58,17 @@ function keptBy(count: number, keysOf: Keys, filters: RowOrder['filters']): Uint
 
 /** The texts of some columns, line by line, and how many lines of data there are. */
 function readColumns(
-  { path, size, encoding, delim, headerDepth }: ShownTable & TableShape,
+  { path, size, encoding, delim, headerDepth, changed = [] }: ShownTable & TableShape,
   columns: number[],
 ) {
+  const unsaved = new Map(changed.map(({ row, line }) => [row, line]));
   const keysOf = new Map<number, string[]>(columns.map((col) => [col, []]));
   let count = 0;
   const fd = openToRead(path);
   try {
     const visit = (text: string, line: number) => {
       if (line < headerDepth) return;
-      const row = withoutReturns(text);
+      const row = unsaved.get(line) ?? withoutReturns(text);
       for (const [col, keys] of keysOf) keys.push(splitColumn(row, delim, col));
       count++;
     };

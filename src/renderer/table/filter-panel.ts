@@ -10,7 +10,7 @@ import {
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
-import { columnLabel, type OpenTable } from './open-table.ts';
+import { changedLines, columnLabel, type OpenTable } from './open-table.ts';
 import type { TableOrder } from './order.ts';
 import { keptValues } from './rows-in-force.ts';
 
@@ -149,7 +149,14 @@ export function createFilterPanel(page: TablePage, current: CurrentTable, order:
         const words = element('p', { className: 'fp-hint', textContent: '正在统计各个值…' });
         popover.open(anchor, headingOf(table, col), words);
       }, SHORT_WAIT_MS);
-      const facet = await page.koviReader.table.facet(table.file.path, col, delim, headerDepth);
+      const facet = await page.koviReader.table.facet(
+        table.file.path,
+        col,
+        delim,
+        headerDepth,
+        page.text.textView.rowsName,
+        changedLines(table),
+      );
       clearTimeout(waiting);
       const isLeft = isTold && popover.anchor === null;
       if (isLeft || current.shown !== table || openedCol !== col) return;

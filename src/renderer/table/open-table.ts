@@ -71,6 +71,10 @@ export function freezeCount(table: OpenTable): number {
   return freezeCols === null ? keyColumn + 1 : Math.max(0, Math.min(freezeCols, columnCount(table)));
 }
 
+/** What questions about the table's rows take along: values count as they show. */
+export const changedLines = ({ edits: { pending } }: OpenTable) =>
+  pending.size > 0 ? [...pending].map(([row, line]) => ({ row, line })) : undefined;
+
 export const widthOf = ({ widths }: OpenTable, col: number) => widths[col] ?? COL_MIN_WIDTH;
 
 /** To the nearest whole character. A person's width has no upper limit. Answers whether it has changed. */

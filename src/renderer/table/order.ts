@@ -9,7 +9,7 @@ import type { Rows, RowsName } from '../../core/app/reading.ts';
 import { nextSortState } from '../../table/sort.ts';
 import { element } from '../dom/element.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
-import type { OpenTable } from './open-table.ts';
+import { changedLines, type OpenTable } from './open-table.ts';
 import { filterText, isReordered, sortText } from './rows-in-force.ts';
 
 export interface TableOrder {
@@ -80,7 +80,7 @@ export function createTableOrder(page: TablePage, current: CurrentTable): TableO
       const sort = textView.rows?.sort;
       const dir = nextSortState(sort?.col === col ? sort.dir : 'none');
       const reply = await ask(table, '排序失败', (path, shown) =>
-        channels.sort(path, col, dir, delim, headerDepth, shown),
+        channels.sort(path, col, dir, delim, headerDepth, shown, changedLines(table)),
       );
       if (!reply) return;
       const sorted = sortText(table, textView.rows);
@@ -96,7 +96,7 @@ export function createTableOrder(page: TablePage, current: CurrentTable): TableO
       if (!table) return;
       const { delim, headerDepth } = table.description;
       const reply = await ask(table, '筛选失败', (path, shown) =>
-        channels.filterColumn(path, col, keep, delim, headerDepth, shown),
+        channels.filterColumn(path, col, keep, delim, headerDepth, shown, changedLines(table)),
       );
       if (!reply) return;
       const filters = filterText(table, textView.rows);
