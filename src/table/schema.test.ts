@@ -147,6 +147,8 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
   ],
   ['exponents', ',', 1, ['a,b', '0,0', ...rowsOf(30, (n) => `${n}.5e-0${n % 9},1E5`)]],
   ['dashes for a minus', ',', 1, ['t,x', '1,\u22120.5', ...rowsOf(30, (n) => `${n}.5,\u2212${n}.25`)]],
+  ['a few numbers', ',', 0, ['0.5,1.25', '1.5,2']],
+  ['a few years', ',', 1, ['2023,2024', '1.5,2']],
   ['probabilities', ',', 1, ['drop,chance', ...rowsOf(20, (n) => `${n},.${n + 1}`)]],
 ];
 

@@ -115,7 +115,10 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
     confidence: 0,
     reason: `${reason}，退回默认单行表头`,
   });
-  if (rows.length < 4) return oneRow('行数过少');
+  if (rows.length < 4) {
+    const isNumbers = rows.length > 0 && holdsNumbersAlone(rows[0]!);
+    return isNumbers ? { depth: 0, confidence: 0, reason: '行数过少，首行全是数值' } : oneRow('行数过少');
+  }
   const start = Math.min(BODY_SAMPLE.START, Math.max(2, Math.floor(0.3 * rows.length)));
   const body = rows.slice(start, start + BODY_SAMPLE.COUNT).filter((row) => !isBlankRow(row));
   if (body.length < BODY_SAMPLE.MIN_ROWS) return oneRow('数据区样本不足');
@@ -136,6 +139,12 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
     };
   }
   return oneRow('未找到稳定数据区');
+}
+
+/** Numbers name no columns, but years do. */
+function holdsNumbersAlone(row: readonly string[]): boolean {
+  const filled = row.map((cell) => cell.trim()).filter((cell) => shapeOf(cell) !== '_');
+  return filled.every((cell) => isNumber(shapeOf(cell))) && !filled.every((cell) => YEAR.test(cell));
 }
 
 /** Behind the names, one number where numbers stand tells a row of data, whatever its other cells say. */
