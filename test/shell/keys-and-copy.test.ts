@@ -3,7 +3,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { type App, launchWithWindow, removeFolder } from '../launch.ts';
 import { type ShellWindow, settled } from './window.ts';
 
@@ -75,6 +75,45 @@ it('Space presses the button that has the keyboard, and turns the page after a c
   expect(await settled(page)).toMatch(/^1 /);
   await page.keyboard.press('PageDown');
   expect(await settled(page)).not.toMatch(/^1 /);
+});
+
+describe('marked text', () => {
+  /** Presses on a line and drags to another place. */
+  async function mark(line: number, x: number, y: number): Promise<void> {
+    const from = await page.locator(`#text-view [data-line="${line}"] .line-body`).boundingBox();
+    await page.mouse.move(Math.round(from!.x) + 1, Math.round(from!.y) + 5);
+    await page.mouse.down();
+    await page.mouse.move(x, y, { steps: 5 });
+  }
+  beforeEach(async () => {
+    await page.locator('#text-view').click();
+    await page.keyboard.press('Home');
+    expect(await settled(page)).toMatch(/^1 /);
+  });
+
+  it('ends where the pointer is, also when that is over a panel', async () => {
+    await page.keyboard.press('Control+f');
+    const panel = (await page.locator('#side-panel').boundingBox())!;
+    const { y } = (await page.locator('#text-view [data-line="11"] .line-body').boundingBox())!;
+    await mark(7, panel.x + 60, Math.round(y) + 5);
+    await page.mouse.up();
+    expect((await copied()).split('\n')).toHaveLength(5);
+    await page.locator('#text-search').press('Escape');
+    await page.keyboard.press('Escape');
+  });
+
+  it('keeps its beginning while the wheel takes it out of the page', async () => {
+    await mark(7, 200, 300);
+    for (let notch = 0; notch < 12; notch++) {
+      await page.mouse.wheel(0, 200);
+      await page.waitForTimeout(30);
+    }
+    await expect.poll(() => page.locator('#text-view [data-line="7"]').count()).toBe(0);
+    await page.mouse.up();
+    const lines = (await copied()).split('\n');
+    expect(lines[0]).toBe('第一段，**雪**下了一夜。');
+    expect(lines.length).toBeGreaterThan(80);
+  });
 });
 
 it('what is too long to copy is refused with a sentence, and a closed file is not copied', async () => {

@@ -1,29 +1,17 @@
 /**
  * Selecting and copying text whose rows come and go. The selection is kept as places in the text: each paint puts what
- * is visible of it back on the screen, and a copy takes the lines themselves, not what happens to be in the page.
+ * is visible of it back on the screen, and a copy takes the text between them.
  */
 
-import { withoutReturns } from '../../core/text/line-ends.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
-import { fetchLines } from './lines.ts';
+import { textBetween } from './copying.ts';
+import { MarkingPointer } from './marking.ts';
 import { shownTable } from './rows.ts';
 import type { TextSurface } from './seams.ts';
 import { domPointOf, type TextPoint, textPointOf } from './text-points.ts';
 
 /** What one copy may take; more is a matter for extracting into a file. */
 const MAX_COPIED_LINES = 100_000;
-
-const LINES_PER_READ = 2000;
-
-export interface TextSelection {
-  /** Before rows are replaced. */
-  remember(): void;
-  /** After they were. */
-  restore(): void;
-  /** The whole text, of which the engine would take what is in the page. */
-  selectAll(): void;
-  dispose(): void;
-}
 
 type Ends = readonly [anchor: TextPoint, focus: TextPoint];
 type DomEnds = readonly [Node | null, number, Node | null, number];
@@ -35,98 +23,116 @@ const endsOf = (selection: Selection): DomEnds => [
   selection.focusOffset,
 ];
 
-/** `refuse` gets a sentence for the reader when nothing could be copied. */
-export function bindSelection(view: TextSurface, refuse: (message: string) => void): TextSelection {
-  const { host, list } = view;
-  let selected: Ends | null = null;
-  /** The page's selection as `restore` has set it: only what is visible of `selected`, which it must not replace. */
-  let restored: DomEnds | null = null;
+export class TextSelection {
+  readonly #view: TextSurface;
+  readonly #refuse: (message: string) => void;
+  readonly #listening = new AbortController();
+  readonly #pointer: MarkingPointer;
+  #selected: Ends | null = null;
+  /** The page's selection as `restore` has set it: only what is visible of `#selected`, which it must not replace. */
+  #restored: DomEnds | null = null;
   /** The list's paint when the page's selection was last right. Another one means that rows were replaced since. */
-  let { painted } = list;
-  let { numbering } = list;
-  /** Another view may stand before the text, or a dialog: what is selected and copied then is not ours. */
-  const isOnScreen = () => host.checkVisibility({ visibilityProperty: true }) && !host.closest('[inert]');
+  #painted: number;
+  #numbering: number;
 
-  function remember(): void {
+  /** `refuse` gets a sentence for the reader when nothing could be copied. */
+  constructor(view: TextSurface, refuse: (message: string) => void) {
+    this.#view = view;
+    this.#refuse = refuse;
+    this.#painted = view.list.painted;
+    this.#numbering = view.list.numbering;
+    const { signal } = this.#listening;
+    this.#pointer = new MarkingPointer(view, signal);
+    document.addEventListener('selectionchange', () => this.remember(), { signal });
+    document.addEventListener('copy', (event) => this.#copy(event), { signal });
+  }
+
+  /** Before rows are replaced. */
+  remember(): void {
+    const { list } = this.#view;
     const selection = document.getSelection();
-    if (numbering !== list.numbering) {
+    if (this.#numbering !== list.numbering) {
       // The rows still in the page carry their old numbers, which mean other lines by now.
-      numbering = list.numbering;
-      selected = restored = null;
+      this.#numbering = list.numbering;
+      this.#selected = this.#restored = null;
       if (selection?.containsNode(list.win, true)) selection.removeAllRanges();
       return;
     }
     // Rows were replaced and nothing is restored yet: the engine has cut the page's selection short.
-    if (painted !== list.painted) return;
+    if (this.#painted !== list.painted) return;
     const ends = selection && endsOf(selection);
-    if (!selection || !ends?.[0] || !ends[2] || !isOnScreen()) return;
+    if (!selection || !ends?.[0] || !ends[2] || !this.#isOnScreen()) return;
     const [keptAnchor, keptFocus] = [0, 2].map(
-      (end) => restored?.[end] === ends[end] && restored?.[end + 1] === ends[end + 1],
+      (end) => this.#restored?.[end] === ends[end] && this.#restored?.[end + 1] === ends[end + 1],
     );
     if (keptAnchor && keptFocus) return;
     if (!selection.getRangeAt(0).intersectsNode(list.win)) {
-      selected = null;
+      this.#selected = null;
       return;
     }
     const last = list.totalLines - 1;
     const focus = textPointOf(list.win, { node: ends[2], offset: ends[3] }, last);
     // A click with Shift moves only the focus; the row of the anchor may have left the page long ago.
-    const anchor = keptAnchor && selected?.[0];
-    selected = [anchor || textPointOf(list.win, { node: ends[0], offset: ends[1] }, last), focus];
+    const anchor = keptAnchor && this.#selected?.[0];
+    this.#selected = [anchor || textPointOf(list.win, { node: ends[0], offset: ends[1] }, last), focus];
   }
 
-  function selectAll(): void {
-    const last = list.totalLines - 1;
-    selected = [
+  /** The whole text, of which the engine would take what is in the page. */
+  selectAll(): void {
+    const last = this.#view.list.totalLines - 1;
+    this.#selected = [
       { row: 0, offset: 0 },
       { row: last, offset: Number.POSITIVE_INFINITY },
     ];
-    painted = -1;
-    restore();
+    this.#painted = -1;
+    this.restore();
   }
 
-  function restore(): void {
+  /** After rows were replaced. */
+  restore(): void {
+    const { list } = this.#view;
     const selection = document.getSelection();
-    if (painted === list.painted) return;
-    ({ painted } = list);
-    if (!selected || !selection || !isOnScreen()) return;
-    const [anchor, focus] = selected.map((point) => domPointOf(list.win, point));
+    if (this.#painted === list.painted) return;
+    this.#painted = list.painted;
+    if (!this.#selected || !selection || !this.#isOnScreen()) return;
+    // The text has moved under the pointer that marks it.
+    const place = this.#pointer.place;
+    if (place) this.#selected = [this.#selected[0], place];
+    const [anchor, focus] = this.#selected.map((point) => domPointOf(list.win, point));
     selection.setBaseAndExtent(anchor!.node, anchor!.offset, focus!.node, focus!.offset);
-    restored = endsOf(selection);
+    this.#restored = endsOf(selection);
   }
 
-  function onCopy(event: ClipboardEvent): void {
-    remember();
-    if (event.defaultPrevented || isFromField(event) || !selected || !isOnScreen()) return;
-    if (shownTable(view)) return;
-    const [from, to] = inOrder(selected);
+  dispose(): void {
+    this.#listening.abort();
+  }
+
+  /** Another view may stand before the text, or a dialog: what is selected and copied then is not ours. */
+  #isOnScreen(): boolean {
+    const { host } = this.#view;
+    return host.checkVisibility({ visibilityProperty: true }) && !host.closest('[inert]');
+  }
+
+  #copy(event: ClipboardEvent): void {
+    this.remember();
+    if (event.defaultPrevented || isFromField(event) || !this.#selected || !this.#isOnScreen()) return;
+    if (shownTable(this.#view)) return;
+    const [from, to] = inOrder(this.#selected);
     if (from.row === to.row && from.offset === to.offset) return;
     event.preventDefault();
     if (to.row - from.row >= MAX_COPIED_LINES) {
       const most = fmtNum(MAX_COPIED_LINES);
-      refuse(`一次最多复制 ${most} 行；更多内容请用「提取」另存为文件`);
+      this.#refuse(`一次最多复制 ${most} 行；更多内容请用「提取」另存为文件`);
       return;
     }
-    const lines = fetchLines(view, from.row, Math.min(LINES_PER_READ, to.row - from.row + 1));
-    if (!(lines instanceof Promise) && lines.length > to.row - from.row) {
-      event.clipboardData?.setData('text/plain', cut(lines, from, to));
-      return;
+    const text = textBetween(this.#view, from, to);
+    if (typeof text === 'string') event.clipboardData?.setData('text/plain', text);
+    else {
+      text
+        .then((read) => navigator.clipboard.writeText(read))
+        .catch((error: Error) => this.#refuse(`复制失败：${error.message}`));
     }
-    void readAll(view, from, to)
-      .then((text) => navigator.clipboard.writeText(text))
-      .catch((error: Error) => refuse(`复制失败：${error.message}`));
   }
-
-  const listening = new AbortController();
-  const { signal } = listening;
-  document.addEventListener('selectionchange', remember, { signal });
-  document.addEventListener('copy', onCopy, { signal });
-  return {
-    remember,
-    restore,
-    selectAll,
-    dispose: () => listening.abort(),
-  };
 }
 
 const isFromField = ({ target }: Event): boolean =>
@@ -135,25 +141,4 @@ const isFromField = ({ target }: Event): boolean =>
 function inOrder([anchor, focus]: Ends): Ends {
   const isForward = anchor.row < focus.row || (anchor.row === focus.row && anchor.offset <= focus.offset);
   return isForward ? [anchor, focus] : [focus, anchor];
-}
-
-async function readAll(view: TextSurface, from: TextPoint, to: TextPoint): Promise<string> {
-  const lines: string[] = [];
-  const count = to.row - from.row + 1;
-  while (lines.length < count) {
-    const wanted = Math.min(LINES_PER_READ, count - lines.length);
-    const part = await fetchLines(view, from.row + lines.length, wanted);
-    if (!part) throw new Error('文件内容已变化，请重新选择');
-    if (part.length === 0) break;
-    lines.push(...part);
-  }
-  return cut(lines, from, to);
-}
-
-/** A carriage return at a line's end is not shown, so it isn't copied either. */
-function cut(lines: readonly string[], from: TextPoint, to: TextPoint): string {
-  const texts = lines.map(withoutReturns);
-  texts[texts.length - 1] = texts.at(-1)!.slice(0, to.offset);
-  texts[0] = texts[0]!.slice(from.offset);
-  return texts.join('\n');
 }

@@ -13,25 +13,56 @@ export interface DomPoint {
   readonly offset: number;
 }
 
-/** A point outside all rows, as selecting everything gives, stands for the beginning or the end of the text. */
+const elementOf = (node: Node) => (node instanceof Element ? node : node.parentElement);
+
+function rowOf(win: HTMLElement, node: Node): HTMLElement | null {
+  const row = elementOf(node)?.closest<HTMLElement>('.line') ?? null;
+  return row && win.contains(row) ? row : null;
+}
+
+/** `lastRow`: of the whole text. */
 export function textPointOf(win: HTMLElement, { node, offset }: DomPoint, lastRow: ScreenRow): TextPoint {
-  const element = node instanceof Element ? node : node.parentElement;
-  const row = element?.closest<HTMLElement>('.line');
+  const row = rowOf(win, node);
   const body = row?.querySelector<HTMLElement>('.line-body');
-  if (!row || !body || !win.contains(row)) {
-    const point = document.createRange();
-    point.setStart(node, offset);
-    const isBefore = point.comparePoint(win, 0) >= 0;
-    return isBefore ? { row: 0, offset: 0 } : { row: lastRow, offset: Number.POSITIVE_INFINITY };
-  }
+  if (!row || !body) return pointBeside(win, { node, offset }, lastRow);
   const number = Number(row.dataset.lineNo);
   // Beside the text, at the line number.
   if (!body.contains(node)) return { row: number, offset: 0 };
-  const part = element?.closest<HTMLElement>('[data-from]') ?? body;
+  const part = elementOf(node)?.closest<HTMLElement>('[data-from]') ?? body;
   const before = document.createRange();
   before.setStart(part, 0);
   before.setEnd(node, offset);
   return { row: number, offset: Number(part.dataset.from ?? 0) + before.toString().length };
+}
+
+/** Between two rows or elsewhere in the window. What has no place there, as the page itself, means the text's own ends. */
+function pointBeside(win: HTMLElement, { node, offset }: DomPoint, lastRow: ScreenRow): TextPoint {
+  const point = document.createRange();
+  point.setStart(node, offset);
+  const inside = node === win ? win.children[offset] : undefined;
+  const { x, y } = (inside ?? point).getBoundingClientRect();
+  const nearest = x !== 0 || y !== 0 ? pointNear(win, x, y) : null;
+  if (nearest) return nearest;
+  const isBefore = point.comparePoint(win, 0) >= 0;
+  return isBefore ? { row: 0, offset: 0 } : { row: lastRow, offset: Number.POSITIVE_INFINITY };
+}
+
+/** The place in the visible text that is nearest to a point of the window; null on an empty page. */
+export function pointNear(win: HTMLElement, x: number, y: number): TextPoint | null {
+  const host = win.parentElement!.parentElement!;
+  const { left, top } = host.getBoundingClientRect();
+  const inX = Math.max(left + 1, Math.min(x, left + host.clientWidth - 2));
+  const inY = Math.max(top + 1, Math.min(y, top + host.clientHeight - 2));
+  const caret = document.caretPositionFromPoint(inX, inY);
+  if (caret && rowOf(win, caret.offsetNode)) {
+    return textPointOf(win, { node: caret.offsetNode, offset: caret.offset }, 0);
+  }
+  const rows = [...win.querySelectorAll<HTMLElement>(':scope > .line')];
+  const row = rows.findLast((each) => each.getBoundingClientRect().top <= inY) ?? rows[0];
+  if (!row) return null;
+  const text = (row.querySelector('.line-body') ?? row).getBoundingClientRect();
+  const isBefore = inY < text.top || (inY < text.bottom && inX < text.left);
+  return { row: Number(row.dataset.lineNo), offset: isBefore ? 0 : Number.POSITIVE_INFINITY };
 }
 
 /** The nearest point in the page, which may show neither the row nor that part of it. */

@@ -13,7 +13,7 @@
  * - `reading-point.ts`: the same text at the top when they change
  * - `sought-line.ts`: the way to a line that the rows don't reach yet
  * - `spoken.ts`: the sentence that is read aloud
- * - `selection.ts`: selecting and copying across rows that come and go
+ * - `selection.ts`, `marking.ts`, `copying.ts`: selecting and copying across rows that come and go
  * - `status.ts`: the one event
  *
  * Where the reader is, and which rows are in the page, is the virtual list's affair.
@@ -66,7 +66,7 @@ import { createMatcher, type Matcher } from './matcher.ts';
 import { keepReadingPoint } from './reading-point.ts';
 import { renderLine, shownTable } from './rows.ts';
 import type { LineApi, Lines, MinimapText, TextParts, TextSurface } from './seams.ts';
-import { bindSelection, type TextSelection } from './selection.ts';
+import { TextSelection } from './selection.ts';
 import { goToEnd, goToFileLine, reachSought, soughtLine } from './sought-line.ts';
 import {
   type FilePlace,
@@ -131,7 +131,7 @@ export class TextView implements MinimapText {
         for (const tell of this.refusedListeners) tell(rows);
       },
     };
-    this.selection = bindSelection(this.surface, (message) => this.noticeListener?.(message));
+    this.selection = new TextSelection(this.surface, (message) => this.noticeListener?.(message));
     this.list.onChange(() => this.onListChange());
     host.addEventListener('scroll', () => this.onScroll(), {
       passive: true,
