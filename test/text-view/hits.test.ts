@@ -138,9 +138,26 @@ it('rows carry their marks, levels and numbers', async () => {
     ['line', '4', 'line-body lv-error', '12:30 \u001b[31mERROR\u001b[0m'],
     ['line blank', '5', 'line-body', ''],
     ['line blank pre-indented', '6', 'line-body', '\u3000\u3000'],
-    ['line pre-indented', '7', 'line-body', '\t缩进'],
+    ['line pre-indented blanks-first', '7', 'line-body', '\t缩进'],
     ['line', '8', 'line-body', '<mark class="hit">abc</mark><mark class="hit">abc</mark>'],
   ]);
+});
+
+it('a paragraph begins two characters in, whatever stands before its first word', async () => {
+  const indents = await page.evaluate(() => {
+    const { open, write } = harness;
+    write(['', '\u3000\u3000', '    ', '\t'].map((before) => `${before}雪下了一夜。`));
+    open('written', 'read');
+    return Array.from(document.querySelectorAll('.line-body'), (body) => {
+      const text = body.firstChild as Text;
+      const first = document.createRange();
+      first.setStart(text, text.data.indexOf('雪'));
+      first.setEnd(text, first.startOffset + 1);
+      const { left, width } = first.getBoundingClientRect();
+      return (left - body.getBoundingClientRect().left) / width;
+    });
+  });
+  expect(indents.map((characters) => characters.toFixed(1))).toEqual(Array(4).fill('2.0'));
 });
 
 it('options change the look without a read, and keep the line', async () => {

@@ -43,6 +43,7 @@ export function renderLine(view: TextSurface, lineText: string, row: ScreenRow):
   element.dataset.lineNo = String(row);
   if (!/\S/.test(text)) element.classList.add('blank');
   if (/^\s/.test(text)) element.classList.add('pre-indented');
+  if (/^[ \t]+\S/.test(text)) element.classList.add('blanks-first');
   if (state.options.jsonLint === 'on' && fileLine !== null) {
     const lint = parts.json?.lintClassOf(fileLine);
     if (lint) element.classList.add(lint);
