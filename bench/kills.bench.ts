@@ -22,11 +22,11 @@ const LONGEST_LIFE_MS = 60;
 /** Writes a rising number everywhere, and prints it once all stores have confirmed it. */
 const WRITER = `
   import { openProject } from './src/main/project/store.ts';
-  import { SessionStore } from './src/main/session/session-store.ts';
+  import { RecentFolders } from './src/main/recent/recent-folders.ts';
   import { writeJSONAtomic } from './src/main/stored/json.ts';
   const [root, userDataDir, writer, first] = process.argv.slice(2);
   const store = openProject(root, { userDataDir });
-  const session = new SessionStore(userDataDir);
+  const session = new RecentFolders(userDataDir);
   const file = root + '/' + writer + '.txt';
   const confirm = async (save) => { while ((await save()) === false); };
   let rev = (await store.readAnnotations(file)).rev ?? 0;

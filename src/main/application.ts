@@ -10,9 +10,9 @@ import { registerDiffChannels } from './diff/channels.ts';
 import { registerFileChannels } from './files/channels.ts';
 import { answerLocalPicture } from './local-pictures.ts';
 import { registerProjectChannels } from './project/channels.ts';
+import { recordLastWindow, registerRecentChannels } from './recent/activity.ts';
 import type { Run } from './run-channel.ts';
 import { registerEditChannels } from './save/channels.ts';
-import { recordLastWindow, registerSessionChannels } from './session/activity.ts';
 import { createShutdown } from './shutdown.ts';
 import { projectWritesSettled } from './stored/write-queue.ts';
 import { registerTableChannels } from './table/channels.ts';
@@ -51,7 +51,7 @@ export function startApplication(options: ApplicationOptions): Application {
     lastFocused: ctx.lastFocused,
     async save(lastUsed) {
       if (lastUsed !== null) await recordLastWindow(ctx, lastUsed);
-      await Promise.all([ctx.sessionStore.flush(), prefs.settled(), projectWritesSettled()]);
+      await Promise.all([ctx.recentFolders.flush(), prefs.settled(), projectWritesSettled()]);
     },
     async release() {
       options.lock.refuseLaunches();
@@ -90,7 +90,7 @@ export function startApplication(options: ApplicationOptions): Application {
   registerAppPathChannels(ctx);
   registerWindowControls(ctx);
   registerMemoryChannel(ctx);
-  registerSessionChannels(ctx);
+  registerRecentChannels(ctx);
   registerWindowChannels(ctx, createWindow);
   desktop.serve(LOCAL_PICTURE_PATH, ({ url }) => answerLocalPicture(url));
 

@@ -16,10 +16,10 @@ import { diffThreads } from './diff/thread.ts';
 import type { RunFileWork } from './files/file-work.ts';
 import { createFileService, type FileService } from './files/service.ts';
 import { createWorkspaces, type Workspaces } from './project/workspaces.ts';
+import { createWindowActivity, type WindowActivity } from './recent/activity.ts';
+import { RecentFolders } from './recent/recent-folders.ts';
+import { createStartMark, type StartMark } from './recent/start-mark.ts';
 import type { Run } from './run-channel.ts';
-import { createWindowActivity, type WindowActivity } from './session/activity.ts';
-import { SessionStore } from './session/session-store.ts';
-import { createStartMark, type StartMark } from './session/start-mark.ts';
 import type { RunTableWork } from './table/work.ts';
 import { createIntents, type Intents } from './windows/intents.ts';
 import { startWorkThreads } from './work-threads.ts';
@@ -37,7 +37,7 @@ export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
   /** Sends a push to every window. */
   broadcast<P extends keyof AllPushes>(channel: P, payload: AllPushes[P]): void;
   readonly workspaces: Workspaces;
-  readonly sessionStore: SessionStore;
+  readonly recentFolders: RecentFolders;
   readonly startMark: StartMark;
   /** Windows that show a dialog for opening a file or a folder. */
   readonly openDialogBusy: Set<PageId>;
@@ -57,7 +57,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
   const { userDataDir } = run;
   const handlers = createHandlers(desktop.transport);
   const workspaces = createWorkspaces({ userDataDir });
-  const sessionStore = new SessionStore(userDataDir);
+  const recentFolders = new RecentFolders(userDataDir);
   const isPageAlive = (page: PageId) => desktop.windowOf(page)?.pageAlive ?? false;
   const intents = createIntents();
   const watch = createFileWatch(handlers.push);
@@ -82,7 +82,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
   return {
     ...createWindowDialogs(systemDialogs(), isPageAlive),
     ...watch,
-    ...createWindowActivity({ sessionStore, workspaces }),
+    ...createWindowActivity({ recentFolders, workspaces }),
     handlers,
     run,
     userDataDir,
@@ -94,7 +94,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
       for (const { page } of desktop.windows()) handlers.push(page, channel, payload);
     },
     workspaces,
-    sessionStore,
+    recentFolders,
     startMark: createStartMark(userDataDir),
     openDialogBusy: new Set(),
     intents,

@@ -20,7 +20,7 @@ export interface DiffPair {
   readonly pathB: string;
 }
 
-/** "restore": the command line names nothing, the last session goes on. */
+/** "restore": the command line names nothing, reading goes on where it stopped. */
 export type InitialIntent =
   | { readonly kind: 'file'; readonly path: string }
   | ({ readonly kind: 'diff' } & DiffPair)

@@ -17,7 +17,7 @@ import { WholeFile } from '../../platform/whole-file.ts';
 import type { FileWatch } from '../app/file-watch.ts';
 import { readOrdinary } from '../ordinary-file.ts';
 import type { RunFileWork } from './file-work.ts';
-import { sizeOf } from './read-book.ts';
+import { sizeOf } from './open-any-file.ts';
 import type { FileService } from './service.ts';
 
 export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileReadAgain'> {
@@ -46,7 +46,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   async function read(path: string, page?: PageId): Promise<OpenResult> {
     try {
-      return await files.readBook(path, page);
+      return await files.openAnyFile(path, page);
     } catch (error) {
       return { error: sentenceOf(error) };
     }

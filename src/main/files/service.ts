@@ -8,7 +8,7 @@ import type { PageId } from '../../bridge/transport.ts';
 import { type AskedRows, createAskedRows } from './asked-rows.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
 import type { RunFileWork } from './file-work.ts';
-import { readBook } from './read-book.ts';
+import { openAnyFile } from './open-any-file.ts';
 import { createFileRegistry, type FileRegistry, type RegistryContext } from './registry.ts';
 import { createScanJobs, type ScanJobs } from './scan-jobs.ts';
 
@@ -24,7 +24,7 @@ export interface FileService {
   readonly pictures: BookPictures;
   readonly scanJobs: ScanJobs;
   /** Fails when the file can't be read. Without a page nobody gets a view of it. */
-  readBook(path: string, page?: PageId): Promise<OpenResult>;
+  openAnyFile(path: string, page?: PageId): Promise<OpenResult>;
   /** Answers what ends the open, which tells whether the window still waits for this very file. */
   beginOpen(page: PageId, path: string): () => boolean;
   /** The window no longer waits for a file. */
@@ -56,7 +56,7 @@ export function createFileService(ctx: ServiceContext): FileService {
     asked: createAskedRows(registry),
     pictures,
     scanJobs,
-    readBook: (path, page) => readBook({ ...ctx, registry, pictures, warn: console.warn }, path, page),
+    openAnyFile: (path, page) => openAnyFile({ ...ctx, registry, pictures, warn: console.warn }, path, page),
     beginOpen(page, path) {
       const open = { path };
       if (ctx.isPageAlive(page)) latestOpens.set(page, open);

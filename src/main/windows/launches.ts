@@ -16,7 +16,7 @@ import { type CreateWindow, INTENT_EMPTY } from './windows.ts';
 /** A window that closes so soon after a launch has come to it was closing before: the launch wants another one. */
 const ALREADY_CLOSING_MS = 500;
 
-export type LaunchContext = Pick<AppContext, 'desktop' | 'sessionStore' | 'startMark'>;
+export type LaunchContext = Pick<AppContext, 'desktop' | 'recentFolders' | 'startMark'>;
 
 /** With absolute paths. Of several files only the first opens: a person may have selected hundreds. */
 export function intentOfLaunch({ argv, cwd }: Launch): InitialIntent {
@@ -41,7 +41,7 @@ function isRealFile(file: string): boolean {
   }
 }
 
-/** Opens what the launch names. One that names nothing brings the application forward, or goes on with the last session. */
+/** Opens what the launch names. One that names nothing brings the application forward, or goes on where reading stopped. */
 export async function openLaunch(
   context: LaunchContext,
   createWindow: CreateWindow,
@@ -52,7 +52,7 @@ export async function openLaunch(
   const open = desktop.windows();
   const [first] = open;
   if (!first) {
-    const intent = named.kind === 'restore' ? await lastSession(context) : named;
+    const intent = named.kind === 'restore' ? await whereReadingStopped(context) : named;
     const file = fileOf(intent);
     if (file !== null) startMark.begin(file);
     createWindow(intent);
@@ -65,8 +65,8 @@ export async function openLaunch(
   setTimeout(stop, ALREADY_CLOSING_MS).unref();
 }
 
-async function lastSession({ sessionStore, startMark }: LaunchContext): Promise<WindowIntent> {
-  const [last, unshown] = await Promise.all([sessionStore.getMostRecent(), startMark.unshownFile()]);
+async function whereReadingStopped({ recentFolders, startMark }: LaunchContext): Promise<WindowIntent> {
+  const [last, unshown] = await Promise.all([recentFolders.getMostRecent(), startMark.unshownFile()]);
   if (!last) return INTENT_EMPTY;
   if (last.filePath !== null && last.filePath === unshown) return { kind: 'offer', path: unshown };
   return { kind: 'restore', root: last.root, filePath: last.filePath, position: last.position };

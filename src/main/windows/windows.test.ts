@@ -171,7 +171,7 @@ it('opens another window for a launch whose window was closing', async () => {
   const closing = createWindow();
   const ctx = {
     desktop,
-    sessionStore: { getMostRecent: async () => null },
+    recentFolders: { getMostRecent: async () => null },
     startMark: { unshownFile: async () => null },
   } as unknown as LaunchContext;
   await openLaunch(ctx, createWindow, { argv: ['node'], cwd: folder });

@@ -1,5 +1,5 @@
 /**
- * Opens what the window was made for: a file, an extract, a comparison or the last session; else the welcome page shows.
+ * Opens what the window was made for: a file, an extract, a comparison or what was read last; else the welcome page shows.
  */
 
 import type { WindowIntent } from '../../bridge/families/app.ts';

@@ -18,7 +18,7 @@ import type { RunFileWork } from './file-work.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 import type { FileRegistry } from './registry.ts';
 
-export interface BookReader {
+export interface OpeningContext {
   readonly registry: Pick<FileRegistry, 'openBigFile'>;
   readonly pictures: Pick<BookPictures, 'forget' | 'retainEpubArchive'>;
   readonly fileWork: RunFileWork;
@@ -27,7 +27,7 @@ export interface BookReader {
 }
 
 /** Without a page nobody gets a view of the file. */
-export async function readBook(reader: BookReader, path: string, page?: PageId): Promise<OpenResult> {
+export async function openAnyFile(reader: OpeningContext, path: string, page?: PageId): Promise<OpenResult> {
   const name = fileNameOf(path);
   const kind = detectKind(name);
   const reason = unsupportedReason(kind);
@@ -55,7 +55,7 @@ export async function readBook(reader: BookReader, path: string, page?: PageId):
 }
 
 async function readWhole(
-  { warn }: BookReader,
+  { warn }: OpeningContext,
   file: Pick<WholeOpen, 'kind' | 'name' | 'path'>,
   failure: string,
 ): Promise<WholeOpen> {
@@ -68,7 +68,7 @@ async function readWhole(
 }
 
 async function readTexts(
-  { pictures, fileWork, isPageAlive }: BookReader,
+  { pictures, fileWork, isPageAlive }: OpeningContext,
   kind: BookOpen['kind'],
   path: string,
   page: PageId | undefined,

@@ -2,17 +2,17 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { SessionStore } from './session-store.ts';
+import { RecentFolders } from './recent-folders.ts';
 
 let folder: string;
 let time: number;
 beforeEach(async () => {
-  folder = await mkdtemp(path.join(tmpdir(), 'kovi-session-'));
+  folder = await mkdtemp(path.join(tmpdir(), 'kovi-recent-'));
   time = 0;
 });
 afterEach(() => rm(folder, { recursive: true }));
 
-const open = () => new SessionStore(folder, () => ++time);
+const open = () => new RecentFolders(folder, () => ++time);
 const file = () => path.join(folder, 'session.json');
 const stored = async () => JSON.parse(await readFile(file(), 'utf8'));
 const roots = async (store = open()) => (await store.getRecent()).map((entry) => entry.root);
@@ -50,7 +50,7 @@ it('keeps what it reads in its order, passes over bad entries and goes on record
   expect(Object.keys(await stored())).toEqual(['version', 'recent']);
 });
 
-it.each(['not json', '{"recent":{}}', '[]'])('reads %j as an empty session', async (text) => {
+it.each(['not json', '{"recent":{}}', '[]'])('reads %j as nothing stored', async (text) => {
   await writeFile(file(), text);
   expect(await open().getMostRecent()).toBeNull();
 });

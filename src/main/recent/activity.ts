@@ -7,7 +7,7 @@ import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Workspaces } from '../project/workspaces.ts';
-import type { SessionStore } from './session-store.ts';
+import type { RecentFolders } from './recent-folders.ts';
 import type { StartMark } from './start-mark.ts';
 
 export interface WindowActivity {
@@ -26,20 +26,20 @@ export interface WindowActivity {
 export interface ActivityContext extends WindowActivity {
   readonly handlers: Pick<Handlers, 'handle'>;
   readonly workspaces: Pick<Workspaces, 'effectiveRootFor'>;
-  readonly sessionStore: SessionStore;
+  readonly recentFolders: RecentFolders;
   readonly startMark: StartMark;
 }
 
 export function createWindowActivity({
-  sessionStore,
+  recentFolders,
   workspaces,
-}: Pick<ActivityContext, 'sessionStore' | 'workspaces'>): WindowActivity {
+}: Pick<ActivityContext, 'recentFolders' | 'workspaces'>): WindowActivity {
   return {
     windowActiveFile: new Map(),
     lastFocused: { wcId: null },
     async recordWindowActivity(page, filePath = null, position = null) {
       const root = workspaces.effectiveRootFor(page, filePath);
-      if (root) await sessionStore.recordActivity({ root, filePath, position }).catch(() => {});
+      if (root) await recentFolders.recordActivity({ root, filePath, position }).catch(() => {});
     },
   };
 }
@@ -51,17 +51,17 @@ export function createWindowActivity({
 export async function recordLastWindow(ctx: ActivityContext, page: PageId): Promise<void> {
   const filePath = ctx.windowActiveFile.get(page) ?? null;
   const root = ctx.workspaces.effectiveRootFor(page, filePath);
-  await ctx.sessionStore.flush();
-  const stored = (await ctx.sessionStore.getRecent()).find((entry) => entry.root === root);
+  await ctx.recentFolders.flush();
+  const stored = (await ctx.recentFolders.getRecent()).find((entry) => entry.root === root);
   const position = stored?.filePath === filePath ? stored.position : null;
   await ctx.recordWindowActivity(page, filePath, position);
 }
 
-export function registerSessionChannels(ctx: ActivityContext): void {
+export function registerRecentChannels(ctx: ActivityContext): void {
   const { handle } = ctx.handlers;
 
   handle('session:recent', async () => {
-    const entries = await ctx.sessionStore.getRecent().catch(() => []);
+    const entries = await ctx.recentFolders.getRecent().catch(() => []);
     return entries.map(({ root, filePath, lastActive }) => ({ root, filePath, lastActive }));
   });
 

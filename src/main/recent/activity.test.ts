@@ -5,13 +5,13 @@ import { expect, it } from 'vitest';
 import type { PageId } from '../../bridge/transport.ts';
 import { createWorkspaces } from '../project/workspaces.ts';
 import { type ActivityContext, createWindowActivity, recordLastWindow } from './activity.ts';
-import { SessionStore } from './session-store.ts';
+import { RecentFolders } from './recent-folders.ts';
 
 it('goes on with the window used last, though another one on the same folder reported later', async () => {
   const userDataDir = await mkdtemp(path.join(tmpdir(), 'kovi-activity-'));
-  const sessionStore = new SessionStore(userDataDir);
+  const recentFolders = new RecentFolders(userDataDir);
   const workspaces = createWorkspaces({ userDataDir });
-  const activity = createWindowActivity({ sessionStore, workspaces });
+  const activity = createWindowActivity({ recentFolders, workspaces });
   const [novel, notes] = [1, 2] as PageId[] as [PageId, PageId];
   for (const [page, file] of [
     [novel, '/books/novel.txt'],
@@ -20,8 +20,8 @@ it('goes on with the window used last, though another one on the same folder rep
     activity.windowActiveFile.set(page, file);
     await activity.recordWindowActivity(page, file, { kind: 'text', line: page });
   }
-  const ctx = { ...activity, workspaces, sessionStore } as unknown as ActivityContext;
+  const ctx = { ...activity, workspaces, recentFolders } as unknown as ActivityContext;
   await recordLastWindow(ctx, novel);
-  expect(await sessionStore.getMostRecent()).toMatchObject({ filePath: '/books/novel.txt', position: null });
+  expect(await recentFolders.getMostRecent()).toMatchObject({ filePath: '/books/novel.txt', position: null });
   await rm(userDataDir, { recursive: true });
 });

@@ -8,11 +8,11 @@ import { fileText, isRecord, messageOf, parseJson } from '../../core/project/jso
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { type StoredFile, storedFolder } from '../stored/stored-folder.ts';
 
-const SESSION_FILENAME = 'session.json';
-const SESSION_VERSION = 1;
+const FILENAME = 'session.json';
+const VERSION = 1;
 const MAX_RECENT = 10;
 
-export interface SessionEntry {
+export interface RecentFolder {
   /** The workspace root exactly as it was recorded: two spellings are two workspaces. */
   readonly root: string;
   readonly filePath: string | null;
@@ -21,20 +21,20 @@ export interface SessionEntry {
   readonly lastActive: number;
 }
 
-interface SessionData {
+interface Stored {
   readonly version: unknown;
   /** The last recorded first. */
-  readonly recent: readonly SessionEntry[];
+  readonly recent: readonly RecentFolder[];
 }
 
-export class SessionStore {
+export class RecentFolders {
   readonly #file: StoredFile;
   readonly #now: () => number;
-  #data: Promise<SessionData> | undefined;
+  #data: Promise<Stored> | undefined;
   #queue: Promise<unknown> = Promise.resolve();
 
   constructor(userDataDir: string, now: () => number = Date.now) {
-    this.#file = storedFolder(userDataDir).file(SESSION_FILENAME, STORED_MAX_BYTES.record);
+    this.#file = storedFolder(userDataDir).file(FILENAME, STORED_MAX_BYTES.record);
     this.#now = now;
   }
 
@@ -43,7 +43,7 @@ export class SessionStore {
     root,
     filePath = null,
     position = null,
-  }: Partial<Omit<SessionEntry, 'lastActive'>>): Promise<true | undefined> {
+  }: Partial<Omit<RecentFolder, 'lastActive'>>): Promise<true | undefined> {
     if (!root) return;
     return this.#change(({ version, recent }) => {
       const entry = { root, filePath, position, lastActive: this.#now() };
@@ -51,11 +51,11 @@ export class SessionStore {
     });
   }
 
-  async getMostRecent(): Promise<SessionEntry | null> {
+  async getMostRecent(): Promise<RecentFolder | null> {
     return (await this.#load()).recent[0] ?? null;
   }
 
-  async getRecent(): Promise<SessionEntry[]> {
+  async getRecent(): Promise<RecentFolder[]> {
     return [...(await this.#load()).recent];
   }
 
@@ -65,14 +65,14 @@ export class SessionStore {
     return true;
   }
 
-  #load(): Promise<SessionData> {
+  #load(): Promise<Stored> {
     this.#data ??= this.#file
       .readText()
-      .then((read) => (read.found ? parseSession(read.content) : emptySession()));
+      .then((read) => (read.found ? parseStored(read.content) : nothingStored()));
     return this.#data;
   }
 
-  #change(step: (data: SessionData) => SessionData): Promise<true> {
+  #change(step: (data: Stored) => Stored): Promise<true> {
     const change = this.#queue.then(async (): Promise<true> => {
       const data = step(await this.#load());
       this.#data = Promise.resolve(data);
@@ -83,24 +83,24 @@ export class SessionStore {
     return change;
   }
 
-  async #write(data: SessionData): Promise<void> {
+  async #write(data: Stored): Promise<void> {
     await this.#file.change(async () => ({ reply: undefined, content: fileText(data) }));
   }
 }
 
-const emptySession = (): SessionData => ({ version: SESSION_VERSION, recent: [] });
+const nothingStored = (): Stored => ({ version: VERSION, recent: [] });
 
-const without = (recent: readonly SessionEntry[], root: string) =>
+const without = (recent: readonly RecentFolder[], root: string) =>
   recent.filter((entry) => entry.root !== root);
 
 /** Keeps the order and the fields of the stored entries; what names no workspace is dropped. */
-function parseSession(text: string): SessionData {
+function parseStored(text: string): Stored {
   const parsed = parseJson(text);
-  if (!parsed.ok || !isRecord(parsed.value) || !Array.isArray(parsed.value.recent)) return emptySession();
+  if (!parsed.ok || !isRecord(parsed.value) || !Array.isArray(parsed.value.recent)) return nothingStored();
   const { version, recent } = parsed.value;
-  return { version: version ?? SESSION_VERSION, recent: recent.filter(namesWorkspace) };
+  return { version: version ?? VERSION, recent: recent.filter(namesWorkspace) };
 }
 
-function namesWorkspace(entry: unknown): entry is SessionEntry {
+function namesWorkspace(entry: unknown): entry is RecentFolder {
   return isRecord(entry) && typeof entry.root === 'string' && entry.root !== '';
 }
