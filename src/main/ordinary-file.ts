@@ -43,7 +43,7 @@ export async function readOrdinary(
   }
 }
 
-/** For the start, before anybody is served. */
+/** For small files, and for the start, before anybody is served. */
 export function readOrdinarySync(path: string, maxBytes: number): Buffer {
   const { fd, size } = openOrdinary(path, maxBytes, true);
   try {

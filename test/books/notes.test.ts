@@ -100,6 +100,29 @@ it('shows what another window has marked in the same book, once a person comes b
   await expect.poll(marksOfFirst).toEqual(['严寒']);
 });
 
+it('keeps what two people write on one mark at once, and either can be read', async () => {
+  await select('严寒');
+  await press('高亮');
+  await stored().toEqual(['highlight 严寒']);
+  const first = page;
+  page = await app.open();
+  await open();
+  const note = '#ann-pop-note';
+  for (const [each, text] of [
+    [first, '冷'],
+    [page, '冻'],
+  ] as const) {
+    await each.locator('#content mark').dblclick();
+    await each.locator(note).fill(text);
+  }
+  for (const each of [first, page]) await each.locator('#ann-pop-save').click();
+  await stored().toEqual(['highlight 严寒 冷', 'highlight 严寒 冻']);
+  await page.locator('#content mark').dblclick();
+  expect(await page.locator(note).inputValue()).toBe('冷');
+  await press('下一条（1/2）');
+  expect(await page.locator(note).inputValue()).toBe('冻');
+});
+
 it('makes no note of blanks', async () => {
   await select('严寒');
   await press('旁批');

@@ -8,11 +8,10 @@ import { realpathSync } from 'node:fs';
 import { lstat, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { PageId } from '../../bridge/transport.ts';
-import { PROJECT_DIR, STATE_DIR } from '../../core/project/files.ts';
+import { PROJECT_DIR } from '../../core/project/files.ts';
 import { pathIdentityKey } from '../../core/project/identity.ts';
 import { relativeInProject } from '../../core/project/paths.ts';
 import { enqueue } from '../stored/write-queue.ts';
-import { workspaceStateId } from './frame.ts';
 import { type FileMarks, joinedMarks, type OtherMarks } from './joined-marks.ts';
 import { RECORD_KINDS, type RecordName } from './record-kinds.ts';
 import type { ProjectStore } from './store.ts';
@@ -30,13 +29,11 @@ export type FileRecords = <Reply>(
 ) => Promise<Reply>;
 
 export interface RecordsContext {
-  readonly userDataDir: string;
   now(): number;
   /** The folder whose store keeps new records of this file. */
   rootFor(page: PageId, path: string): string | null;
   storeOfRoot(page: PageId, root: string | null): ProjectStore;
-  /** To be called before it is asked whether a folder has reading state. */
-  claimState(root: string): Promise<void>;
+  hasState(root: string): Promise<boolean>;
 }
 
 /** A folder whose store may know the file, by this path. */
@@ -44,7 +41,6 @@ interface Keeper {
   readonly root: string | null;
   readonly path: string;
   readonly hasConfig: boolean;
-  readonly hasState: boolean;
 }
 
 interface Place extends Pick<Keeper, 'root' | 'path'> {
@@ -105,7 +101,7 @@ export class OpenFiles {
       const real = realPathOf(path);
       const key = pathIdentityKey(real);
       const own = this.#context.rootFor(page, path);
-      const findKeepers = () => keepersOf(this.#context, own, [path, real]);
+      const findKeepers = () => keepersOf(own, [path, real]);
       file = this.#files.get(key) ?? {
         key,
         windows: new Set(),
@@ -121,10 +117,12 @@ export class OpenFiles {
 
   async #find(page: PageId, name: RecordName, keepers: readonly Keeper[]): Promise<Place> {
     const kind = RECORD_KINDS[name];
-    const storeOf = ({ root }: Keeper) => this.#context.storeOfRoot(page, root);
+    const { hasState, storeOfRoot, now } = this.#context;
+    const storeOf = ({ root }: Keeper) => storeOfRoot(page, root);
     const found: Keeper[] = [];
     for (const keeper of keepers) {
-      if (!(kind.isInFolder ? keeper.hasConfig : keeper.hasState)) continue;
+      const { root, hasConfig } = keeper;
+      if (!(kind.isInFolder ? hasConfig : root === null || (await hasState(root)))) continue;
       if (!(await kind.isKept(storeOf(keeper), keeper.path))) continue;
       if (name !== 'annotations') return keeper;
       found.push(keeper);
@@ -132,22 +130,21 @@ export class OpenFiles {
     const [inUse = keepers[0]!, ...others] = found;
     if (others.length === 0) return inUse;
     const marks = others.map((other): OtherMarks => ({ store: storeOf(other), path: other.path }));
-    return { ...inUse, marks: joinedMarks(storeOf(inUse), marks, this.#context.now()) };
+    return { ...inUse, marks: joinedMarks(storeOf(inUse), marks, now()) };
   }
 }
 
 /** The folder for new records, then those above the file, the nearest first: as its path is written, then as it really is. */
 async function keepersOf(
-  context: RecordsContext,
   own: string | null,
   [written, real]: readonly [string, string],
 ): Promise<readonly Keeper[]> {
-  if (own === null) return [{ root: null, path: written, hasConfig: true, hasState: true }];
+  if (own === null) return [{ root: null, path: written, hasConfig: true }];
   const places = [
     { root: own, path: written },
     ...[...new Set([written, real])].flatMap((path) => foldersAbove(path).map((root) => ({ root, path }))),
   ];
-  const found = await Promise.all(places.map((place) => keeperAt(context, place, place.root === own)));
+  const found = await Promise.all(places.map((place) => keeperAt(place, place.root === own)));
   // One folder has several names. Its own files are the same by all of them, its reading state isn't.
   const seen = new Set<string>();
   return found.map(({ identity, ...keeper }) => {
@@ -164,20 +161,17 @@ function foldersAbove(path: string): string[] {
 }
 
 async function keeperAt(
-  { userDataDir, claimState }: RecordsContext,
   place: { readonly root: string; readonly path: string },
   isOwn: boolean,
 ): Promise<Keeper & { readonly identity: string }> {
   const { root, path } = place;
-  const folder = await stat(root, { bigint: true }).catch(() => null);
-  await claimState(root);
-  const [hasConfig, hasState] = await Promise.all([
+  const [folder, hasConfig] = await Promise.all([
+    stat(root, { bigint: true }).catch(() => null),
     exists(join(root, PROJECT_DIR)),
-    exists(join(userDataDir, STATE_DIR, workspaceStateId(root))),
   ]);
   const isTrusted = isOwn || (folder !== null && !isOpenToAll(root, folder.mode));
   const identity = `${folder?.ino ? `${folder.dev}:${folder.ino}` : root} ${relativeInProject(root, path)}`;
-  return { ...place, hasConfig: hasConfig && isTrusted, hasState, identity };
+  return { ...place, hasConfig: hasConfig && isTrusted, identity };
 }
 
 /** Where anybody may create files, others can put records of any file below. */

@@ -3,11 +3,12 @@
  * tells which folder that is on the disk, so that one which was moved or renamed finds its reading state again.
  */
 
-import { lstatSync, renameSync } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { lstatSync, readdirSync, renameSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { STATE_DIR, STATE_ROOT_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { fileText, isRecord, parseJson } from '../../core/project/json.ts';
+import { readOrdinarySync } from '../ordinary-file.ts';
 import { storedFolder } from '../stored/stored-folder.ts';
 import { workspaceStateId } from './frame.ts';
 
@@ -21,36 +22,40 @@ interface StateRoot {
 }
 
 interface StateFolder {
-  readonly id: string;
+  readonly folder: string;
+  /** Of the person's folder, as it was last known. */
   readonly path: string;
 }
 
 export class StateFolders {
   readonly #folder: string;
   /** By the folder on the disk. Read when it is needed first. */
-  #known: Promise<Map<string, StateFolder>> | null = null;
+  #known: Map<string, StateFolder> | null = null;
   readonly #noted = new Set<string>();
 
   constructor(userDataDir: string) {
     this.#folder = join(userDataDir, STATE_DIR);
   }
 
-  /** A folder without reading state takes over its own from before it was moved. */
-  async claim(root: string): Promise<void> {
-    const id = workspaceStateId(root);
-    if (!isGone(join(this.#folder, id))) return;
-    const now = await rootAt(root);
-    if (!now) return;
+  /** Whether there is reading state of this folder, also from before the folder was moved. */
+  async has(root: string): Promise<boolean> {
+    const folder = join(this.#folder, workspaceStateId(root));
+    return !isGone(folder) || this.#claim(await rootAt(root), folder);
+  }
+
+  /** At once: nobody may begin new reading state between the question and the answer. */
+  #claim(now: StateRoot | null, folder: string): boolean {
+    if (!isGone(folder)) return true;
+    if (!now) return false;
     this.#known ??= this.#read();
-    const known = await this.#known;
-    const before = known.get(identityOf(now));
-    // From here on at once: nobody may begin new state between the question and the answer.
-    if (!before || !isGone(join(this.#folder, id)) || !isGone(before.path)) return;
+    const before = this.#known.get(identityOf(now));
+    if (!before || !isGone(before.path)) return false;
     try {
-      renameSync(join(this.#folder, before.id), join(this.#folder, id));
-      known.set(identityOf(now), { id, path: root });
+      renameSync(before.folder, folder);
+      this.#known.set(identityOf(now), { folder, path: now.path });
+      return true;
     } catch {
-      // It was removed meanwhile.
+      return false;
     }
   }
 
@@ -70,21 +75,29 @@ export class StateFolders {
       .catch(() => false);
     if (!isNoted) return;
     this.#noted.add(id);
-    (await this.#known)?.set(identityOf(now), { id, path: root });
+    this.#known?.set(identityOf(now), { folder: join(this.#folder, id), path: root });
   }
 
-  async #read(): Promise<Map<string, StateFolder>> {
-    const ids = await readdir(this.#folder).catch(() => []);
-    const found = await Promise.all(
-      ids.map(async (id): Promise<readonly [string, StateFolder][]> => {
-        const file = storedFolder(join(this.#folder, id)).file(STATE_ROOT_FILENAME, STORED_MAX_BYTES.record);
-        const read = await file.readText();
-        const parsed = read.found ? parseJson(read.content) : null;
-        if (!parsed?.ok || !isRecord(parsed.value) || typeof parsed.value.path !== 'string') return [];
-        return [[identityOf(parsed.value as unknown as StateRoot), { id, path: parsed.value.path }]];
-      }),
-    );
-    return new Map(found.flat());
+  /** At once, too: through the thread pool, the first file would wait several times as long. */
+  #read(): Map<string, StateFolder> {
+    const known = new Map<string, StateFolder>();
+    for (const id of isGone(this.#folder) ? [] : readdirSync(this.#folder)) {
+      const folder = join(this.#folder, id);
+      const root = readRoot(join(folder, STATE_ROOT_FILENAME));
+      if (root) known.set(identityOf(root), { folder, path: root.path });
+    }
+    return known;
+  }
+}
+
+function readRoot(file: string): StateRoot | null {
+  try {
+    const parsed = parseJson(readOrdinarySync(file, STORED_MAX_BYTES.record).toString());
+    const isRoot = parsed.ok && isRecord(parsed.value) && typeof parsed.value.path === 'string';
+    return isRoot ? (parsed.value as unknown as StateRoot) : null;
+  } catch {
+    // Of an earlier version.
+    return null;
   }
 }
 

@@ -60,11 +60,10 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
   }
 
   const openFiles = new OpenFiles({
-    userDataDir: options.userDataDir,
     now: options.now ?? Date.now,
     rootFor,
     storeOfRoot,
-    claimState: (root) => stateFolders.claim(root),
+    hasState: (root) => stateFolders.has(root),
   });
 
   return {
