@@ -4,6 +4,7 @@
  */
 
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { PROJECT_DIR, STATE_DIR, STATE_LOOSE } from '../../core/project/files.ts';
 import { messageOf } from '../../core/project/json.ts';
@@ -78,6 +79,8 @@ export function storeFrame(root: string | null, options: StoreOptions): StoreFra
     viewKeyFor: (path) => (root === null ? looseKey(path) : relativeInProject(root, path) || null),
     change,
     async changeState(tag, file, decide) {
+      // The folder was moved, and its reading state has gone with it: begun anew here, it would be in the way later.
+      if (root !== null && !existsSync(root) && !existsSync(state.path)) return false;
       let isWritten = false;
       const reply = await change(tag, file, async () => {
         const decision = await decide();

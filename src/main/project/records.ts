@@ -54,7 +54,7 @@ interface OpenFile {
   /** The first one keeps new records. */
   keepers: Promise<readonly Keeper[]>;
   findKeepers(): Promise<readonly Keeper[]>;
-  readonly places: Map<RecordName, Promise<Place>>;
+  readonly places: Map<RecordName, Place>;
 }
 
 export class OpenFiles {
@@ -72,8 +72,8 @@ export class OpenFiles {
     return (kind, use) =>
       enqueue(`${kind} ${file.key}`, async () => {
         if (RECORD_KINDS[kind].isInFolder && !(await exists(path))) throw new Error('文件已不在原来的位置');
-        if (!file.places.has(kind)) file.places.set(kind, this.#find(page, kind, await file.keepers));
-        const place = await file.places.get(kind)!;
+        const place = file.places.get(kind) ?? (await this.#find(page, kind, await file.keepers));
+        file.places.set(kind, place);
         return use({ ...this.#context.storeOfRoot(page, place.root), ...place.marks }, place.path);
       });
   }

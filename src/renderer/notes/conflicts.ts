@@ -33,8 +33,6 @@ export function tellUnreadable({ banner, saved, closed }: ConflictContext, state
 /** What the store calls them, and what a person can do about them. */
 const REFUSALS: Readonly<Record<string, string>> = {
   'write-failed': '所在的文件夹写不进去，或者已不在原来的位置',
-  'source-corrupted': '批注文件已损坏',
-  'source-collision': '批注文件里是另一个文件的批注',
   'out-of-project': '这本书不在项目里',
   conflict: '其他窗口正在修改',
 };

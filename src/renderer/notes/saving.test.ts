@@ -280,4 +280,7 @@ it.each([
   writeFileSync(file, damage(readFileSync(file, 'utf8')));
   expect(texts(await openWindow())).toEqual(list);
   expect(unreadable).toHaveBeenCalledExactlyOnceWith(state);
+  // A window that had read it before loses nothing.
+  await saved.load();
+  expect(texts(saved)).toEqual(state === 'collision' ? [] : ['甲']);
 });

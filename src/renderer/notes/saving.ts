@@ -51,8 +51,9 @@ export class SavedAnnotations {
   #state: SaveState = 'idle';
   /** Somebody has removed the stored list. The next change writes it again. */
   #isLost = false;
-  /** The person was told, once. */
+  /** The person was told. */
   #isUnreadable = false;
+  #isFailureTold = false;
   /** Reads and writes go one after another. */
   #last: Promise<unknown> = Promise.resolve();
 
@@ -73,32 +74,35 @@ export class SavedAnnotations {
     return this.#load();
   }
 
-  #load({ dropsLost = false } = {}): Promise<void> {
+  /** Takes over what other windows have written since. */
+  follow(): void {
+    void this.#load({ isAsked: false });
+  }
+
+  /** `isAsked`: the person waits for an answer, also for one he has had before. */
+  #load({ isAsked = true, dropsLost = false } = {}): Promise<void> {
     return this.#inTurn(async () => {
       // Without an answer the list stays as it is: the first write tells what is there.
       const reply = await this.#context.store.load().catch(() => null);
       if (!reply) return;
       const { state, list, rev = 0 } = reply;
       const isLost = state === 'none' && !dropsLost && this.#stored.list.length > 0;
-      // In a collision they belong to another file.
       if (isLost) this.#lose();
-      else this.#take({ list: state === 'collision' ? [] : list, rev });
+      // In a collision they belong to another file.
+      else if (state !== 'corrupted') this.#take({ list: state === 'collision' ? [] : list, rev });
+      const wasTold = this.#isUnreadable && !isAsked;
       this.#isUnreadable = UNREADABLE.includes(state);
-      if (this.#isUnreadable) this.#context.unreadable(state);
+      if (this.#isUnreadable && !wasTold) this.#context.unreadable(state);
       const legacy = state === 'none' && !isLost ? this.#context.legacy() : [];
       if (legacy.length > 0) this.edit({ type: 'bring', annotations: legacy });
       else this.#startSending();
     });
   }
 
-  /** Takes over what other windows have written since. */
-  follow(): void {
-    if (!this.#isUnreadable) void this.load();
-  }
-
   edit(edit: NoteEdit): void {
     this.#queue = [...this.#queue, waiting(settledOn(this.list, edit))];
     if (this.#isLost) this.#bringBack();
+    this.#isFailureTold = false;
     this.#context.changed();
     this.#startSending();
   }
@@ -181,9 +185,17 @@ export class SavedAnnotations {
       return;
     }
     this.#state = 'failed';
-    if (!reply.conflict) this.#context.failed(reply.error);
-    else if (edit.type === 'delete') this.#context.failed('conflict');
-    else this.#context.conflict(reply);
+    if (reply.conflict && edit.type !== 'delete') {
+      this.#context.conflict(reply);
+      return;
+    }
+    // What failed is sent again whenever the person comes back.
+    if (this.#isFailureTold) return;
+    this.#isFailureTold = true;
+    const error = reply.conflict ? 'conflict' : reply.error;
+    const state = UNREADABLE.find((state) => error === `source-${state}`);
+    if (state) this.#context.unreadable(state);
+    else this.#context.failed(error);
   }
 
   #attempt({ edit, operationId }: Waiting): Promise<AnnotationReply> {
