@@ -143,6 +143,7 @@ export class ReaderView implements NotesReader {
     this.paging.rest();
     this.fog.reset();
     this.fog.progress.flush();
+    clearTimeout(this.clearing);
     this.clearing = setTimeout(() => this.chapters.clear(), CLEAR_DELAY_MS);
   }
 
