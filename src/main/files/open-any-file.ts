@@ -87,10 +87,14 @@ async function readTexts(
   return new TextRecord(names, lengths, new SlicedText(textsOf(slices))) as unknown as BookOpen['files'];
 }
 
-/** Lets go of each slice as it is taken. */
-function* textsOf(slices: Uint8Array[]): Generator<string> {
-  for (let slice = slices.shift(); slice; slice = slices.shift()) {
-    yield Buffer.from(slice.buffer, slice.byteOffset, slice.length).toString('utf16le');
+/** Gives the memory of each slice back as it is taken: the garbage collector would wait until the process is busy again. */
+function* textsOf(slices: readonly Uint8Array[]): Generator<string> {
+  const nowhere = new MessageChannel().port1;
+  nowhere.close();
+  for (const { buffer, byteOffset, length } of slices) {
+    const text = Buffer.from(buffer, byteOffset, length).toString('utf16le');
+    nowhere.postMessage(null, [buffer as ArrayBuffer]);
+    yield text;
   }
 }
 

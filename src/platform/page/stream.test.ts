@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { Session } from '../browser/connection.ts';
+import { SlicedText } from '../sliced-text.ts';
 import { createPageStream } from './stream.ts';
 
 describe('the stream to a page', () => {
@@ -29,5 +30,27 @@ describe('the stream to a page', () => {
     const last = stream.send(message(3_000_000));
     stream.end();
     await Promise.all([backlog, last]);
+  });
+
+  it('makes the slices of a long text one by one, as the page takes them', async () => {
+    let made = 0;
+    function* slices() {
+      for (; made < 50; made++) yield `${made};`.repeat(20_000);
+    }
+    const taken: string[] = [];
+    const answers: (() => void)[] = [];
+    const call = (_: string, { expression }: { expression: string }) => {
+      const piece = /board\(1,(.*)\)$/.exec(expression)?.[1];
+      if (piece) taken.push(JSON.parse(piece));
+      return new Promise<void>((resolve) => answers.push(resolve));
+    };
+    const stream = createPageStream({ call } as unknown as Session, 1);
+    stream.send({ is: 'reply', id: 1, value: { text: new SlicedText(slices()) } });
+    expect(made).toBeLessThan(10);
+    while (answers.length > 0) {
+      answers.shift()!();
+      await new Promise(setImmediate);
+    }
+    expect(taken.join('')).toBe(Array.from({ length: 50 }, (_, n) => `${n};`.repeat(20_000)).join(''));
   });
 });
