@@ -31,18 +31,17 @@ import { wireFileActions } from './shell/file-actions.ts';
 import { wireFileChanges } from './shell/file-changes.ts';
 import type { FilePage } from './shell/file-page.ts';
 import { wireFileTree } from './shell/file-tree.ts';
-import { createInfo } from './shell/info.ts';
 import { nameKeysIn } from './shell/keys/names.ts';
 import { wireKeys } from './shell/keys.ts';
 import { wireLeaving } from './shell/leaving.ts';
 import { wireMenuBar } from './shell/menu-bar.ts';
+import { PageMessages } from './shell/messages.ts';
 import { wireOpening } from './shell/opening.ts';
 import { wireDisplayOptions } from './shell/options/changes.ts';
 import { wirePositions } from './shell/positions.ts';
 import { wirePreferences } from './shell/preferences.ts';
 import { wireSettings } from './shell/settings.ts';
 import { createStateStore } from './shell/state.ts';
-import { createStatusLine, showWholeUnderPointer } from './shell/status-line.ts';
 import { testHooks } from './shell/test-hooks.ts';
 import { wireTextMode } from './shell/text-mode/text-mode.ts';
 import { wireUnreadable } from './shell/unreadable.ts';
@@ -60,19 +59,9 @@ document.documentElement.style.setProperty('--mm-w', `${MINIMAP_WIDTH_PX}px`);
 setPlatformCaseInsensitive(koviReader.platform);
 
 const store = createStateStore();
-const statusLine = createStatusLine(elements['text-status']);
-showWholeUnderPointer(elements['text-status']);
-const info = createInfo(store.state);
-/** Where a person sees it: only a text has the status line, and without a file there is neither. */
-function showStatus(text: string): void {
-  const { file } = store.state;
-  const tell = file ? (file.tell ?? statusLine.showStatus) : info.flash;
-  tell(text);
-}
 const base: PageBase = {
   ...store,
-  ...statusLine,
-  showStatus,
+  ...new PageMessages(store, { line: elements['text-status'], band: elements.info }),
   koviReader,
   elements,
   dialogs: { showAlert, showConfirm, showPrompt },

@@ -10,7 +10,6 @@ import { diffImpact, valueLabel } from '../../core/view/options.ts';
 import { elementById } from '../dom/element.ts';
 import { wireNotes } from '../notes/notes.ts';
 import type { FilePage } from '../shell/file-page.ts';
-import { createInfo } from '../shell/info.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import { alt, ctrl } from '../shell/keys/press.ts';
 import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
@@ -37,7 +36,6 @@ const LEVEL_NOTICE: Readonly<Record<ReaderViewChange['pagingLevel'], string>> = 
 export function createBookDesk(page: FilePage): BookDesk {
   const { state, koviReader } = page;
   const host = elementById('reader');
-  const info = createInfo(state);
   const reader = new ReaderView(elementById('viewport'), elementById('content'), koviReader);
   // Text is selected there by the keyboard, too.
   reader.viewport.tabIndex = 0;
@@ -56,7 +54,7 @@ export function createBookDesk(page: FilePage): BookDesk {
 
   const isShown = () => !host.hidden;
 
-  const showInfo = () => info.show(isShown() && change ? LEVEL_NOTICE[change.pagingLevel] : '');
+  const showInfo = () => page.describeFile(isShown() && change ? LEVEL_NOTICE[change.pagingLevel] : '');
 
   reader.onChange((next) => {
     const isNews = next.pagingLevel !== change?.pagingLevel;
@@ -67,13 +65,13 @@ export function createBookDesk(page: FilePage): BookDesk {
   });
   reader.fog.onRadius((value) => {
     page.options.follow();
-    info.flash(`揭示范围：${valueLabel('fogRadius', value)}`);
+    page.showStatus(`揭示范围：${valueLabel('fogRadius', value)}`);
   });
 
   reader.onLeave(() => {
     // In the field of the search, arrows move in the text.
     const first = document.activeElement?.matches('input') ? 'Esc 后按 ' : '';
-    info.flash(withKeys(`${first}Alt+← 回到刚才读的地方`));
+    page.showStatus(withKeys(`${first}Alt+← 回到刚才读的地方`));
   });
 
   page.onChange(['file'], () => {
@@ -89,6 +87,7 @@ export function createBookDesk(page: FilePage): BookDesk {
     host.hidden = false;
     reader.setSource(path);
     reader.load(doc, [], options);
+    showInfo();
     // Until it is known where the reader left off: the first page would flash up.
     host.classList.add('opening');
     const hasTitles = doc.chapters.some(({ title }) => title !== BODY_TITLE);
@@ -126,7 +125,6 @@ export function createBookDesk(page: FilePage): BookDesk {
         return { ...diffImpact(before, reader.options), ms: performance.now() - started };
       },
       keys,
-      tell: info.flash,
       search: (tab) => createBookSearch(doc, reader, tab, closed),
       notes: notes.open(doc, path, closed),
       facts() {

@@ -7,7 +7,6 @@ import { diffColorsOf, getTheme, rgbaOf, type Tint } from '../../core/paper/them
 import { TEXT_SIZES } from '../../core/paper/typography.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
-import { elementById } from '../dom/element.ts';
 import type { Encodings } from '../search/encoding-badge.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { focusReading } from '../shell/keys/focus.ts';
@@ -23,25 +22,15 @@ export interface Diff {
   exit(): void;
 }
 
-/** Then it shows only when the pointer is near. */
-const SAID_MS = 6_000;
-
 type DiffPage = FilePage & { readonly encodings: Encodings; readonly welcome: Welcome };
 
 export function wireDiff(page: DiffPage): Diff {
   const { state, koviReader } = page;
-  const info = elementById('info');
   let screen: Screen | null = null;
   /** The last pair that was asked for. */
   let wanted = 0;
-  let saying: ReturnType<typeof setTimeout> | undefined;
 
-  function showStatus(text: string): void {
-    info.textContent = text;
-    info.classList.add('just-said');
-    clearTimeout(saying);
-    saying = setTimeout(() => info.classList.remove('just-said'), SAID_MS);
-  }
+  const showStatus = (text: string) => page.say(showStatus, text, { at: 'band' });
 
   const fontSize = () => TEXT_SIZES[state.textSize]!;
 
@@ -98,8 +87,7 @@ export function wireDiff(page: DiffPage): Diff {
     if (!screen || state.over === screen) return;
     screen = null;
     // What was said of the comparison is not about the file under it.
-    info.textContent = '';
-    info.classList.remove('just-said');
+    showStatus('');
   });
   page.onChange(['textSize'], () => screen?.view.setFontSize(fontSize()));
   page.onChange(['themeId'], () => applyDiffColors(state.themeId));

@@ -8,7 +8,6 @@ import { DOMAIN } from '../../core/text/domains.ts';
 import { elementById } from '../dom/element.ts';
 import { stemOf } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
-import { createInfo } from '../shell/info.ts';
 import { ctrl } from '../shell/keys/press.ts';
 import { zoomKeys } from '../shell/keys/zoom.ts';
 import type { ContentsRow, Enter, Entry, PdfFile } from '../shell/open-file.ts';
@@ -29,7 +28,6 @@ const RELAYOUT_DELAY_MS = 80;
 export function createPdfDesk(page: FilePage): PdfDesk {
   const { state, koviReader } = page;
   const host = elementById('pdf-view');
-  const info = createInfo(state);
   /** The open file's. */
   let view: PdfView | null = null;
   const findBox = wireFindBox(() => view);
@@ -69,7 +67,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
 
   function showChange(): void {
     if (!view) return;
-    info.show(view.zoom === 1 ? 'PDF' : `PDF ${Math.round(view.zoom * 100)}%`);
+    page.describeFile(view.zoom === 1 ? 'PDF' : `PDF ${Math.round(view.zoom * 100)}%`);
     page.positions.notifyPositionChanged();
   }
 
@@ -91,7 +89,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
     { name, path }: BinaryOpen,
     { closed, options }: Entry,
   ): PdfFile {
-    const shown = new PdfView({ ...fogContext(page, info), host, path, onChange: showChange }, pages, first);
+    const shown = new PdfView({ ...fogContext(page), host, path, onChange: showChange }, pages, first);
     view = shown;
     turnByWheel(host, turns, isPaged, closed);
     shown.setFogOptions(options);
@@ -115,7 +113,6 @@ export function createPdfDesk(page: FilePage): PdfDesk {
       },
       setOptions: (patch) => shown.setFogOptions(patch),
       resetFog: () => shown.resetFog(),
-      tell: info.flash,
       keys,
       facts: () => ({ page: shown.shownPage + 1, pages: shown.pages }),
       find: findBox.show,
@@ -124,7 +121,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
       contentsRow: () => state.contents.findLastIndex(({ data }) => Number(data.page) <= shown.page),
       close() {
         findBox.hide();
-        info.show('');
+        page.describeFile('');
         shown.destroy();
         view = null;
       },

@@ -5,7 +5,6 @@ import { DOMAIN } from '../../core/text/domains.ts';
 import { element, elementById } from '../dom/element.ts';
 import { stemOf } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
-import { createInfo } from '../shell/info.ts';
 import { ctrl } from '../shell/keys/press.ts';
 import { zoomKeys } from '../shell/keys/zoom.ts';
 import type { Enter, Entry, Picture } from '../shell/open-file.ts';
@@ -23,7 +22,6 @@ export interface PictureDesk {
 export function createPictureDesk(page: FilePage): PictureDesk {
   const { state, koviReader } = page;
   const host = elementById('image-view');
-  const info = createInfo(state);
   const folder = createFolderPictures(page, page.positions.notifyPositionChanged);
   /** The open picture's. */
   let view: ImageView | null = null;
@@ -53,18 +51,18 @@ export function createPictureDesk(page: FilePage): PictureDesk {
 
   function showChange(): void {
     if (!view) return;
-    info.show(view.zoom === 1 ? '图片' : `图片 ${Math.round(view.zoom * 100)}%`);
+    page.describeFile(view.zoom === 1 ? '图片' : `图片 ${Math.round(view.zoom * 100)}%`);
     page.positions.notifyPositionChanged();
   }
 
   function enter(image: HTMLImageElement, { name, path }: BinaryOpen, { closed, options }: Entry): Picture {
-    const shown = new ImageView({ ...fogContext(page, info), host, path, onChange: showChange }, image);
+    const shown = new ImageView({ ...fogContext(page), host, path, onChange: showChange }, image);
     view = shown;
     // An enlarged picture is scrolled.
     turnByWheel(host, turns, () => shown.zoom <= 1, closed);
     moveByDragging(host, () => shown.isLarger && shown.fogOptions.fog !== 'on', closed);
     shown.setFogOptions(options);
-    info.show('图片');
+    page.describeFile('图片');
     folder.enter(path, closed);
     if (koviReader.testMode) {
       Object.assign(window, { __imageView: shown, __imageNeighbors: () => structuredClone(folder.now) });
@@ -83,13 +81,12 @@ export function createPictureDesk(page: FilePage): PictureDesk {
       },
       setOptions: (patch) => shown.setFogOptions(patch),
       resetFog: () => shown.resetFog(),
-      tell: info.flash,
       keys,
       facts: () => ({ page: folder.now.index + 1, pages: folder.now.files.length }),
       goToPage: folder.goTo,
       zoom: zoomOf(shown),
       close() {
-        info.show('');
+        page.describeFile('');
         shown.destroy();
         view = null;
       },

@@ -2,7 +2,7 @@
 
 import type { SaveAsReply } from '../../bridge/families/replies.ts';
 import { messageOf } from '../../core/project/json.ts';
-import type { StatusLine } from '../shell/status-line.ts';
+import type { Messages } from '../shell/messages.ts';
 
 /** Characters that the file's encoding doesn't have are told, wherever a success is. */
 export function lostNote({ lost = 0 }: { readonly lost?: number }): string {
@@ -22,7 +22,7 @@ interface Words<Figures> {
  * whoever comes back then still finds what has become of it, and where it is.
  */
 export async function tellOutcome<Figures extends object>(
-  { showStatus, keepStatus }: Pick<StatusLine, 'showStatus' | 'keepStatus'>,
+  { showStatus, keepStatus }: Pick<Messages, 'showStatus' | 'keepStatus'>,
   ask: Promise<SaveAsReply<Figures>>,
   { working, canceled, failed, done }: Words<Figures>,
 ): Promise<void> {

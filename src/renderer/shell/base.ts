@@ -9,9 +9,9 @@ import type { ViewEntry } from '../../core/view/presets.ts';
 import type { showAlert, showConfirm, showPrompt } from '../dialogs/dialogs.ts';
 import type { Commands } from './commands.ts';
 import type { PageElements } from './elements.ts';
+import type { Messages } from './messages.ts';
 import type { PageStorage } from './page-storage.ts';
 import type { StateStore } from './state.ts';
-import type { StatusLine } from './status-line.ts';
 
 /** The page's own dialogs: never the browser's. */
 export interface PageDialogs {
@@ -33,7 +33,7 @@ export interface Seams {
   };
 }
 
-export interface PageBase extends StateStore, StatusLine {
+export interface PageBase extends StateStore, Messages {
   readonly koviReader: KoviReader;
   readonly elements: PageElements;
   readonly dialogs: PageDialogs;

@@ -38,8 +38,6 @@ export interface Shown extends ForPanels {
   readonly notes?: FileNotes;
   /** Searches the file in its own way, in the search tab. Without it a text is searched line by line. */
   readonly search?: (tab: SearchTab) => SearchSurface;
-  /** Tells what was done, for a kind of file that shows without the status line. */
-  readonly tell?: (message: string) => void;
   /** Leaves the screen. What was not saved yet is sent now. */
   close(): void;
 }

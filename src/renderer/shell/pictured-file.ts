@@ -4,7 +4,6 @@ import type { FileBytes } from '../../bridge/families/files.ts';
 import { valueLabel } from '../../core/view/options.ts';
 import type { FoggedPicturesContext } from '../fog/fogged-pictures.ts';
 import type { FilePage } from './file-page.ts';
-import type { Info } from './info.ts';
 import type { Zoom } from './open-file.ts';
 import { canRead, SentBytes } from './sent-bytes.ts';
 
@@ -39,12 +38,12 @@ export async function waitForPicture(drawn: Promise<unknown>): Promise<void> {
   await Promise.race([drawn.catch(() => {}), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
 }
 
-export function fogContext(page: FilePage, info: Info): Pick<FoggedPicturesContext, 'store' | 'onFogRadius'> {
+export function fogContext(page: FilePage): Pick<FoggedPicturesContext, 'store' | 'onFogRadius'> {
   return {
     store: page.koviReader.project,
     onFogRadius(value) {
       page.options.follow();
-      info.flash(`揭示范围：${valueLabel('fogRadius', value)}`);
+      page.showStatus(`揭示范围：${valueLabel('fogRadius', value)}`);
     },
   };
 }

@@ -57,10 +57,12 @@ export function createCellEditor(
   const box = element('div', { id: 'cell-editor', className: 'ui' }, field, hint);
   document.body.append(box);
   let edited: Edited | null = null;
+  /** Why what was typed can't stand there. */
+  let refusal = '';
   const saves: (() => void)[] = [];
 
   function refuse(reason: string): false {
-    hint.textContent = reason;
+    refusal = hint.textContent = reason;
     box.classList.add('bad');
     keepInWindow();
     return false;
@@ -177,7 +179,7 @@ export function createCellEditor(
   /** The cell has moved away under the box. */
   function leaveCell(): void {
     if (commit()) return;
-    showStatus(hint.textContent);
+    showStatus(refusal);
     close();
   }
   host.addEventListener('scroll', leaveCell, { passive: true });

@@ -37,10 +37,9 @@ export function createFolderWork(
   current: CurrentTable,
   columnSheet: ColumnSheet,
 ): FolderWork {
-  const { storage, showStatus, elements } = page;
+  const { storage, showStatus } = page;
   const { suggestion } = page.text;
   const { table: channels } = page.koviReader;
-  const statusLine = elements['text-status'];
   let report: TableScanResult | null = null;
   let groups: readonly AmbiguousGroup[] = [];
   let index = 0;
@@ -90,14 +89,14 @@ export function createFolderWork(
       page.options.changeOption('cellLint', 'on');
       table.references = referencesOf(table, reply.edges);
       current.layer.refresh();
-      showStatus(`${reply.tables} 个表 · ${reply.summary}`);
       const faults = reply.issues.filter(({ severity }) => severity === 'error').slice(0, 3);
-      statusLine.title = [
+      const title = [
         ...faults.map((fault) => `${fault.table}.${fault.column ?? ''} ${fault.message}`),
         ...(faults.length > 0 ? [''] : []),
         '点击导出完整报告',
       ].join('\n');
-      statusLine.classList.add('clickable');
+      const action = { title, act: () => void work.exportTableReport() };
+      page.say(work, `${reply.tables} 个表 · ${reply.summary}`, { passes: true, action });
       await work.refreshAmbiguousSuggestion();
     },
 
@@ -197,10 +196,8 @@ export function createFolderWork(
     if (current.table) return;
     report = null;
     groups = [];
-    statusLine.classList.remove('clickable');
-    statusLine.title = '';
+    page.say(work, '');
   });
-  statusLine.addEventListener('click', () => void work.exportTableReport());
   return work;
 }
 

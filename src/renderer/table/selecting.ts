@@ -48,8 +48,6 @@ export function createSelecting(page: TablePage, current: CurrentTable): Selecti
   const { layer } = current;
   const rule = document.head.appendChild(element('style'));
   let selected: { readonly table: OpenTable; readonly cells: CellSelection } | null = null;
-  /** What the status line tells of the selection. */
-  let reported = '';
 
   const now = () => (selected && selected.table === current.shown ? selected : null);
 
@@ -114,15 +112,12 @@ export function createSelecting(page: TablePage, current: CurrentTable): Selecti
     if (numeric > 0) parts.push(`最小 ${textOfNumber(min!)} · 最大 ${textOfNumber(max!)}`);
     if (empty > 0) parts.push(`${empty} 个空`);
     if (missing > 0) parts.push(`还有 ${missing} 行正在读取…`);
-    reported = withReminder(parts, table.edits);
+    const sentence = withReminder(parts, table.edits);
     // For as long as the cells are selected: a person looks at them between two looks at the sum.
-    page.keepStatus(reported);
+    page.say(report, sentence);
   }
 
-  function forgetReport(): void {
-    if (reported !== '' && page.elements['text-status'].textContent === reported) page.keepStatus('');
-    reported = '';
-  }
+  const forgetReport = () => page.say(report, '');
 
   current.onChange(() => select(null));
   layer.onOtherRows(() => select(null));

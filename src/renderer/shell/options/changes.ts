@@ -71,7 +71,7 @@ export function wireDisplayOptions(
       if (!result || result.changed.length === 0) return result?.refused;
       follow();
       // Words over a book are for what its page doesn't show.
-      if (file?.tell && !result.withoutEffect) return undefined;
+      if (file?.kind !== 'text' && !result.withoutEffect) return undefined;
       const label = `${optionSpec(id)?.label ?? id}：${valueLabel(id, value)}`;
       const effort = `${Math.round(result.ms)}ms${result.geometry ? '（重排）' : ''}`;
       page.showStatus(result.withoutEffect ?? `${label} · ${effort}`);

@@ -18,7 +18,7 @@ export interface MinimapFit {
 
 const HIDDEN_BY_FILTER = '过滤态下概览图不可用：纹理按全文绘制，与过滤后的行号对不上';
 
-export function wireMinimapFit({ textView, minimap, elements, onChange }: TextPage): MinimapFit {
+export function wireMinimapFit({ textView, minimap, elements, onChange, explainFile }: TextPage): MinimapFit {
   let last: TextViewStatus | null = null;
 
   function minimapState(): { show: boolean; reason: string } {
@@ -37,11 +37,8 @@ export function wireMinimapFit({ textView, minimap, elements, onChange }: TextPa
     const isWanted = textView.options.minimap === 'on';
     document.body.dataset.minimap = isWanted ? 'on' : 'off';
     document.body.classList.toggle('mm-suppressed', isWanted && !show);
-    if (!show) {
-      if (reason) elements['text-status'].title = reason;
-      return;
-    }
-    elements['text-status'].title = '';
+    explainFile(reason);
+    if (!show) return;
     const { totalLines, currentLine } = textView.list;
     minimap.setTotalLines(totalLines);
     minimap.sync(currentLine, linesOnScreen(textView.list));

@@ -6,8 +6,8 @@
 import { isSameFilePath } from '../../../core/project/identity.ts';
 import { fileSize, fmtNum } from '../../../core/text/numbers.ts';
 import type { PageBase } from '../base.ts';
+import type { Messages } from '../messages.ts';
 import type { TextFile } from '../open-file.ts';
-import type { StatusLine } from '../status-line.ts';
 
 const INDEX_BAR_DELAY_MS = 150;
 
@@ -22,7 +22,7 @@ interface Timings {
 }
 
 export type IndexStatusContext = Pick<PageBase, 'state'> &
-  StatusLine & {
+  Pick<Messages, 'describeFile' | 'showStatus' | 'keepStatus'> & {
     readonly koviReader: {
       readonly on: PageBase['koviReader']['on'];
       readonly bigfile: Pick<PageBase['koviReader']['bigfile'], 'lineCount'>;

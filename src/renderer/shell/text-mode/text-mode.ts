@@ -140,15 +140,20 @@ export function wireTextMode(shell: FilePage): TextMode {
     if (file) rereading = reread(file);
   });
 
+  let shownPlace = '';
+  function showPlace(label: string): void {
+    // This comes with every frame of scrolling: writing what stands there already would cost a layout.
+    if (label === shownPlace) return;
+    shownPlace = elements['text-pos'].textContent = label;
+  }
+
   textView.onStatus((status) => {
     if (!isShown) return;
     if (textView.viewMode !== state.viewMode) page.change({ viewMode: textView.viewMode });
     page.positions.notifyPositionChanged();
     minimapFit.followText(status);
-    // This comes with every frame of scrolling: writing what stands there already would cost a layout.
     const label = placeLabel(status);
-    if (elements['text-pos'].textContent === label) return;
-    elements['text-pos'].textContent = label;
+    showPlace(label);
     // An empty page says why it is empty.
     if (status.totalLines === 0) textView.host.dataset.empty = label;
     else delete textView.host.dataset.empty;
@@ -231,8 +236,7 @@ export function wireTextMode(shell: FilePage): TextMode {
         minimap.reset();
         document.body.classList.remove('mm-suppressed');
         shell.describeFile('');
-        shell.keepStatus('');
-        elements['text-pos'].textContent = '';
+        showPlace('');
       },
     };
   }

@@ -1,0 +1,155 @@
+/**
+ * What the page tells a person in one sentence: in the line under a text, and for all that has no such line in the band at
+ * the top. Nobody else writes there. A sentence belongs to whoever says it, who alone takes it back; the next one takes its
+ * place, and what was said of a file goes with it.
+ */
+
+import type { PageState, StateStore } from './state.ts';
+
+export interface Messages {
+  /** An empty text takes back what the owner has said, and leaves alone what others have. */
+  say(owner: object, text: string, how?: SayHow): void;
+  /** A sentence that goes after some seconds. */
+  showStatus(text: string): void;
+  /** One that stays until the next: a failure, or work that goes on. */
+  keepStatus(text: string): void;
+  /** What the open file says of itself while nothing else is said. */
+  describeFile(text: string): void;
+  /** Why something of it doesn't show; read under the pointer. */
+  explainFile(text: string): void;
+}
+
+type At = 'line' | 'band';
+
+export interface SayHow {
+  /** Goes after some seconds. */
+  readonly passes?: boolean;
+  /** Where it is seen now, when absent. */
+  readonly at?: At;
+  /** What a click on the sentence does. It can be done for as long as the file is open, unless others have the word. */
+  readonly action?: MessageAction;
+}
+
+interface MessageAction {
+  /** What a person reads under the pointer. */
+  readonly title: string;
+  readonly act: () => void;
+}
+
+interface Said extends SayHow {
+  readonly owner: object;
+  readonly text: string;
+}
+
+type Place = Pick<
+  HTMLElement,
+  'textContent' | 'title' | 'scrollWidth' | 'clientWidth' | 'addEventListener'
+> & {
+  readonly classList: Pick<DOMTokenList, 'toggle'>;
+};
+
+/** The band is read in passing. */
+const PASSES_MS: Readonly<Record<At, number>> = { line: 6000, band: 2400 };
+/** After that, what stays in the band shows only when the pointer is near. */
+const NEWS_MS = 6000;
+
+export class PageMessages implements Messages {
+  readonly #state: PageState;
+  readonly #places: Readonly<Record<At, Place>>;
+  readonly #said: Record<At, Said | null> = { line: null, band: null };
+  readonly #timers: Partial<Record<At, ReturnType<typeof setTimeout>>> = {};
+  #description = '';
+  #explanation = '';
+  /** What was said last with an action. */
+  #offer: Said | null = null;
+
+  constructor(
+    { state, onChange }: Pick<StateStore, 'state' | 'onChange'>,
+    places: Readonly<Record<At, Place>>,
+  ) {
+    this.#state = state;
+    this.#places = places;
+    onChange(['file'], () => {
+      this.#offer = null;
+      this.#end('line');
+      if (!this.#isComparing) this.#end('band');
+    });
+    onChange(['over'], () => this.#draw('band'));
+    const { line } = places;
+    line.addEventListener('click', () => this.#offered?.action?.act());
+    // A sentence that the line has no room for can be read to its end.
+    line.addEventListener('pointerenter', () => {
+      const isFree = !this.#offered && this.#explanation === '';
+      if (isFree && line.scrollWidth > line.clientWidth) line.title = this.#textAt('line');
+    });
+  }
+
+  readonly say = (owner: object, text: string, { at = this.#seen, ...how }: SayHow = {}): void => {
+    if (this.#offer?.owner === owner) this.#offer = null;
+    for (const each of ['line', 'band'] as const) if (this.#said[each]?.owner === owner) this.#end(each);
+    if (text === '' || !at) return;
+    clearTimeout(this.#timers[at]);
+    const said: Said = { owner, text, ...how };
+    this.#said[at] = said;
+    if (how.action) this.#offer = said;
+    this.#draw(at);
+    const { classList } = this.#places[at];
+    classList.toggle('just-said', true);
+    this.#timers[at] = how.passes
+      ? setTimeout(() => this.#end(at), PASSES_MS[at])
+      : setTimeout(() => classList.toggle('just-said', false), NEWS_MS);
+  };
+
+  readonly showStatus = (text: string): void => this.say({}, text, { passes: true });
+  readonly keepStatus = (text: string): void => this.say(this, text);
+
+  readonly describeFile = (text: string): void => {
+    if (text === this.#description) return;
+    this.#description = text;
+    this.#draw('line');
+    this.#draw('band');
+  };
+
+  readonly explainFile = (text: string): void => {
+    if (text === this.#explanation) return;
+    this.#explanation = text;
+    this.#draw('line');
+  };
+
+  get #isComparing(): boolean {
+    return this.#state.over?.paths !== undefined;
+  }
+
+  /** A text that is edited has another line under it, and while files are compared the band tells of that alone. */
+  get #seen(): At | undefined {
+    const { file, over } = this.#state;
+    if (file?.kind === 'text' && over?.kind !== 'edit') return 'line';
+    return this.#isComparing ? undefined : 'band';
+  }
+
+  get #offered(): Said | null {
+    const said = this.#said.line;
+    return said === null || said === this.#offer ? this.#offer : null;
+  }
+
+  #end(at: At): void {
+    clearTimeout(this.#timers[at]);
+    this.#said[at] = null;
+    this.#draw(at);
+    this.#places[at].classList.toggle('just-said', false);
+  }
+
+  #textAt(at: At): string {
+    const isOfText = this.#state.file?.kind === 'text';
+    const isDescribed = at === 'line' ? isOfText : !isOfText && !this.#isComparing;
+    return this.#said[at]?.text ?? (isDescribed ? this.#description : '');
+  }
+
+  #draw(at: At): void {
+    const place = this.#places[at];
+    place.textContent = this.#textAt(at);
+    if (at === 'band') return;
+    place.classList.toggle('clickable', this.#offered !== null);
+    place.title = this.#offered?.action?.title ?? this.#explanation;
+  }
+}
