@@ -3,13 +3,13 @@
  * estimates: whoever has laid a chapter out knows better.
  */
 
+import { isNarrow } from '../paper/passage.ts';
 import { BODY_TITLE, type Chapter, type DocumentModel } from './document.ts';
 
 /** A heading with the space around it takes so many lines. */
 const HEADING_LINES = 6;
 const INDENT = 2;
 const SAMPLE_LENGTH = 2000;
-const WIDE_CHARACTERS = /[\u2e80-\uffef]/g;
 
 /** Lines of a chapter, whose lines hold so many characters. */
 export function estimateLines(chapter: Pick<Chapter, 'paragraphs'>, charactersPerLine: number): number {
@@ -24,7 +24,7 @@ export function isLatin({ chapters }: DocumentModel): boolean {
   for (const { paragraphs } of chapters) {
     for (const text of paragraphs) if (sample.length < SAMPLE_LENGTH) sample += text;
   }
-  return (sample.match(WIDE_CHARACTERS)?.length ?? 0) < sample.length / 10;
+  return isNarrow(sample);
 }
 
 /** A cover, or a plate: a picture alone. */

@@ -116,6 +116,17 @@ describe('the parser', () => {
     expect(md.render(source)).toBe(`<p data-source-line="0">${html}</p>\n`);
   });
 
+  it.each([
+    ['霜[^1]。\n\n[^1]: 水汽', '霜(1)。{(1)水汽}'],
+    ['霜[^名]。\n[^名]: 甲\n[^1]: 乙\n\n    丙\n\n丁', '霜(2)。{(2)甲}{(1)乙丙}丁'],
+    ['霜[^1]，`[^1]`，[^2]。\n\n[^1]:\n正文', '霜(1)，[^1]，[^2]。{(1)}正文'],
+    ['- 霜[^a]\n\n  [^a]: 一\n  二', '霜(1){(1)一二}'],
+  ])('shows a footnote where it is written: %j', (source, shown) => {
+    const html = md.render(source).replace(/<sup>(\d+)<\/sup>/g, '($1)');
+    const notes = html.replace(/<div class="md-footnote"[^>]*>/g, '{').replaceAll('</div>', '}');
+    expect(notes.replace(/<[^>]*>|\n/g, '')).toBe(shown);
+  });
+
   it('leaves markup of its own making escaped', () => {
     expect(md.render('---\n<b>: <i>\n---\n<script>x</script>')).not.toMatch(/<(?:b|i|script)>/);
   });

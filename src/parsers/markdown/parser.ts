@@ -1,10 +1,11 @@
 /**
  * Sets up the Markdown renderer: every block carries its line in the file, headings carry ids, a metadata block at the
- * top becomes a card, task boxes are read-only. Raw HTML stays text.
+ * top becomes a card, footnotes stand where they are written, task boxes are read-only. Raw HTML stays text.
  */
 
 import type MarkdownIt from 'markdown-it';
 import type { Options, StateBlock, StateCore, Token } from 'markdown-it';
+import { readFootnotes } from './footnotes.ts';
 import { type FrontMatter, parseFrontMatter } from './front-matter.ts';
 import { MARKDOWN_PREVIEW_LIMITS, MARKDOWN_REFUSALS } from './source.ts';
 
@@ -29,6 +30,7 @@ export function createMarkdownParser(renderer: Renderer): MarkdownIt {
   md.linkify.tlds(['com', 'net', 'org', 'edu', 'gov', 'info', 'io', 'cn', 'hk', 'tw', 'jp']);
   emphasiseWithoutSpaces(md);
   md.block.ruler.before('table', 'front_matter', frontMatterRule);
+  readFootnotes(md);
   md.core.ruler.push('reader-source-map', mapToSource);
 
   const { escapeHtml } = md.utils;

@@ -4,6 +4,7 @@
  */
 
 import createSanitiser, { type Config } from 'dompurify';
+import { isEnglish, isRagged } from '../../core/paper/passage.ts';
 
 const PLACEHOLDER_ATTRIBUTES = ['data-md-src', 'data-md-alt', 'data-source-line'];
 
@@ -26,7 +27,7 @@ const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
       'button',
       'input',
     ],
-    ...['ul', 'ol', 'li', 'blockquote', 'pre', 'code', 'hr', 'br'],
+    ...['sup', 'ul', 'ol', 'li', 'blockquote', 'pre', 'code', 'hr', 'br'],
     ...['table', 'thead', 'tbody', 'tr', 'th', 'td'],
   ],
   ALLOWED_ATTR: [
@@ -40,18 +41,35 @@ const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
   RETURN_DOM_FRAGMENT: true,
 };
 
-/** Each is set in the direction of its own script. */
+/** Each is set as its own script asks for. */
 const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, li, th, td';
 
 export function createDocument(html: string): DocumentFragment {
   const fragment = createSanitiser(window).sanitize(html, ALLOWED) ?? new DocumentFragment();
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) keepAlignment(element);
   for (const link of fragment.querySelectorAll('a')) restrictLink(link);
-  for (const block of fragment.querySelectorAll<HTMLElement>(BLOCKS)) block.dir = 'auto';
+  for (const block of fragment.querySelectorAll<HTMLElement>(BLOCKS)) setScript(block);
   for (const words of fragment.querySelectorAll('em')) {
     if (/\p{Script=Han}/u.test(words.textContent)) words.classList.add('md-dotted');
   }
   return fragment;
+}
+
+function setScript(block: HTMLElement): void {
+  const text = ownText(block);
+  block.dir = 'auto';
+  block.lang = isEnglish(text) ? 'en' : 'zh-CN';
+  block.classList.toggle('md-ragged', isRagged(text));
+}
+
+/** Without that of the blocks within a list's item. */
+function ownText(block: HTMLElement): string {
+  const inner = block.querySelector('p, ul, ol, pre, blockquote, div, table');
+  if (!inner) return block.textContent;
+  const range = document.createRange();
+  range.selectNodeContents(block);
+  range.setEndBefore(inner);
+  return range.toString();
 }
 
 function keepAlignment(element: HTMLElement): void {
