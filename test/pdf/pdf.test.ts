@@ -106,6 +106,30 @@ it('shows every page that it counts while a key is held, and never more than thr
   await expectPage(297);
 });
 
+it('lies as white paper of its size in an empty window until it is drawn', async () => {
+  await page.evaluate(() => document.querySelector<HTMLElement>('#btn-close-file')!.click());
+  await page.waitForSelector('#welcome:not([hidden])');
+  const sizes = await page.evaluate(async (file) => {
+    const view = document.querySelector('#pdf-view')!;
+    const sizeOf = ({ firstElementChild: sheet }: Element) => {
+      const { width, height } = sheet!.getBoundingClientRect();
+      return { width, height, isDrawn: sheet!.querySelector('canvas') !== null };
+    };
+    const first = new Promise<ReturnType<typeof sizeOf>>((resolve) => {
+      new MutationObserver(() => resolve(sizeOf(view))).observe(view, { childList: true });
+    });
+    await (window as unknown as PdfWindow).__openByPath(file);
+    const before = await first;
+    while (!view.querySelector('canvas')) await new Promise(requestAnimationFrame);
+    return [before, sizeOf(view)];
+  }, files['large.pdf']!);
+  expect(sizes).toEqual([
+    { ...sizes[1], isDrawn: false },
+    { ...sizes[1], isDrawn: true },
+  ]);
+  expect(sizes[1]!.width).toBeGreaterThan(1000);
+});
+
 it('reads a page to its end with the keyboard, and comes back to the end', async () => {
   await open('长夜.pdf');
   await page.keyboard.press('Home');

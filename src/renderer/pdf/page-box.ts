@@ -35,6 +35,8 @@ export interface PageDrawing {
   readonly index: number;
   readonly room: Room;
   readonly box: Promise<PageBox>;
+  /** Its white paper, for the time until the page is drawn. */
+  sheet(): Promise<HTMLElement>;
   cancel(): void;
 }
 
@@ -75,13 +77,20 @@ export function createPages({ document, close }: OpenDocument): Pages {
     document,
     draw(index, room) {
       const cancelling = new AbortController();
-      const box = document.getPage(index + 1).then(
+      const opened = document.getPage(index + 1);
+      const box = opened.then(
         (page) => drawBox({ page, index, room, canvases }, cancelling.signal),
         () => brokenBox(index, room),
       );
       // Whoever cancels waits for nothing.
       box.catch(() => {});
-      return { index, room, box, cancel: () => cancelling.abort() };
+      const sheet = async () => {
+        const size = await opened.then(sizeOf, () => UNKNOWN_SIZE);
+        const made = element('div', { className: 'pdf-page-wrap' });
+        fitSheet(made, size, room);
+        return made;
+      };
+      return { index, room, box, sheet, cancel: () => cancelling.abort() };
     },
     close() {
       canvases.clear();
@@ -99,7 +108,7 @@ interface Order {
 
 async function drawBox({ page, index, room, canvases }: Order, cancelled: AbortSignal): Promise<PageBox> {
   cancelled.throwIfAborted();
-  const size = page.getViewport({ scale: 1 });
+  const size = sizeOf(page);
   const viewport = page.getViewport({ scale: scaleOf(room, size.width) });
   const { width, height } = viewport;
   const density = Math.min(
@@ -137,8 +146,25 @@ async function drawBox({ page, index, room, canvases }: Order, cancelled: AbortS
   return pageBox(index, room, { size, canvas, text, pieces, release });
 }
 
+/** In points. */
+interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+const sizeOf = (page: PDFPageProxy): Size => page.getViewport({ scale: 1 });
+
+function fitSheet({ style }: HTMLElement, { width, height }: Size, room: Room): void {
+  const scale = scaleOf(room, width);
+  style.setProperty('--total-scale-factor', String(scale));
+  // Whole device pixels, so that the picture lies on the screen's own.
+  const whole = (points: number) => `${Math.ceil(points * scale * room.density) / room.density}px`;
+  style.width = whole(width);
+  style.height = whole(height);
+}
+
 interface Parts {
-  readonly size: { readonly width: number; readonly height: number };
+  readonly size: Size;
   readonly canvas: HTMLCanvasElement;
   readonly text?: HTMLElement;
   readonly pieces?: readonly HTMLElement[];
@@ -148,15 +174,7 @@ interface Parts {
 function pageBox(index: number, room: Room, { size, canvas, text, pieces = [], release }: Parts): PageBox {
   const box = element('div', { className: 'pdf-page-wrap' }, canvas, ...(text ? [text] : []));
   box.dataset.page = String(index);
-  const stretch = (room: Room) => {
-    const scale = scaleOf(room, size.width);
-    box.style.setProperty('--total-scale-factor', String(scale));
-    // Whole device pixels, so that the picture lies on the screen's own.
-    const whole = (points: number) => `${Math.ceil(points * scale * room.density) / room.density}px`;
-    box.style.width = whole(size.width);
-    box.style.height = whole(size.height);
-  };
-  stretch(room);
+  fitSheet(box, size, room);
   reachForPointer(box, pieces);
   return {
     room,
@@ -169,7 +187,7 @@ function pageBox(index: number, room: Room, { size, canvas, text, pieces = [], r
       plainWidth: FOG_SCALE * size.width,
     },
     pieces,
-    stretch,
+    stretch: (room) => fitSheet(box, size, room),
     remove() {
       box.remove();
       release?.();

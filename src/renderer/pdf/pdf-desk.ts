@@ -1,6 +1,6 @@
 /**
  * Opens PDF files, and keeps the rest of the page up to date with the one that shows: its place, its outline, its size.
- * The first page is drawn while the last file still shows.
+ * The first page is drawn while the last file still shows, or on white paper where none does.
  */
 
 import type { BinaryOpen } from '../../bridge/families/files.ts';
@@ -138,7 +138,8 @@ export function createPdfDesk(page: FilePage): PdfDesk {
       const pages = createPages(opened);
       const wanted = place?.kind === 'pdf' ? Math.min(place.page, pages.document.numPages) : 1;
       const first = pages.draw(wanted - 1, roomOf(host, 1));
-      await waitForPicture(first.box);
+      // An empty window gets white paper at once.
+      await (state.file ? waitForPicture(first.box) : first.sheet());
       return (entry) => enter(pages, first, answer, entry);
     },
   };

@@ -57,6 +57,8 @@ export class PdfView extends FoggedPictures {
   #shown = -1;
   #drawing: PageDrawing | null;
   #pass: Promise<void> | null = null;
+  /** Lies there until the first page is drawn. */
+  #sheet: HTMLElement | null = null;
   #found = { page: 0, query: '', active: 0 };
   #isClosed = false;
   /** Pages drawn since the renderer was last tidied up. */
@@ -205,6 +207,8 @@ export class PdfView extends FoggedPictures {
     this.#isClosed = true;
     clearTimeout(this.#tidying);
     this.#drawing?.cancel();
+    this.#drawing = null;
+    this.#sheet?.remove();
     this.#keepOnly(() => false);
     this.#pages.close();
   }
@@ -249,6 +253,7 @@ export class PdfView extends FoggedPictures {
     for (let index = this.#missing(); index !== undefined; index = this.#missing()) {
       this.#drawing ??= this.#pages.draw(index, this.#room);
       const { index: drawn, box } = this.#drawing;
+      if (this.#boxes.size === 0) void this.#showSheet(this.#drawing);
       const result = await box.catch(() => null);
       this.#drawing = null;
       if (result && !this.#isClosed && this.#isWanted(drawn)) this.#put(drawn, result);
@@ -257,6 +262,14 @@ export class PdfView extends FoggedPictures {
     }
     this.#pass = null;
     this.#tidySoon();
+  }
+
+  async #showSheet(drawing: PageDrawing): Promise<void> {
+    const sheet = await drawing.sheet();
+    if (drawing !== this.#drawing) return;
+    this.#sheet?.remove();
+    this.#sheet = sheet;
+    this.host.append(sheet);
   }
 
   /** The renderer keeps something of every page it has drawn, and can forget it only while it draws nothing. */
@@ -272,6 +285,8 @@ export class PdfView extends FoggedPictures {
 
   #put(index: number, box: PageBox): void {
     this.#kept++;
+    this.#sheet?.remove();
+    this.#sheet = null;
     this.#keepingPlace(() => {
       this.#boxes.get(index)?.remove();
       this.#boxes.set(index, box);
