@@ -50,8 +50,7 @@ export class WorkerThread<Request, Reply> {
       job?.onFailure(this.#failure ?? new Error('The thread has ended'));
       onGone();
     });
-    // Only a thread at work keeps the process alive.
-    this.#worker.unref();
+    this.rest();
   }
 
   get isFree(): boolean {
@@ -70,7 +69,7 @@ export class WorkerThread<Request, Reply> {
     this.#worker.ref();
   }
 
-  /** The job is done. */
+  /** The job is done. Only a thread at work keeps the process alive. */
   rest(idleMs = IDLE_MS): void {
     this.#job = null;
     this.#worker.unref();
