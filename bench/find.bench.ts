@@ -8,7 +8,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
-import type { TestHooks } from '../src/renderer/shell/test-hooks.ts';
+import type { TestHooks } from '../src/renderer/shell/test-hooks.script.ts';
 import { launchApp } from '../test/launch.ts';
 import { writeRows } from './big-log.ts';
 import { pressToPaintMs } from './painted.ts';

@@ -84,7 +84,12 @@ export function startProcess(
     await until(fresh, 'open a window');
     const page = fresh()!;
     seen.add(page);
-    await page.waitForFunction(() => 'koviReader' in window);
+    // The application's own page is driven by what it puts there once its scripts have run.
+    await page.waitForFunction(() => {
+      if (document.readyState === 'loading' || !('koviReader' in window)) return false;
+      const isDriven = document.querySelector('#text-view') !== null && window.koviReader.testMode;
+      return !isDriven || '__lifecycle' in window;
+    });
     return page;
   }
 

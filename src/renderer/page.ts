@@ -42,7 +42,6 @@ import { wirePositions } from './shell/positions.ts';
 import { wirePreferences } from './shell/preferences.ts';
 import { wireSettings } from './shell/settings.ts';
 import { createStateStore } from './shell/state.ts';
-import { testHooks } from './shell/test-hooks.ts';
 import { wireTextMode } from './shell/text-mode/text-mode.ts';
 import { wireUnreadable } from './shell/unreadable.ts';
 import { wireWelcome } from './shell/welcome.ts';
@@ -115,23 +114,13 @@ wireMenuBar({ ...base, viewModes: text.viewModes });
 wireKeys({ ...page, fileTree, fileChanges, settings, preferences });
 
 if (koviReader.testMode) {
-  Object.assign(
-    window,
-    testHooks({
-      ...page,
-      text,
-      search,
-      encodings,
-      tables,
-      editing,
-      changeModes,
-      diff,
-      fileTree,
-      fileChanges,
-      fileActions,
-      sidePanel,
-      panelWidths,
-    }),
-  );
+  // Before anything opens.
+  const script = new URL('./test-hooks.script.js', import.meta.url).href;
+  const { installTestHooks }: typeof import('./shell/test-hooks.script.ts') = await import(script);
+  installTestHooks({
+    ...page,
+    ...{ text, search, encodings, tables, editing, changeModes, diff },
+    ...{ fileTree, fileChanges, fileActions, sidePanel, panelWidths },
+  });
 }
 void boot({ ...page, preferences, fileTree, welcome, search, diff });

@@ -117,3 +117,23 @@ it('finds a title, leads to it and back, and selects the chapter alone', async (
   await openFile(page, 'notes.txt');
   expect(await selected()).toBe('');
 });
+
+it('brings into the project what the page itself kept of a book, when the project has nothing of it', async () => {
+  writeFileSync(path.join(folder, 'old.epub'), epubOf(novel(8000)));
+  const page = await app.open(path.join(folder, 'old.epub'));
+  await bookShown(page);
+  const kept = await page.evaluate(async () => {
+    const { __anno } = window as unknown as ShellWindow;
+    const { doc } = __reader;
+    const mark = { id: 'a', chapter: 0, paragraph: 0, start: 0, end: 2, type: 'highlight', note: '' };
+    const text = doc!.chapters[0]!.paragraphs[0]!.slice(0, 2);
+    __anno.legacyWrite(doc, [{ ...mark, text, createdAt: new Date().toISOString() }]);
+    await __anno.hydrate(doc!, __anno.docPath!);
+    const isStored = await __anno.persist();
+    __anno.legacyWrite(doc, []);
+    const { list } = await window.koviReader.project.loadAnnotations(__anno.docPath!);
+    return [isStored, list.map(({ id }) => id)];
+  });
+  expect(kept).toEqual([true, ['a']]);
+  await page.locator('#content mark[data-id="a"]').waitFor({ state: 'attached' });
+});

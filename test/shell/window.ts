@@ -1,7 +1,7 @@
 /** Drives a window of the real application by what a person sees in it. */
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import type { TestHooks } from '../../src/renderer/shell/test-hooks.ts';
+import type { TestHooks } from '../../src/renderer/shell/test-hooks.script.ts';
 
 export type ShellWindow = Window & TestHooks;
 

@@ -162,7 +162,8 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
       });
       void saved.load();
       return {
-        reload: () => void saved.load(),
+        reload: () => saved.load(),
+        save: () => saved.save(),
         excerpt() {
           const list = annotationsOf(opened);
           return list.length > 0 ? { name: excerptName(doc.title), text: exportMarkdown(list, doc) } : null;

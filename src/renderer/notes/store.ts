@@ -83,6 +83,7 @@ function readAll(storage: PageStorage, doc: DocumentModel): StoredAnnotation[] {
     : [];
 }
 
-function annotationKey({ title }: DocumentModel): string {
+/** Where the page's own storage keeps them, and kept all before they had a store. */
+export function annotationKey({ title }: Pick<DocumentModel, 'title'>): string {
   return `kovi-reader:ann:${title}`;
 }

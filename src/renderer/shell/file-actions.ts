@@ -76,7 +76,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
       const picked = await (seams.import.pick ?? koviReader.project.pickSourceFolder)();
       if (!picked.ok) return;
       const reply = await (seams.import.import ?? koviReader.project.importData)(picked.token);
-      if (reply.ok) state.file?.notes?.reload();
+      if (reply.ok) void state.file?.notes?.reload();
       void showAlert(reply.ok ? importSummary(reply.report) : `导入失败：${reply.error || '未知错误'}`);
     } catch (error) {
       void showAlert(`导入出错：${messageOf(error)}`);

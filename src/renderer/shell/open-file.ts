@@ -44,7 +44,9 @@ export interface Shown extends ForPanels {
 
 export interface FileNotes {
   /** Reads again what is stored: it was changed from outside. */
-  reload(): void;
+  reload(): Promise<void>;
+  /** Waits until they are stored. False when that has failed. */
+  save(): Promise<boolean>;
   /** All of them as a text to keep in a file, and a name for it; null when there are none. */
   excerpt(): { readonly name: string; readonly text: string } | null;
 }

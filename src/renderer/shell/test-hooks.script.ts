@@ -4,12 +4,14 @@
  */
 
 import type { OpenSuccess } from '../../bridge/families/files.ts';
+import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
 import type { PanelTabId } from '../../core/view/side-tabs.ts';
 import type { Diff } from '../diff/diff.ts';
 import { diffHooks } from '../diff/test-hooks.ts';
 import { elementById } from '../dom/element.ts';
+import { notesHooks } from '../notes/test-hooks.ts';
 import type { SidePanel } from '../panels/side-panel.ts';
 import { PANEL_W_KEY, type PanelWidthControl } from '../panels/widths.ts';
 import type { Encodings } from '../search/encoding-badge.ts';
@@ -45,7 +47,22 @@ type HooksPage = FilePage & {
   readonly panelWidths: PanelWidthControl;
 };
 
-export function testHooks(page: HooksPage) {
+/** Their parts of the page put them there, each with its first file. */
+const LATER = {
+  __reader: null,
+  __pdfView: null,
+  __imageView: null,
+  __imageNeighbors: () => ({ files: [], index: -1 }),
+  __narration: null,
+};
+
+export function installTestHooks(page: HooksPage): void {
+  // This script has a copy of its own of what compares paths.
+  setPlatformCaseInsensitive(page.koviReader.platform);
+  Object.assign(window, LATER, testHooks(page));
+}
+
+function testHooks(page: HooksPage) {
   const { state, elements, text, options, opening, seams, sidePanel, panelWidths, diff } = page;
   const { textView, minimap, modes, textFog } = text;
   const { exportFog, importFog, resetFog, revealAt, onFogRadiusChange } = textFog;
@@ -146,6 +163,7 @@ export function testHooks(page: HooksPage) {
       isOpen: () => state.treeOpen,
       isOverlay: () => elements['file-tree'].classList.contains('ft-overlay'),
     },
+    ...notesHooks(page),
     ...searchHooks(page),
     __table: tableHooks(page),
     ...diffHooks(page),
