@@ -115,5 +115,6 @@ export function attrOf(attributes: string, name: string): string | null {
 
 /** On one line, with single spaces. */
 export function collapseSpace(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
+  // Most texts are so already, and to look is faster than to write them anew.
+  return (/[^\S ]| {2}/.test(text) ? text.replace(/\s+/g, ' ') : text).trim();
 }

@@ -45,7 +45,7 @@ export interface Painter {
 export class Chapters {
   boxes: readonly ChapterBox[] = [];
   private doc: DocumentModel = { title: '', chapters: [] };
-  private paper!: Paper;
+  private paper: Paper | undefined;
 
   constructor(
     readonly content: HTMLElement,
@@ -55,7 +55,8 @@ export class Chapters {
   open(doc: DocumentModel): void {
     this.doc = doc;
     this.boxes = partsOf(doc).map(createBox);
-    this.content.replaceChildren(...this.boxes.map((box) => box.element));
+    this.content.replaceChildren();
+    this.attachScrolled();
     // Decides on hyphens and on the shape of quotation marks.
     this.content.lang = isLatin(doc) ? 'en' : 'zh-CN';
   }
@@ -68,6 +69,7 @@ export class Chapters {
   /** For another paper. Lengths are estimates until the chapters are laid out on it. */
   layOut(paper: Paper): void {
     this.paper = paper;
+    this.attachScrolled();
     const perLine = (paper.measure / paper.fontSize) * (this.content.lang === 'en' ? 2 : 1);
     for (const box of this.boxes) {
       const paragraphs = this.doc.chapters[box.chapter]!.paragraphs.slice(box.from, box.to);
@@ -101,12 +103,13 @@ export class Chapters {
   /** The box as it is to be seen: drawn, painted and laid out. */
   ready(index: number): ChapterBox {
     const box = this.boxes[index]!;
+    if (!box.element.parentNode) this.attach(index);
     if (!box.paragraphs) this.draw(box);
     if (!box.isPainted) {
       for (const paragraph of box.paragraphs!) this.paint(paragraph);
       box.isPainted = true;
     }
-    if (!box.isMeasured) measure(box, this.paper);
+    if (!box.isMeasured) measure(box, this.paper!);
     return box;
   }
 
@@ -152,6 +155,22 @@ export class Chapters {
       this.ready(index);
     }
     return false;
+  }
+
+  /** In a scroll the length of every box counts, drawn or not. */
+  private attachScrolled(): void {
+    const isWhole = this.content.childElementCount === this.boxes.length;
+    if (this.paper?.isPaged === false && !isWhole) {
+      this.content.replaceChildren(...this.boxes.map(({ element }) => element));
+    }
+  }
+
+  /** Of a thousand chapters, the first page waits for one: empty boxes take their time, too. They stand in their order. */
+  private attach(index: number): void {
+    let before = index - 1;
+    while (before >= 0 && !this.boxes[before]!.element.parentNode) before -= 1;
+    if (before >= 0) this.boxes[before]!.element.after(this.boxes[index]!.element);
+    else this.content.prepend(this.boxes[index]!.element);
   }
 
   private draw(box: ChapterBox): void {
