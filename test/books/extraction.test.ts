@@ -37,7 +37,7 @@ it.each(Object.entries(SAMPLES))('shows the whole text of %s in its order', asyn
   let length = 0;
   let found = 0;
   const missing: string[] = [];
-  for (const [at, path] of spine.entries()) {
+  for (const [at, { path }] of spine.entries()) {
     const { title, paragraphs } = book.chapters[at]!;
     const shown = bare([title, ...paragraphs].join(''));
     let from = 0;

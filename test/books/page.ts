@@ -55,7 +55,7 @@ function open(doc: Parameters<ReaderView['load']>[0], options?: OptionSet): void
   view.load(doc, [], options);
 }
 
-wireFootnotes(content);
+wireFootnotes(view);
 wireCloserLook(view);
 wirePageTurns(document.querySelector<HTMLElement>('#reader')!, view);
 setTheme('sepia');

@@ -170,6 +170,33 @@ it('shows a note beside its number, under marks and under fog too, and turns no 
   }
 });
 
+it('leads to the note that the book means, and draws a mark where the text has none', async () => {
+  const text = '渡口在县城以南，清末已废。';
+  await page.evaluate((text) => {
+    const note = { chapter: 1, from: 1, to: 3 };
+    const look = { references: [{ start: 7, end: 7, note }] };
+    const notes = ['1 别的', '注一', '又一段', '2 别的'];
+    const hidden = { spans: [{ start: 0, end: 1, kind: 'hidden' as const }] };
+    book.open({
+      title: '',
+      chapters: [
+        { title: '一', paragraphs: [text, '[1] 别的'], looks: [look, null] },
+        { title: '注', paragraphs: notes, looks: [null, hidden, null, null] },
+      ],
+    });
+  }, text);
+  for (const fog of ['off', 'on']) {
+    await page.evaluate((fog) => book.view.setOptions({ fog }), fog);
+    const number = page.locator('.on .note-number');
+    const mark = await number.evaluate((each) => getComputedStyle(each, '::after').content);
+    expect([mark, await page.locator('.on p').first().textContent()]).toEqual(['"1"', text]);
+    await number.click();
+    const note = await page.locator('#footnote').innerText();
+    expect(note).toBe('一\n又一段');
+    await page.keyboard.press('Escape');
+  }
+});
+
 describe('the place', () => {
   it('stays on its character through every look, and comes back to the same page', async () => {
     await openNovel(60_000);

@@ -15,9 +15,13 @@ it.each([
   ],
   ['a number without a note, or after it', ['a[3] = 4', '[1] 一', '见前[1]'], []],
 ])('finds %s', (_, paragraphs, expected) => {
-  const references = [...noteReferences({ title: '', paragraphs })].toSorted(([a], [b]) => a - b);
+  const references = [...noteReferences({ title: '', chapters: [{ title: '', paragraphs }] }, 0)].toSorted(
+    ([a], [b]) => a - b,
+  );
   const shown = references.flatMap(([paragraph, each]) =>
-    each.map(({ start, end, note }) => `${paragraph}: ${paragraphs[paragraph]!.slice(start, end)} → ${note}`),
+    each.map(
+      ({ start, end, note }) => `${paragraph}: ${paragraphs[paragraph]!.slice(start, end)} → ${note.from}`,
+    ),
   );
   expect(shown).toEqual(expected);
 });

@@ -1,38 +1,59 @@
 /**
- * The references to notes in a book's text. Parsers keep text alone, so a reference is known by what it says: a number in
- * brackets with which a later paragraph of the chapter begins.
+ * The references to notes in a chapter. Books say where theirs lead. In a text that doesn't, a reference is known by what it
+ * says: a number in brackets with which a later paragraph of the chapter begins.
  */
 
-import type { Chapter } from './document.ts';
+import type { BookReference, Chapter, DocumentModel } from './document.ts';
 
-/** In UTF-16 units of the paragraph that refers. */
-export interface NoteReference {
-  readonly start: number;
-  readonly end: number;
-  /** The paragraph that is the note. */
-  readonly note: number;
+export interface NoteReference extends BookReference {
+  /** What stands for it on the page, where the text has nothing. */
+  readonly mark: string;
 }
 
+type References = ReadonlyMap<number, readonly NoteReference[]>;
+
 const REFERENCE = /[[［〔【][注註]?\s?\d{1,3}[\]］〕】]/g;
+/** With which a note begins. */
+const NUMBER = /^[\s[(（［〔【]*[注註]?\s*(\d{1,4}|[*＊†‡§①-⑳])(?=[\s\])）］〕】.．、:：])/;
 
-const known = new WeakMap<Chapter, ReadonlyMap<number, readonly NoteReference[]>>();
+const known = new WeakMap<Chapter, References>();
 
-/** By paragraph. Where the numbers begin anew within a chapter, the next note is meant. */
-export function noteReferences(chapter: Chapter): ReadonlyMap<number, readonly NoteReference[]> {
-  const found = known.get(chapter) ?? findReferences(chapter.paragraphs);
+/** By paragraph. */
+export function noteReferences({ chapters }: DocumentModel, index: number): References {
+  const chapter = chapters[index]!;
+  const found = known.get(chapter) ?? toldReferences(chapters, chapter) ?? findReferences(chapter, index);
   known.set(chapter, found);
   return found;
 }
 
-function findReferences(paragraphs: readonly string[]): ReadonlyMap<number, readonly NoteReference[]> {
+function toldReferences(chapters: DocumentModel['chapters'], { looks = [] }: Chapter): References | null {
+  const references = new Map<number, readonly NoteReference[]>();
+  let count = 0;
+  for (const [paragraph, look] of looks.entries()) {
+    if (!look?.references) continue;
+    const told = look.references.map((reference) => {
+      const { start, end, note } = reference;
+      if (end > start) return { ...reference, mark: '' };
+      count += 1;
+      const [, number = String(count)] = NUMBER.exec(chapters[note.chapter]!.paragraphs[note.from]!) ?? [];
+      return { ...reference, mark: number };
+    });
+    references.set(paragraph, told);
+  }
+  return references.size > 0 ? references : null;
+}
+
+/** Where the numbers begin anew within a chapter, the next note is meant. */
+function findReferences({ paragraphs }: Chapter, chapter: number): References {
   const references = new Map<number, readonly NoteReference[]>();
   const notes = new Map<string, number>();
   for (let paragraph = paragraphs.length - 1; paragraph >= 0; paragraph--) {
     const numbers = [...paragraphs[paragraph]!.matchAll(REFERENCE)];
     const leading = numbers[0]?.index === 0 ? numbers.shift() : undefined;
-    const known = numbers.flatMap(({ 0: number, index }) => {
-      const note = notes.get(number);
-      return note === undefined ? [] : [{ start: index, end: index + number.length, note }];
+    const known = numbers.flatMap(({ 0: number, index: start }) => {
+      const from = notes.get(number);
+      if (from === undefined) return [];
+      return [{ start, end: start + number.length, note: { chapter, from, to: from + 1 }, mark: '' }];
     });
     if (known.length > 0) references.set(paragraph, known);
     if (leading) notes.set(leading[0], paragraph);

@@ -9,9 +9,11 @@ import { attrOf, readTags, type Tag } from '../markup.ts';
 import { BLOCK_TAGS, INLINE_TAGS, OpenElements } from './elements.ts';
 import { type Formula, findFormulas } from './formulas.ts';
 import { blockKind, fontSizePx, isBoldStyle, isCentredStyle, raisedBy } from './headings.ts';
+import { readLink, resolvePath } from './links.ts';
 import { NoteRun } from './note-run.ts';
 import { findNotes, type Note, type Notes } from './notes.ts';
 import { pictureOf } from './pictures.ts';
+import { isNoteMark, isReferenceMark, LABEL_MAX_LENGTH, type PlaceLink } from './references.ts';
 import { Surroundings } from './surroundings.ts';
 import { TextRun } from './text-run.ts';
 
@@ -23,21 +25,36 @@ export interface Block {
   readonly asset?: string;
   /** Ids of the elements that begin here. */
   readonly ids?: readonly string[];
+  /** Those that show little enough to refer to a note. */
+  readonly links?: readonly PlaceLink[];
+  /** Stands in what is marked as notes. */
+  readonly isNote?: boolean;
 }
 
 export interface ChapterText {
   readonly blocks: readonly Block[];
   /** In their order, each behind its number. */
   readonly notes: readonly Block[];
+  /** How many blocks the elements with these ids have, if there are several. */
+  readonly lengths: ReadonlyMap<string, number>;
 }
 
-interface Frame {
+/** An element, and the block with which it begins. */
+interface Begun {
+  readonly id: string | null;
+  readonly from: number;
+}
+
+interface Frame extends Begun {
   readonly tag: string;
+  /** The last one before it in a list of terms. */
+  readonly term: Begun | null;
   readonly centred: boolean;
   /** How many quotations it stands in. */
   readonly quotations: number;
   /** Its lines are those of the source. */
   readonly isPreformatted: boolean;
+  readonly isNote: boolean;
   readonly run: TextRun;
   boldLength: number;
   /** The largest seen since it opened. */
@@ -59,6 +76,12 @@ interface Inline {
   readonly bold: boolean;
   readonly fontSize: number;
   readonly link: string | null;
+  readonly isReference: boolean;
+  /** Where it begins: in which text, behind how many blocks. */
+  readonly run: TextRun;
+  readonly text: number;
+  readonly start: number;
+  readonly blocks: number;
   /** How often visible text had been added when it opened. */
   readonly visible: number;
   /** What it makes of its text, which begins here. */
@@ -101,7 +124,12 @@ class ChapterScan {
   readonly #blocks: Block[] = [];
   readonly #noteBlocks: Block[] = [];
   /** Gets the text outside all blocks. */
-  readonly #ground = newFrame('', '');
+  readonly #ground = newFrame('', '', { id: null, from: 0, term: null });
+  readonly #lengths = new Map<string, number>();
+  /** Open tables. */
+  readonly #tables: Begun[] = [];
+  /** What the descriptions that follow belong to. */
+  #term: Begun | null = null;
   readonly #frames = new OpenElements<Frame>();
   /** Open inline elements by their tag, the innermost last. */
   readonly #inlines = new Map<string, Inline[]>();
@@ -136,7 +164,7 @@ class ChapterScan {
     else if (name === 'hr') this.#rule();
     else if (name === '') return;
     else if (INLINE_TAGS.has(name) && closing) this.#closeInline(name);
-    else if (closing) this.#frames.close(name, () => this.#flush());
+    else if (closing) this.#closeBlock(name);
     else if (BLOCK_TAGS.has(name) || name === 'aside') this.#openBlock(tag);
     else this.#openInline(tag);
     // Text that this tag has ended stood in what was around it before.
@@ -152,10 +180,10 @@ class ChapterScan {
   }
 
   end(): ChapterText {
-    this.#frames.closeAll(() => this.#flush());
+    this.#frames.closeAll((frame) => this.#endFrame(frame));
     this.#flush();
     if (this.#note) this.#endNote();
-    return { blocks: this.#blocks, notes: this.#noteBlocks };
+    return { blocks: this.#blocks, notes: this.#noteBlocks, lengths: this.#lengths };
   }
 
   get #frame(): Frame {
@@ -182,8 +210,10 @@ class ChapterScan {
 
   #endNote(): void {
     const note = this.#note!;
-    const { text, look } = note.finish();
-    if (text !== note.mark) this.#noteBlocks.push({ kind: 'note', text, look, ids: this.#ids });
+    const { text, look, links } = note.finish();
+    const isNote = true;
+    if (text !== note.mark)
+      this.#noteBlocks.push({ kind: 'note', text, look, ids: this.#ids, links, isNote });
     this.#ids = [];
     this.#note = null;
     this.#nextNote += 1;
@@ -216,8 +246,9 @@ class ChapterScan {
   }
 
   #openInline({ name, selfClosing, attributes }: Tag): void {
-    this.#addId(attributes);
+    const id = this.#addId(attributes);
     if (selfClosing) return;
+    if (name === 'table') this.#tables.push({ id, from: this.#blocks.length });
     const bold = name === 'b' || name === 'strong' || isBoldStyle(attributes);
     const link = name === 'a' ? attrOf(attributes, 'href') : null;
     const kind = SPAN_TAGS[name] ?? raisedBy(attributes);
@@ -228,6 +259,11 @@ class ChapterScan {
       bold,
       fontSize: fontSizePx(attributes),
       link,
+      isReference: link !== null && isReferenceMark(attributes),
+      run,
+      text: run.finished,
+      start: run.length,
+      blocks: this.#blocks.length,
       visible: this.#visible,
       span,
     };
@@ -249,11 +285,30 @@ class ChapterScan {
     while (this.#sized.at(-1)?.isOpen === false) this.#sized.pop();
     if (span?.run === this.#run && span.text === span.run.finished)
       span.run.addSpan({ start: span.start, kind: span.kind });
-    if (link) this.#note?.endLink();
+    if (!link) return;
+    this.#note?.endLink();
     const number = this.#numberFor(inline);
-    if (number === undefined) return;
-    if (!this.#note) this.#run.trimEnd();
-    this.#append(`[${number}]`);
+    if (number !== undefined) {
+      if (!this.#note) this.#run.trimEnd();
+      const start = Math.min(inline.start, this.#run.length);
+      this.#append(`[${number}]`);
+      this.#endLink({ ...inline, start });
+    } else this.#endLink(inline);
+  }
+
+  /** Keeps it, should it refer to a note. */
+  #endLink({ link, isReference: isMarked, run, text, start, blocks, visible }: Inline): void {
+    if (this.#surroundings.isInNav) return;
+    const { path, fragment } = readLink(link!);
+    if (!fragment && !isMarked) return;
+    const target = { path: path === null ? this.#path : resolvePath(this.#path, path), fragment, isMarked };
+    const last = this.#blocks.at(-1);
+    if (last?.kind === 'fig' && this.#blocks.length > blocks && visible === this.#visible) {
+      // It shows a picture, which has parted the text.
+      this.#blocks[this.#blocks.length - 1] = { ...last, links: [{ ...target, start: 0, end: 0 }] };
+    } else if (run === this.#run && text === run.finished && run.length - start < LABEL_MAX_LENGTH) {
+      run.addLink({ ...target, start });
+    }
   }
 
   /** Of the note to which a link leads that shows no number of its own. */
@@ -266,8 +321,32 @@ class ChapterScan {
     this.#flush();
     this.#frame.line = null;
     // After the flush: the id belongs to this block, not to the text before it.
-    this.#addId(attributes);
-    if (!selfClosing) this.#frames.open(newFrame(name, attributes, this.#frame));
+    const id = this.#addId(attributes);
+    if (!selfClosing) {
+      this.#frames.open(
+        newFrame(name, attributes, { id, from: this.#blocks.length, term: this.#term }, this.#frame),
+      );
+    }
+  }
+
+  #closeBlock(name: string): void {
+    this.#frames.close(name, (frame) => this.#endFrame(frame));
+    if (name === 'table') this.#measure(this.#tables.pop() ?? null);
+  }
+
+  #endFrame(frame: Frame): void {
+    this.#flush();
+    this.#measure(frame);
+    if (frame.tag === 'dt') this.#term = frame;
+    if (frame.tag !== 'dd') return;
+    // It may have held terms of its own.
+    this.#term = frame.term;
+    this.#measure(frame.term);
+  }
+
+  #measure(element: Begun | null): void {
+    const length = this.#blocks.length - (element?.from ?? 0);
+    if (element?.id && length > 1) this.#lengths.set(element.id, length);
   }
 
   #append(text: string): void {
@@ -290,11 +369,11 @@ class ChapterScan {
     const { run } = frame;
     if (!run.clearBlank()) {
       const { length } = run;
-      const { text, look, beginsLine, endsLine } = run.finish();
+      const { text, look, links, beginsLine, endsLine } = run.finish();
       if (beginsLine) frame.line = null;
       const joins = frame.line !== null;
       if (text) {
-        this.#emit({ kind: blockKind(text, frame, length), text }, look, joins);
+        this.#emit({ kind: blockKind(text, frame, length), text, links }, look, joins);
         frame.line = endsLine ? null : 'text';
       } else {
         // A picture that would stand within text is a figure where there is none.
@@ -307,7 +386,7 @@ class ChapterScan {
 
   /** `set` is what its text says of its look. */
   #emit(block: Omit<Block, 'look' | 'ids'>, set: ParagraphLook | null, joins: boolean): void {
-    const { kind, text, asset } = block;
+    const { kind, text, asset, links } = block;
     const around = this.#surroundings.lookOf(kind, text);
     const { quotations: inset } = this.#frame;
     const look =
@@ -316,18 +395,26 @@ class ChapterScan {
         : null;
     const ids = this.#ids.length > 0 ? this.#ids : undefined;
     if (ids) this.#ids = [];
-    this.#blocks.push({ kind, text, asset, look, ids });
+    this.#blocks.push({ kind, text, asset, look, ids, links, isNote: this.#frame.isNote });
   }
 
-  #addId(attributes: string): void {
+  #addId(attributes: string): string | null {
     const id = attrOf(attributes, 'id');
     if (id) this.#ids.push(id);
+    return id;
   }
 }
 
-function newFrame(tag: string, attributes: string, around?: Frame): Frame {
+function newFrame(
+  tag: string,
+  attributes: string,
+  begun: Begun & Pick<Frame, 'term'>,
+  around?: Frame,
+): Frame {
   return {
+    ...begun,
     tag,
+    isNote: around?.isNote || isNoteMark(attributes),
     centred: isCentredStyle(attributes),
     quotations: (around?.quotations ?? 0) + (tag === 'blockquote' ? 1 : 0),
     isPreformatted: around?.isPreformatted || tag === 'pre',

@@ -3,7 +3,7 @@
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, collapseSpace, readTags, type Tag } from '../markup.ts';
 import { type Link, readLink, resolvePath } from './links.ts';
-import { type Entries, type EpubPackage, localName } from './package.ts';
+import { type Entries, type EpubPackage, isNav, localName } from './package.ts';
 
 export interface ContentsEntry {
   /** Never empty. */
@@ -27,7 +27,7 @@ interface Draft {
 
 export function readContents(files: Entries, { manifest, ncxId }: EpubPackage): readonly ContentsEntry[] {
   const items = [...manifest.values()];
-  const nav = items.find(({ properties }) => /(?:^|\s)nav(?:\s|$)/.test(properties));
+  const nav = items.find(isNav);
   const ncx = manifest.get(ncxId ?? '') ?? items.find(({ mediaType }) => /dtbncx/i.test(mediaType));
   const read = (path: string | undefined, scan: (tags: readonly Tag[]) => readonly Draft[]) => {
     const source = files.get(path ?? '');

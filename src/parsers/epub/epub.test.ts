@@ -160,6 +160,96 @@ describe('the contents', () => {
   });
 });
 
+/** Each reference of a book with the paragraphs that it leads to. */
+const references = ({ chapters }: ReturnType<typeof parseEpub>) =>
+  chapters.flatMap(({ paragraphs, looks = [] }) =>
+    looks.flatMap((look, at) =>
+      (look?.references ?? []).map(({ start, end, note }) => {
+        const { chapter, from, to } = note;
+        return `${paragraphs[at]!.slice(0, start)}[${paragraphs[at]!.slice(start, end)}] ${chapter}: ${chapters[chapter]!.paragraphs.slice(from, to).join('|')}`;
+      }),
+    ),
+  );
+
+describe('references', () => {
+  it.each<[what: string, body: string, expected: string[]]>([
+    [
+      'to list items that lead back, of signs that are the same each time',
+      `<p>甲<a id="r1" href="#n1">*</a>乙<a id="r2" href="#n2"><img src="n.png"/></a>丙</p>
+      <ol><li id="n1"><a href="#r1">*</a> 一</li><li id="n2"><p><a href="#r2">↑</a>二</p><p>三</p></li></ol>`,
+      ['甲[*] 0: * 一', '甲*乙[] 0: ↑二|三'],
+    ],
+    [
+      'to terms with a number, and to what an id stands in',
+      `<p>甲<a id="r1" href="#n1">1</a> [<a id="r2" href="#n2">2</a>]</p><dl><dt id="n1"><a href="#r1">1</a></dt><dd>一</dd></dl>
+      <p>[<a id="n2" href="#r2">2</a>] 二</p><p>三</p>`,
+      ['甲[1] 0: 一', '甲1 [[2]] 0: [2] 二'],
+    ],
+    [
+      'to marked notes, past a warning with the same number',
+      `<p>甲<a href="#n1">[1]</a></p><p>[1] 小心</p><section class="footnotes"><p id="n1">[1] 一</p></section>`,
+      ['甲[[1]] 0: [1] 一'],
+    ],
+    [
+      'and no other links: in headings, contents, text, or to what never leads back',
+      `<h2 id="h">甲<a href="#n1">1</a></h2><nav><p>乙<a href="#n1">1</a></p></nav><p id="p">丙<a href="#n1">见注</a> 第<a href="#h">1</a>章</p>
+      <p>丁<a href="#p">2</a></p><p id="n1" class="footnote">一<a href="#h">1</a></p>`,
+      [],
+    ],
+  ])('lead %s', (_, body, expected) => {
+    expect(references(parseEpub(entries({ 'a.xhtml': `<body>${body}</body>` })))).toEqual(expected);
+  });
+
+  it('lead over chapters, also beside the reading order, which stays as it is', () => {
+    const files = entries(
+      {
+        'a.xhtml':
+          '<body><h1>甲</h1><p>一<a id="r" href="n.xhtml#n1">1</a>二<a href="m.xhtml#m1"><img src="i.png"/></a>三</p></body>',
+        'n.xhtml': '<body><p id="n1"><a href="a.xhtml#r">1</a> 注一</p></body>',
+        'cover.xhtml': page('封'),
+        'unseen.xhtml': page('无人'),
+        'more.xhtml': '<body><h1>附录</h1><p>图</p></body>',
+        'm.xhtml': '<body><aside epub:type="footnote" id="m1">注二</aside></body>',
+        'b.xhtml': '<body><h1>乙</h1><p>四</p></body>',
+      },
+      nav(['a', 'more', 'b'].map((name) => `<li><a href="Text/${name}.xhtml">${name}</a></li>`).join('')),
+    );
+    const opf = files.get('OEBPS/a.opf')!;
+    const beside = opf.replace(/idref="c[1-4]"/g, '$& linear="no"');
+    const book = parseEpub(new Map([...files, ['OEBPS/a.opf', beside]]));
+    expect(book.chapters.map(({ title, paragraphs }) => [title, ...paragraphs])).toEqual([
+      ['a', '甲', '一1二', '', '三'],
+      ['b', '乙', '四'],
+      ['注释', '1 注一'],
+      ['more', '附录', '图'],
+      ['注释', '[1] 注二'],
+    ]);
+    expect(references(book)).toEqual(['一[1] 2: 1 注一', '[] 4: [1] 注二']);
+    expect(rows(book)).toEqual(['- a 0:0', '- more 3:0', '- b 1:0', '- 注释 2:0', '- 注释 4:0']);
+  });
+});
+
+it('shows the pages of a book of pictures, each as a chapter', () => {
+  const files = entries({
+    '1.jpg': '',
+    '2.svg': '',
+    '3.pdf': '',
+    '3.xhtml': '<body><img src="3.png"/></body>',
+  });
+  const opf = files
+    .get('OEBPS/a.opf')!
+    .replace('1.jpg" media-type="application/xhtml+xml', '1.jpg" media-type="image/jpeg')
+    .replace('2.svg" media-type="application/xhtml+xml', '2.svg" media-type="image/svg+xml')
+    .replace('3.pdf" media-type="application/xhtml+xml', '3.pdf" fallback="c3" media-type="application/pdf')
+    .replace('<itemref idref="c3"/>', '');
+  const { chapters } = parseEpub(new Map([...files, ['OEBPS/a.opf', opf]]));
+  expect(chapters.map(({ kinds, assets }) => [...kinds!, ...assets!])).toEqual([
+    ['fig', 'OEBPS/Text/1.jpg'],
+    ['fig', 'OEBPS/Text/2.svg'],
+    ['fig', 'OEBPS/Text/3.png'],
+  ]);
+});
+
 it.each<[message: string, files: Record<string, string>]>([
   ['不是有效的 EPUB：缺少 META-INF/container.xml', {}],
   ['不是有效的 EPUB：container.xml 未指向 OPF', { 'META-INF/container.xml': '<rootfile/>' }],

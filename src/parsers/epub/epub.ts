@@ -1,19 +1,24 @@
 /**
  * Turns an EPUB, given as the texts of its archive, into a book: a chapter for each document in reading order, with its
- * notes at the end. What is missing or damaged is passed over as long as text is left.
+ * notes at the end. What is missing or damaged is passed over as long as something is left to see.
  */
 
 import { BODY_TITLE, type Chapter, type DocumentModel } from '../../core/book/document.ts';
-import { cutLongParagraphs } from '../long-paragraphs.ts';
 import { idleWordsRemover } from './captions.ts';
 import { type Block, type ChapterText, xhtmlToBlocks } from './chapter-text.ts';
+import { type Content, contentOf, listsOf } from './content.ts';
 import { readContents } from './contents.ts';
-import { type Entries, readPackage } from './package.ts';
+import { type Entries, readPackage, type SpineItem } from './package.ts';
+import { findReferences, type LinkedText } from './references.ts';
 import { type ContentsTarget, mapTocEntries } from './rows.ts';
 import { beginsWithHeading, isHeading, withoutRepeatedTitle } from './titles.ts';
 
 const NOTES_TITLE = '注释';
 const COVER_TITLE = '封面';
+
+interface Draft extends ContentsTarget {
+  readonly content: Content;
+}
 
 /** Fails with a sentence for the person. */
 export function parseEpub(files: Entries, fallbackTitle = '未命名'): DocumentModel {
@@ -23,72 +28,108 @@ export function parseEpub(files: Entries, fallbackTitle = '未命名'): Document
   for (const { path, label } of entries) if (!labels.has(path)) labels.set(path, label);
 
   const documents = readDocuments(files, book.spine);
-  const hasContents = [...documents.keys()].some((path) => labels.has(path));
+  const isRead = ({ path, isLinear }: SpineItem) => isLinear && documents.get(path)!.blocks.length > 0;
+  const read = book.spine.filter(isRead);
+  if (read.length === 0) throw new Error('EPUB 中未提取到正文');
+  const hasContents = read.some(({ path }) => labels.has(path));
+
   const contents = new Map<string, Content>();
-  const chapters: Chapter[] = [];
-  const targets: ContentsTarget[] = [];
-  for (const path of book.spine) {
-    const document = documents.get(path);
-    if (!document) continue;
-    const { blocks, notes } = document;
+  const drafts: Draft[] = [];
+  for (const { path } of read) {
+    const { blocks, notes, lengths } = documents.get(path)!;
     const continues = hasContents && !labels.has(path) && !beginsWithHeading(blocks);
     /** As the book has it. */
     const written = continues ? '' : (labels.get(path) ?? blocks.find(isHeading)?.text ?? '');
     const title = continues
-      ? (chapters.at(-1)?.title ?? BODY_TITLE)
-      : written || inventedTitle(path, chapters.length + 1);
+      ? (drafts.at(-1)?.title ?? BODY_TITLE)
+      : written || inventedTitle(path, drafts.length + 1);
     const key = `${path}\n${written}`;
     const content =
-      contents.get(key) ?? contentOf([...withoutRepeatedTitle(blocks, written), ...withHeading(notes)]);
+      contents.get(key) ??
+      contentOf([...withoutRepeatedTitle(blocks, written), ...withHeading(notes)], lengths);
     contents.set(key, content);
-    const { anchors, ...lists } = content;
-    chapters.push({ title, ...(continues && { continues }), ...lists });
-    targets.push({ title, path, continues, anchors });
+    drafts.push({ title, path, continues, isAppended: false, anchors: content.anchors, content });
   }
-  if (chapters.length === 0) throw new Error('EPUB 中未提取到正文');
 
-  const toc = mapTocEntries(entries, targets);
+  const isShown = new Set(read.map(({ path }) => path));
+  const beside = [...documents.keys()].filter((path) => !isShown.has(path) && !book.guides.has(path));
+  const besideDrafts = beside.flatMap((path) => draftBeside(path, documents.get(path)!, labels.get(path)));
+  const all = [...drafts, ...wantedBeside(drafts, besideDrafts, labels)];
+
+  const references = findReferences(linkedTexts(all));
+  const lists = new Map<Content, ReturnType<typeof listsOf>>();
+  const chapters = all.map(({ title, continues, content }): Chapter => {
+    const known = lists.get(content) ?? listsOf(content, references);
+    lists.set(content, known);
+    return { title, ...(continues && { continues }), ...known };
+  });
+  const toc = mapTocEntries(entries, all);
   return { title: book.title || fallbackTitle, chapters, ...(toc.length > 0 && { toc }) };
 }
 
-/** The documents that have text, by their entry names. One that stands twice is read once. */
-function readDocuments(files: Entries, spine: readonly string[]): ReadonlyMap<string, ChapterText> {
-  const texts = Array.from(new Set(spine), (path) => {
-    return { path, ...xhtmlToBlocks(files.get(path) ?? '', path) };
-  }).filter(({ blocks }) => blocks.length > 0);
-  const withoutIdleWords = idleWordsRemover(texts);
-  return new Map(texts.map(({ path, blocks, notes }) => [path, { blocks: withoutIdleWords(blocks), notes }]));
+/** By their entry names. One that stands twice is read once. */
+function readDocuments(files: Entries, spine: readonly SpineItem[]): ReadonlyMap<string, ChapterText> {
+  const texts = new Map(
+    spine.map(({ path, isPicture }) => [path, isPicture ? plateOf(path) : null] as const),
+  );
+  const documents = Array.from(texts, ([path, plate]) => {
+    return { path, ...(plate ?? xhtmlToBlocks(files.get(path) ?? '', path)) };
+  });
+  const withoutIdleWords = idleWordsRemover(documents);
+  return new Map(
+    documents.map(({ path, blocks, ...rest }) => [path, { blocks: withoutIdleWords(blocks), ...rest }]),
+  );
+}
+
+/** A picture that is a page of its own. */
+function plateOf(asset: string): ChapterText {
+  return { blocks: [{ kind: 'fig', text: '', asset }], notes: [], lengths: new Map() };
 }
 
 function inventedTitle(path: string, position: number): string {
   return /cover/i.test(path) ? COVER_TITLE : `第 ${position} 节`;
 }
 
-/** What a chapter has beside its title. */
-interface Content extends Required<Pick<Chapter, 'paragraphs' | 'kinds' | 'assets'>> {
-  readonly looks?: Chapter['looks'];
-  readonly anchors: ContentsTarget['anchors'];
-}
-
-function contentOf(blocks: readonly Block[]): Content {
-  const paragraphs = cutLongParagraphs(blocks, ({ kind, text }) => ({ kind, text }));
-  return {
-    paragraphs: paragraphs.map(({ text }) => text),
-    kinds: paragraphs.map(({ kind }) => kind),
-    assets: paragraphs.map(({ asset }) => asset ?? null),
-    ...(paragraphs.some(({ look }) => look) && { looks: paragraphs.map(({ look }) => look ?? null) }),
-    anchors: anchorsOf(paragraphs),
-  };
-}
-
 function withHeading(notes: readonly Block[]): readonly Block[] {
   return notes.length > 0 ? [{ kind: 'h3', text: NOTES_TITLE }, ...notes] : notes;
 }
 
-function anchorsOf(blocks: readonly Block[]): ReadonlyMap<string, number> {
-  const anchors = new Map<string, number>();
-  for (const [at, { ids = [] }] of blocks.entries()) {
-    for (const id of ids) if (!anchors.has(id)) anchors.set(id, at);
+// Documents beside the reading order. They stand behind the last chapter, so that no chapter's number moves.
+
+/** Nothing for a cover, and for a document that says nothing. */
+function draftBeside(
+  path: string,
+  { blocks, notes, lengths }: ChapterText,
+  label?: string,
+): readonly Draft[] {
+  if (blocks.length + notes.length === 0 || /cover/i.test(path)) return [];
+  const title = label ?? blocks.find(isHeading)?.text ?? NOTES_TITLE;
+  const content = contentOf([...withoutRepeatedTitle(blocks, title), ...notes], lengths);
+  return [{ title, path, continues: false, isAppended: true, anchors: content.anchors, content }];
+}
+
+/** Those that hold notes alone, and those to which the contents or a reference lead. */
+function wantedBeside(
+  drafts: readonly Draft[],
+  beside: readonly Draft[],
+  labels: ReadonlyMap<string | null, string>,
+): readonly Draft[] {
+  if (beside.length === 0) return beside;
+  const references = [...findReferences(linkedTexts([...drafts, ...beside])).values()].flat();
+  const led = new Set(references.map(({ note }) => note.chapter));
+  return beside.filter(
+    ({ path, content }, at) =>
+      led.has(drafts.length + at) ||
+      labels.has(path) ||
+      content.blocks.every((block) => block.isNote || isHeading(block)),
+  );
+}
+
+/** One that stands twice has its references once. */
+function linkedTexts(drafts: readonly Draft[]): readonly LinkedText[] {
+  const texts = new Map<Content, LinkedText>();
+  for (const [chapter, { path, content }] of drafts.entries()) {
+    if (!texts.has(content)) texts.set(content, { path, chapter, ...content });
   }
-  return anchors;
+  return [...texts.values()];
 }

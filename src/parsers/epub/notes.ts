@@ -7,6 +7,7 @@ import { firstWhere } from '../../core/book/first-where.ts';
 import { attrOf, type Tag } from '../markup.ts';
 import { BLOCK_TAGS, OpenElements } from './elements.ts';
 import { readLink, resolvePath } from './links.ts';
+import { isNoteMark, isReferenceMark, LABEL_MAX_LENGTH, SHORT_LABEL } from './references.ts';
 
 export interface Note {
   /** The tag with which it begins. */
@@ -114,15 +115,13 @@ function readOutline(tags: readonly Tag[], path: string): Outline {
     if (id && !ids.has(id)) ids.set(id, part);
     const target = name === 'a' ? localId(attrOf(attributes, 'href') ?? '', path) : '';
     if (!target) continue;
-    const isMarked = REFERENCE_MARK.test(attributes);
+    const isMarked = isReferenceMark(attributes);
     link = { at, within: part, id: target, isMarked, isBehindText: text > part.from, label: '' };
     links.push(link);
   }
   return { boxes, links, ids };
 }
 
-const REFERENCE_MARK = /noteref|footnote-?ref/i;
-const NOTE_MARK = /footnote|endnote|rearnote/i;
 /** A box that some tools name like this may be a note as well. */
 const BOX_CLASS = /footnote|(?:^|[\s_-])note(?:$|[\s_-])/i;
 
@@ -137,15 +136,8 @@ function isBox({ name, closing, attributes }: Tag): boolean {
 
 function boxOf(tag: Tag, outer: Box | null): Box | null {
   if (!isBox(tag)) return null;
-  const marks = ['epub:type', 'role', 'class'].map((name) => attrOf(tag.attributes, name));
-  const isMarked = NOTE_MARK.test(marks.join(' '));
-  return { isMarked, outer, part: null, targets: new Set(), holdsNotes: false };
+  return { isMarked: isNoteMark(tag.attributes), outer, part: null, targets: new Set(), holdsNotes: false };
 }
-
-const LABEL_MAX_LENGTH = 40;
-/** A number or a sign, also in brackets. A picture alone leaves it empty. */
-const SHORT_LABEL =
-  /^[\s[(（［〔【]*(?:[注註]?\s*[\d０-９]{1,4}|[*＊†‡§¶※#]+|[①-⑳]|[注註]|[a-z]|[ivxlc]+)?[\s\])）］〕】]*$/i;
 
 function notesIn({ boxes, links, ids }: Outline): readonly Pick<Note, 'from' | 'to'>[] {
   /** The links that lead back into a part. */

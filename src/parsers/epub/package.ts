@@ -3,6 +3,7 @@
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, collapseSpace, readTags, type Tag } from '../markup.ts';
 import { readLink, resolvePath } from './links.ts';
+import { isPictureName } from './pictures.ts';
 
 /** The texts of an archive by their entry names. */
 export type Entries = ReadonlyMap<string, string>;
@@ -12,6 +13,16 @@ export interface ManifestItem {
   readonly path: string;
   readonly mediaType: string;
   readonly properties: string;
+  /** The id of an item that can be shown in its place, or empty. */
+  readonly fallback: string;
+}
+
+export interface SpineItem {
+  /** Its entry name. */
+  readonly path: string;
+  readonly isPicture: boolean;
+  /** False for what the book shows only to those who are led there. */
+  readonly isLinear: boolean;
 }
 
 export interface EpubPackage {
@@ -19,8 +30,10 @@ export interface EpubPackage {
   readonly title: string;
   /** By id, in the order in which they are listed. */
   readonly manifest: ReadonlyMap<string, ManifestItem>;
-  /** Entry names in reading order; one may come again. */
-  readonly spine: readonly string[];
+  /** In reading order; one may come again. */
+  readonly spine: readonly SpineItem[];
+  /** The entry names of covers and tables of contents. */
+  readonly guides: ReadonlySet<string>;
   /** The id of the table of contents of the older kind. */
   readonly ncxId: string | null;
 }
@@ -40,13 +53,51 @@ export function readPackage(files: Entries): EpubPackage {
 
   const tags = [...readTags(source)];
   const manifest = readManifest(tags, path);
-  const spine = openingTags(tags, 'itemref')
-    .filter(({ attributes }) => attrOf(attributes, 'linear')?.toLowerCase() !== 'no')
-    .map(({ attributes }) => manifest.get(attrOf(attributes, 'idref') ?? '')?.path ?? '')
-    .filter((entry) => entry !== '');
+  const spine = openingTags(tags, 'itemref').flatMap(({ attributes }): SpineItem[] => {
+    const item = readableItem(manifest, attrOf(attributes, 'idref'));
+    if (!item?.path) return [];
+    const isLinear = attrOf(attributes, 'linear')?.toLowerCase() !== 'no';
+    return [{ path: item.path, isPicture: isPicture(item), isLinear }];
+  });
   if (spine.length === 0) throw new Error('EPUB 无有效阅读顺序（spine 为空）');
   const ncxId = attrOf(openingTags(tags, 'spine')[0]?.attributes ?? '', 'toc');
-  return { title: readTitle(tags), manifest, spine, ncxId };
+  return { title: readTitle(tags), manifest, spine, guides: readGuides(tags, path, manifest), ncxId };
+}
+
+function isPicture({ mediaType, path }: ManifestItem): boolean {
+  return /^image\//i.test(mediaType) || (mediaType === '' && isPictureName(path));
+}
+
+/** What no reader can be asked to show names another item that says the same. */
+function readableItem(
+  manifest: ReadonlyMap<string, ManifestItem>,
+  id: string | null,
+): ManifestItem | undefined {
+  const first = manifest.get(id ?? '');
+  const passed = new Set<ManifestItem>();
+  let item = first;
+  while (item && !passed.has(item)) {
+    if (isPicture(item) || /html/i.test(item.mediaType)) return item;
+    passed.add(item);
+    item = manifest.get(item.fallback);
+  }
+  return first;
+}
+
+function readGuides(
+  tags: readonly Tag[],
+  packagePath: string,
+  manifest: ReadonlyMap<string, ManifestItem>,
+): ReadonlySet<string> {
+  const guides = openingTags(tags, 'reference')
+    .filter(({ attributes }) => /^(?:cover|toc|title-?page)$/i.test(attrOf(attributes, 'type') ?? ''))
+    .map(({ attributes }) => resolvePath(packagePath, readLink(attrOf(attributes, 'href') ?? '').path));
+  const navs = [...manifest.values()].filter(isNav).map(({ path }) => path);
+  return new Set([...guides, ...navs]);
+}
+
+export function isNav({ properties }: ManifestItem): boolean {
+  return /(?:^|\s)nav(?:\s|$)/.test(properties);
 }
 
 function readManifest(tags: readonly Tag[], packagePath: string): ReadonlyMap<string, ManifestItem> {
@@ -59,6 +110,7 @@ function readManifest(tags: readonly Tag[], packagePath: string): ReadonlyMap<st
       path: resolvePath(packagePath, readLink(href).path),
       mediaType: attrOf(attributes, 'media-type') ?? '',
       properties: attrOf(attributes, 'properties') ?? '',
+      fallback: attrOf(attributes, 'fallback') ?? '',
     });
   }
   return manifest;

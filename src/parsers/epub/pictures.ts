@@ -16,6 +16,8 @@ export interface DocumentPicture {
 }
 
 const PICTURE = /\.(?:png|jpe?g|gif|webp|bmp|svg|avif)$/i;
+export const isPictureName = (path: string): boolean => PICTURE.test(path);
+
 const GENERIC_ALT = /^(?:cover(?:\s*image)?|image|img|picture|photo|插图|图片|封面|无|\d+)$/i;
 const NOTE_ICON = /footnote|noteref|footer_note|note-?icon/i;
 const ICON_MAX_WIDTH = 40;

@@ -10,6 +10,8 @@ export interface ContentsTarget {
   readonly path: string;
   /** It goes on with the chapter before, and has no row of its own. */
   readonly continues: boolean;
+  /** It stands behind the last chapter, wherever the contents name it. */
+  readonly isAppended: boolean;
   /** The first paragraph that carries each element id. */
   readonly anchors: ReadonlyMap<string, number>;
 }
@@ -53,9 +55,25 @@ export function mapTocEntries(
   const unnamed = chapters
     .map(({ title }, chapter): TocEntry => ({ label: title, depth: 1, chapter, paragraph: 0 }))
     .filter(({ chapter }) => !named.has(chapter) && !chapters[chapter]!.continues);
-  const inOrder = rows.every(({ chapter }, at) => at === 0 || chapter >= rows[at - 1]!.chapter);
-  const all = [...rows, ...unnamed];
-  return inOrder ? all.sort((a, b) => a.chapter - b.chapter) : all;
+  const ordered = rows.filter(({ chapter }) => !chapters[chapter]!.isAppended);
+  const inOrder = ordered.every(({ chapter }, at) => at === 0 || chapter >= ordered[at - 1]!.chapter);
+  return inOrder ? inserted(rows, unnamed, chapters) : [...rows, ...unnamed];
+}
+
+/** Each row that was missing stands before the first one of a later chapter. */
+function inserted(
+  rows: readonly TocEntry[],
+  missing: readonly TocEntry[],
+  chapters: readonly ContentsTarget[],
+): readonly TocEntry[] {
+  let next = 0;
+  const all = rows.flatMap((row) => {
+    const first = next;
+    const isPlaced = !chapters[row.chapter]!.isAppended;
+    while (isPlaced && next < missing.length && missing[next]!.chapter < row.chapter) next += 1;
+    return [...missing.slice(first, next), row];
+  });
+  return [...all, ...missing.slice(next)];
 }
 
 /** Some tools write the id in another letter case than the link. */

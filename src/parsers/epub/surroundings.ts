@@ -36,6 +36,11 @@ export class Surroundings {
     else if ((name === 'td' || name === 'th') && !closing) this.#row.isNextCell = this.#row.hasText;
   }
 
+  /** Links there are rows of the contents. */
+  get isInNav(): boolean {
+    return this.#navs > 0;
+  }
+
   takeRule(): void {
     this.#isApart = !this.#isFirst;
   }

@@ -6,11 +6,13 @@
 import type { LineBreak, ParagraphLook, TextPicture, TextSpan } from '../../core/book/document.ts';
 import { firstWhere } from '../../core/book/first-where.ts';
 import { collapseSpace } from '../markup.ts';
+import type { PlaceLink } from './references.ts';
 
 export interface SetText {
   readonly text: string;
   /** Null for nothing beside the text. */
   readonly look: Pick<ParagraphLook, 'breaks' | 'spans' | 'pictures'> | null;
+  readonly links: readonly PlaceLink[];
   /** A line ended before the text, or behind it. */
   readonly beginsLine: boolean;
   readonly endsLine: boolean;
@@ -22,6 +24,7 @@ interface Beside {
   readonly breaks: { at: number; readonly lines: number; readonly isKept: boolean }[];
   readonly spans: TextSpan[];
   readonly pictures: TextPicture[];
+  readonly links: PlaceLink[];
 }
 
 export class TextRun {
@@ -69,6 +72,11 @@ export class TextRun {
     this.#open().pictures.push({ ...picture, at: this.length });
   }
 
+  /** Up to here. */
+  addLink(link: Omit<PlaceLink, 'end'>): void {
+    this.#open().links.push({ ...link, end: this.length });
+  }
+
   /** Takes away the white space at the end. */
   trimEnd(): void {
     for (let at = this.#pieces.length - 1; at >= 0; at -= 1) {
@@ -96,11 +104,11 @@ export class TextRun {
     const text = collapseSpace(written);
     return beside
       ? besideText(beside, written, text)
-      : { text, look: null, beginsLine: false, endsLine: false };
+      : { text, look: null, links: [], beginsLine: false, endsLine: false };
   }
 
   #open(): Beside {
-    this.#beside ??= { breaks: [], spans: [], pictures: [] };
+    this.#beside ??= { breaks: [], spans: [], pictures: [], links: [] };
     return this.#beside;
   }
 }
@@ -116,10 +124,15 @@ function besideText(beside: Beside, written: string, text: string): SetText {
       end: places.preceding(span.end),
     })),
   );
-  const pictures = beside.pictures.map(({ at, ...picture }) => ({
-    at: /\s/.test(written[at - 1] ?? '') ? places.following(at) : places.preceding(at),
-    ...picture,
-  }));
+  /** Of what has no text. */
+  const pointAt = (at: number) =>
+    /\s/.test(written[at - 1] ?? '') ? places.following(at) : places.preceding(at);
+  const pictures = beside.pictures.map(({ at, ...picture }) => ({ at: pointAt(at), ...picture }));
+  const links = beside.links.map((link) => {
+    const isBlank = written.slice(link.start, link.end).trim() === '';
+    const start = isBlank ? pointAt(link.start) : places.following(link.start);
+    return { ...link, start, end: isBlank ? start : places.preceding(link.end) };
+  });
   const look = {
     ...(breaks.length > 0 && { breaks }),
     ...(spans.length > 0 && { spans }),
@@ -128,6 +141,7 @@ function besideText(beside: Beside, written: string, text: string): SetText {
   return {
     text,
     look: Object.keys(look).length > 0 ? look : null,
+    links,
     beginsLine: ends[0]?.at === 0,
     endsLine: ends.at(-1)?.at === text.length,
   };

@@ -49,7 +49,7 @@ export function createBookDesk(page: FilePage): BookDesk {
     ...pageKeys(wirePageTurns(host, reader)),
   ];
   const notes = wireNotes(page, reader);
-  wireFootnotes(reader.content);
+  wireFootnotes(reader);
   wireCloserLook(reader);
 
   const isShown = () => !host.hidden;

@@ -1,24 +1,43 @@
 /** A press on the number of a note shows the note beside it: nobody leaves the page to read one. */
 
-import type { Chapter } from '../../core/book/document.ts';
+import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
 import { noteReferences } from '../../core/book/footnotes.ts';
 import { placeBeside } from '../dom/beside.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
+import { textPointAt } from '../fog/hit.ts';
+import { glyphElement } from './paragraphs.ts';
 import { piecesOf } from './places.ts';
+import type { ReaderView } from './reader-view.ts';
+import { setText } from './set-text.ts';
 
 const NUMBER = 'note-number';
 
+const notes = new WeakMap<Element, Passage>();
+
 /** Raises the numbers of notes in a paragraph that has its text, whatever marks and fog have made of that. */
-export function raiseNoteNumbers(drawn: HTMLElement, chapter: Chapter, paragraph: number): void {
-  for (const { start, end, note } of noteReferences(chapter).get(paragraph) ?? []) {
-    for (const piece of piecesOf(drawn, start, end)) {
+export function raiseNoteNumbers(drawn: HTMLElement, doc: DocumentModel, place: ParagraphPlace): void {
+  for (const { start, end, note, mark } of noteReferences(doc, place.chapter).get(place.paragraph) ?? []) {
+    const numbers = piecesOf(drawn, start, end).map((piece) => {
       const number = element('span', { className: NUMBER });
-      number.dataset.note = chapter.paragraphs[note];
       piece.replaceWith(number);
       number.append(piece);
-    }
+      return number;
+    });
+    for (const number of mark ? [markAt(drawn, start, mark)] : numbers) notes.set(number, note);
   }
+}
+
+/** The style sheet draws it: the text has no character for it. */
+function markAt(drawn: HTMLElement, offset: number, mark: string): HTMLElement {
+  const number = element('span', { className: NUMBER });
+  number.dataset.mark = mark;
+  const [node, at] = textPointAt(drawn, offset);
+  if (node instanceof Text) {
+    node.splitText(at);
+    node.after(number);
+  } else drawn.append(number);
+  return number;
 }
 
 export function isNoteNumber(target: EventTarget | null): boolean {
@@ -28,20 +47,41 @@ export function isNoteNumber(target: EventTarget | null): boolean {
 const numberAt = (target: EventTarget | null) =>
   target instanceof Element ? target.closest<HTMLElement>(`.${NUMBER}`) : null;
 
-export function wireFootnotes(content: HTMLElement): void {
+export function wireFootnotes(reader: ReaderView): void {
   const sheet = element('div', { id: 'footnote', className: 'ui', popover: 'manual', role: 'note' });
   document.body.append(sheet);
   const popover = createPopover(sheet);
 
-  content.addEventListener('click', ({ target }) => {
+  /** As the book sets it, with its pictures. */
+  function paragraphsOf({ chapter, from, to }: Passage): readonly HTMLElement[] {
+    const { paragraphs, assets, looks } = reader.doc!.chapters[chapter]!;
+    return paragraphs.slice(from, to).map((text, index) => {
+      const made = element('div', { dir: 'auto' });
+      const asset = assets?.[from + index];
+      if (asset) made.append(glyphElement({ at: 0, asset, alt: text, isSmall: false }));
+      const content = document.createDocumentFragment();
+      content.append(text);
+      made.append(setText(content, looks?.[from + index] ?? {}, glyphElement));
+      return made;
+    });
+  }
+
+  reader.content.addEventListener('click', ({ target }) => {
     const number = numberAt(target);
-    if (!number || document.getSelection()?.isCollapsed === false) return;
+    const note = number && notes.get(number);
+    if (!note || document.getSelection()?.isCollapsed === false) return;
     if (popover.anchor === number) {
       popover.close();
       return;
     }
-    popover.open(number, number.dataset.note!);
-    placeBeside(sheet, number.getBoundingClientRect());
+    popover.open(number, ...paragraphsOf(note));
+    // Where a line begins with it, its first box may be empty and stand on the page before.
+    placeBeside(sheet, [...number.getClientRects()].at(-1)!);
+    for (const picture of sheet.querySelectorAll('img')) {
+      void reader.addressOf(picture).then((address) => {
+        if (address) picture.src = address;
+      });
+    }
   });
   // The page may turn under it.
   const leave = ({ target }: Event) => {

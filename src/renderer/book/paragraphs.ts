@@ -123,7 +123,7 @@ export function replaceText(
 }
 
 /** A character that no font has, or a sign. It comes as the book's other pictures do. */
-function glyphElement({ asset, alt, isSmall }: TextPicture): HTMLElement {
+export function glyphElement({ asset, alt, isSmall }: TextPicture): HTMLElement {
   const image = element('img', { alt, title: alt, decoding: 'async' });
   image.dataset.asset = asset;
   return element('span', { className: isSmall ? 'glyph small' : 'glyph' }, image);

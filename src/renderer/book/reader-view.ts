@@ -91,7 +91,7 @@ export class ReaderView implements NotesReader {
       paint: (paragraph, text, place) => {
         const chapter = this.doc!.chapters[place.chapter]!;
         replaceText(paragraph, this.textOf(text, place), chapter.looks?.[place.paragraph]);
-        raiseNoteNumbers(paragraph, chapter, place.paragraph);
+        raiseNoteNumbers(paragraph, this.doc!, place);
         if (this.found && isSameParagraph(place, this.found)) colourFound(paragraph, this.found);
       },
     });

@@ -1,0 +1,140 @@
+/**
+ * Tells which links of a book refer to its notes, and which paragraphs each means. A reference is marked as one, or shows no
+ * more than a number, a sign or a picture and leads to what is marked as a note or leads back. All other links are text.
+ */
+
+import type { BookReference, Passage } from '../../core/book/document.ts';
+import { attrOf } from '../markup.ts';
+import type { Block } from './chapter-text.ts';
+
+/** A link to a place in the book. */
+export interface PlaceLink {
+  /** In the text that it stands in. */
+  readonly start: number;
+  /** The same as `start` for one that shows no text. */
+  readonly end: number;
+  /** The entry name of the document that it leads to, and the id in it, which may be empty. */
+  readonly path: string;
+  readonly fragment: string;
+  readonly isMarked: boolean;
+}
+
+/** The text of a document where it stands in the book. */
+export interface LinkedText {
+  readonly path: string;
+  readonly chapter: number;
+  readonly blocks: readonly Block[];
+  /** The first block of each element with an id. */
+  readonly anchors: ReadonlyMap<string, number>;
+  /** How many blocks the element has, if there are several. */
+  readonly lengths: ReadonlyMap<string, number>;
+}
+
+const REFERENCE_MARK = /noteref|footnote-?ref/i;
+const NOTE_MARK = /footnote|endnote|rearnote/i;
+
+export const isReferenceMark = (attributes: string): boolean => REFERENCE_MARK.test(marksOf(attributes));
+export const isNoteMark = (attributes: string): boolean => NOTE_MARK.test(marksOf(attributes));
+
+function marksOf(attributes: string): string {
+  // Few elements have any.
+  if (!/note/i.test(attributes)) return '';
+  return ['epub:type', 'role', 'class'].map((name) => attrOf(attributes, name)).join(' ');
+}
+
+/** What a reference shows. */
+export const LABEL_MAX_LENGTH = 40;
+/** A number or a sign, also in brackets. A picture alone leaves it empty. */
+export const SHORT_LABEL =
+  /^[\s[(（［〔【]*(?:[注註]?\s*[\d０-９]{1,4}|[*＊†‡§¶※#]+|[①-⑳]|[注註]|[a-z]|[ivxlc]+)?[\s\])）］〕】]*$/i;
+/** Before its own number, a note may have a bracket or a word for it. */
+const NO_TEXT = /^[^\p{L}\p{N}]*[注註]?[^\p{L}\p{N}]*$/u;
+/** Nobody reads a longer note beside its number. */
+const MOST_PARAGRAPHS = 100;
+
+interface Found {
+  readonly link: PlaceLink;
+  readonly from: number;
+  readonly text: LinkedText;
+  readonly note: Passage;
+}
+
+/** By the blocks in which they stand. */
+export function findReferences(texts: readonly LinkedText[]): ReadonlyMap<Block, readonly BookReference[]> {
+  const links = linksOf(texts);
+  const keyOf = (chapter: number, block: number, to: Pick<Passage, 'chapter' | 'from'>) =>
+    `${chapter}:${block}>${to.chapter}:${to.from}`;
+  const known = new Set(links.map(({ text, from, note }) => keyOf(text.chapter, from, note)));
+  const byChapter = new Map(texts.map((text) => [text.chapter, text]));
+
+  const references = new Map<Block, BookReference[]>();
+  for (const { link, from, text, note } of links) {
+    const block = text.blocks[from]!;
+    const target = byChapter.get(note.chapter)!.blocks[note.from]!;
+    const leadsBack = () => {
+      for (let at = note.from; at < note.to; at += 1) {
+        if (known.has(keyOf(note.chapter, at, { chapter: text.chapter, from }))) return true;
+      }
+      return false;
+    };
+    const isReference =
+      link.isMarked ||
+      (!isHeading(block) &&
+        !isHeading(target) &&
+        !block.isNote &&
+        SHORT_LABEL.test(block.text.slice(link.start, link.end)) &&
+        isBehindText(block, link) &&
+        (target.isNote || leadsBack()));
+    if (!isReference || (note.chapter === text.chapter && note.from === from)) continue;
+    const reference = { ...withBrackets(block.text, link), note: withoutNumber(note, byChapter) };
+    const before = references.get(block);
+    if (!before) references.set(block, [reference]);
+    else if (before.at(-1)!.end <= reference.start) before.push(reference);
+  }
+  return references;
+}
+
+function linksOf(texts: readonly LinkedText[]): readonly Found[] {
+  const byPath = new Map(texts.map((text) => [text.path, text] as const).toReversed());
+  return texts.flatMap((text) =>
+    text.blocks.flatMap(({ links = [] }, from) =>
+      links.flatMap((link) => {
+        const target = byPath.get(link.path);
+        const first = link.fragment ? target?.anchors.get(link.fragment) : 0;
+        if (!target || first === undefined || !target.blocks[first]) return [];
+        // Without an id the whole document is meant, which only a marked reference does.
+        const whole = link.isMarked ? target.blocks.length : 1;
+        const length = link.fragment ? (target.lengths.get(link.fragment) ?? 1) : whole;
+        const to = first + Math.min(length, MOST_PARAGRAPHS, target.blocks.length - first);
+        return [{ link, from, text, note: { chapter: target.chapter, from: first, to } }];
+      }),
+    ),
+  );
+}
+
+function isHeading({ kind }: Block): boolean {
+  return kind === 'h2' || kind === 'h3';
+}
+
+/** Of two links that lead to each other, the other one begins the note. */
+function isBehindText({ text, look }: Block, { start }: PlaceLink): boolean {
+  return look?.joins === 'line' || !NO_TEXT.test(text.slice(0, start));
+}
+
+const BRACKETS = ['[]', '［］', '〔〕', '【】', '()', '（）'];
+
+/** With those that stand around the link. */
+function withBrackets(
+  text: string,
+  { start, end }: PlaceLink,
+): { readonly start: number; readonly end: number } {
+  const isWithin = end > start && BRACKETS.includes(`${text[start - 1]}${text[end]}`);
+  return isWithin ? { start: start - 1, end: end + 1 } : { start, end };
+}
+
+/** Some notes have their number in a paragraph of its own. */
+function withoutNumber(note: Passage, texts: ReadonlyMap<number, LinkedText>): Passage {
+  const { text } = texts.get(note.chapter)!.blocks[note.from]!;
+  const isNumber = note.to - note.from > 1 && text !== '' && SHORT_LABEL.test(text);
+  return isNumber ? { ...note, from: note.from + 1 } : note;
+}
