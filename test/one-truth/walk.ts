@@ -3,7 +3,9 @@
  * application has refused and kept the work.
  */
 
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { SharedFile } from './shared-file.ts';
 import { TableWindow, TextWindow, type WalkingWindow } from './window.ts';
@@ -41,72 +43,22 @@ type Step = readonly [name: string, take: () => unknown];
 
 export async function walk({ kind, folder, pages, steps, seed }: Walk): Promise<void> {
   const random = randomFrom(seed);
-  const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!;
   const file = new SharedFile(path.join(folder, `${seed}.${kind === 'table' ? 'csv' : 'txt'}`), rowsOf('a'));
+  const broken = path.join(folder, 'broken.pdf');
+  writeFileSync(broken, '%PDF-1.4');
   const Window = kind === 'table' ? TableWindow : TextWindow;
-  const [one, two] = [new Window(pages[0], file), new Window(pages[1], file)];
-  const windows: readonly WalkingWindow[] = [one, two];
+  const windows = [new Window(pages[0], file), new Window(pages[1], file)] as const;
   for (const window of windows) await window.open();
 
-  let tokens = 0;
-  const token = () => `${pick(['t', '中文', '雪'])}${++tokens}`;
-  /** As long as some of the equal lines together. */
-  const line = () => `9,${++tokens},`.padEnd(11, 'z');
-  const place = () => Math.floor(random() * 30) + 1;
-
-  const program: readonly Step[] = [
-    ['appends', () => file.append([line()])],
-    ['inserts', () => file.insert(place(), line())],
-    ['replaces', () => file.replace(place(), line())],
-    ['rotates', () => file.rotate(rowsOf(`${++tokens}`))],
-  ];
-  const ofWindow = (window: WalkingWindow): readonly Step[] => [
-    ['types', () => window.change({ place: random(), token: token() })],
-    ['types', () => window.change({ place: random(), token: token() })],
-    ['saves', () => window.save({ isAlone: true, givesUp: random() < 0.5 })],
-    ['saves', () => window.save({ isAlone: true, givesUp: random() < 0.5 })],
-    ...(window.hasWork
-      ? ([['gives up', () => window.giveUp()]] as const)
-      : ([
-          ['refreshes', () => window.refresh()],
-          ['reads otherwise', () => window.readOtherwise()],
-        ] as const)),
-    ...(window instanceof TableWindow
-      ? ([
-          ['sorts', () => window.sort()],
-          ['hesitates', () => window.hasWork && window.hesitate()],
-        ] as const)
-      : []),
-    ...(window instanceof TextWindow
-      ? ([
-          ['filters', () => window.filter(pick(['1', '', 'a']))],
-          ['adds a line', () => window.change({ place: random(), token: `${token()}\n` })],
-        ] as const)
-      : []),
-  ];
-
-  const together: readonly Step[] = [
-    [
-      'save',
-      () => Promise.all(windows.map((window) => window.save({ isAlone: false, givesUp: random() < 0.5 }))),
-    ],
-  ];
-  const actors: readonly (readonly [who: string, actions: () => readonly Step[]])[] = [
-    ...Array<[string, () => readonly Step[]]>(4).fill(['one', () => ofWindow(one)]),
-    ...Array<[string, () => readonly Step[]]>(4).fill(['two', () => ofWindow(two)]),
-    ['both', () => together],
-    ['another program', () => program],
-  ];
-
+  const choose = stepsOf(file, windows, broken, random);
   const taken: string[] = [];
   for (let n = 0; n < steps; n++) {
-    const [who, actions] = pick(actors);
-    const [name, take] = pick(actions());
-    taken.push(`${who} ${name}`);
+    const [name, take] = choose();
+    taken.push(name);
     try {
       await take();
       file.check();
-      for (const each of windows) await each.check();
+      for (const window of windows) await window.check();
     } catch (error) {
       const last = taken.slice(-25).join(', ');
       throw new Error(`Seed ${seed}, step ${n}: ${(error as Error).message}\nAfter: ${last}`, {
@@ -115,4 +67,82 @@ export async function walk({ kind, folder, pages, steps, seed }: Walk): Promise<
     }
   }
   for (const window of windows) await window.giveUp();
+}
+
+/** Answers what chooses the next step: mostly one of a window. */
+function stepsOf(
+  file: SharedFile,
+  windows: readonly [WalkingWindow, WalkingWindow],
+  broken: string,
+  random: () => number,
+): () => Step {
+  const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!;
+  let tokens = 0;
+  const token = () => `${pick(['t', '中文', '雪'])}${++tokens}`;
+  /** As long as some of the equal lines together. */
+  const line = () => `9,${++tokens},`.padEnd(11, 'z');
+  const place = () => Math.floor(random() * 30) + 1;
+  const givesUp = () => random() < 0.5;
+
+  const ofProgram = (): readonly Step[] => [
+    ['appends', () => file.append([line()])],
+    ['inserts', () => file.insert(place(), line())],
+    ['replaces', () => file.replace(place(), line())],
+    ['rotates', () => file.rotate(rowsOf(`${++tokens}`))],
+  ];
+
+  const ofAll = (): readonly Step[] => [
+    [
+      'save at once',
+      () => Promise.all(windows.map((window) => window.save({ isAlone: false, givesUp: givesUp() }))),
+    ],
+    [
+      'save while the file grows',
+      async () => {
+        const saves = windows.map((window) => window.save({ isAlone: false, givesUp: givesUp() }));
+        await pause(30 * random());
+        file.append([line()]);
+        await Promise.all(saves);
+      },
+    ],
+  ];
+
+  const ofWindow = (window: WalkingWindow): readonly Step[] => [
+    ['types', () => window.change({ place: random(), token: token() })],
+    ['types', () => window.change({ place: random(), token: token() })],
+    ['saves', () => window.save({ isAlone: true, givesUp: givesUp() })],
+    ['saves', () => window.save({ isAlone: true, givesUp: givesUp() })],
+    ['reacts otherwise', () => window.react(pick(['auto', 'prompt']))],
+    ...(window.hasWork ? withWork(window) : withoutWork(window)),
+    ...(window instanceof TableWindow ? ofTable(window) : ofText(window as TextWindow)),
+  ];
+  const withWork = (window: WalkingWindow): readonly Step[] => [['gives up', () => window.giveUp()]];
+  const withoutWork = (window: WalkingWindow): readonly Step[] => [
+    ['refreshes', () => window.refresh()],
+    ['reads otherwise', () => window.readOtherwise()],
+    ['fails to open another file', () => window.openBroken(broken)],
+  ];
+  const ofTable = (window: TableWindow): readonly Step[] => [
+    ['sorts', () => window.sort()],
+    ['filters', () => window.filter(random())],
+    ['hesitates', () => window.hasWork && window.hesitate()],
+  ];
+  const ofText = (window: TextWindow): readonly Step[] => [
+    ['filters', () => window.filter(pick(['1', '', 'a']))],
+    ['adds a line', () => window.change({ place: random(), token: `${token()}\n` })],
+    ['takes a line out', () => window.change({ place: random(), token: '' })],
+  ];
+
+  const actors = [
+    ...windows.flatMap((window, at) =>
+      Array<readonly [string, () => readonly Step[]]>(4).fill([['one', 'two'][at]!, () => ofWindow(window)]),
+    ),
+    ['both', ofAll],
+    ['another program', ofProgram],
+  ] as const;
+  return () => {
+    const [who, steps] = pick(actors);
+    const [name, take] = pick(steps());
+    return [`${who} ${name}`, take];
+  };
 }

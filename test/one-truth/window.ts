@@ -18,6 +18,7 @@ interface Change {
 interface Typing {
   /** Between 0 and 1. */
   readonly place: number;
+  /** In front of a line, or as a whole cell. With a line feed it is a line of its own; "" takes the line out. */
   readonly token: string;
 }
 
@@ -122,6 +123,18 @@ export abstract class WalkingWindow {
     }, this.file.path);
   }
 
+  /** Whether the window reads the file again by itself when another program has changed it. */
+  async react(mode: 'auto' | 'prompt'): Promise<void> {
+    await this.inPage((shell, mode) => shell.__fileChange.setMode(mode), mode);
+  }
+
+  /** The person wants to see a file that is no such file, and is left with this one. */
+  async openBroken(path: string): Promise<void> {
+    if (this.hasWork) return;
+    await this.inPage((shell, path) => shell.__openByPath(path), path);
+    await this.closeDialogs();
+  }
+
   protected async closeDialogs(): Promise<void> {
     const open = this.page.locator('dialog[open]');
     while ((await open.count()) > 0) {
@@ -176,9 +189,15 @@ export class TextWindow extends WalkingWindow {
         const count = lines.length - added(Number.POSITIVE_INFINITY);
         const line = Math.floor(place * count);
         const at = line + added(line);
-        if (lines[at]!.includes('\ufffd') || !mode.setCaret(at)) return null;
+        const now = first.find(([each]) => each === line)?.[1] ?? 1;
+        if (now === 0 || lines[at]!.includes('\ufffd') || !mode.setCaret(at)) return null;
+        if (token === '') {
+          const field = document.querySelector<HTMLTextAreaElement>('#edit-input')!;
+          const end = lines.slice(at, at + now).join('\n').length + 1;
+          field.setSelectionRange(field.selectionStart, field.selectionStart + end);
+        }
         // A message that comes at this very moment takes the keyboard.
-        if (!document.execCommand('insertText', false, token)) return null;
+        if (!document.execCommand(token === '' ? 'delete' : 'insertText', false, token)) return null;
         return { line, text: lines[at]!, encoding: mode.state.encoding, isFirst };
       },
       { ...typing, first },
@@ -186,6 +205,7 @@ export class TextWindow extends WalkingWindow {
   }
 
   protected typed([line = '', ...lines]: readonly string[], token: string): readonly string[] {
+    if (token === '') return [];
     return token.endsWith('\n') ? [token.slice(0, -1), line, ...lines] : [token + line, ...lines];
   }
 
@@ -274,6 +294,16 @@ export class TableWindow extends WalkingWindow {
     await refreshed;
     if (JSON.stringify(await this.kept()) !== before)
       throw new Error('A question that was cancelled has dropped work');
+  }
+
+  /** Only the rows with the value of a cell that is in sight. */
+  async filter(place: number): Promise<void> {
+    await this.inPage((_shell, place) => {
+      const cells = [...document.querySelectorAll<HTMLElement>('#text-view .line .cell[data-col="1"]')];
+      const cell = cells[Math.floor(place * cells.length)];
+      cell?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+      document.querySelector<HTMLElement>('[data-act="filter-this"]')?.click();
+    }, place);
   }
 
   async sort(): Promise<void> {

@@ -35,7 +35,6 @@ export function wireEncodings(page: TextPage): Encodings {
   const { state, koviReader } = page;
   const { textView, viewModes, modes } = page.text;
   const badge = page.elements['text-encoding'];
-  let changes = 0;
 
   function renderEncodingBadge(): void {
     const info = state.encoding;
@@ -68,8 +67,7 @@ export function wireEncodings(page: TextPage): Encodings {
   koviReader.on('encoding:changed', async ({ path, encoding }) => {
     const { file } = state;
     if (file?.kind !== 'text' || !isSameFilePath(path, file.path)) return;
-    const change = ++changes;
-    const isOvertaken = () => file !== state.file || change !== changes;
+    const isOvertaken = () => file !== state.file || textView.rows?.reading.encoding !== encoding.id;
     const mode = textView.viewMode;
     // What these show was made from the old text.
     if (mode !== 'plain') await viewModes.switchViewMode('plain');

@@ -5,7 +5,7 @@
 
 import type { ContentReplaced } from '../../bridge/families/edit.ts';
 import type { BookOpen, FileOpenMeta, OpenSuccess, WholeOpen } from '../../bridge/families/files.ts';
-import type { RowsName } from '../../core/app/reading.ts';
+import type { Rows, RowsName } from '../../core/app/reading.ts';
 import type { BookPlace, BookRange, DocumentModel } from '../../core/book/document.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Domain } from '../../core/text/domains.ts';
@@ -114,6 +114,8 @@ export interface TextFile extends Shown {
   readonly meta: FileOpenMeta;
   /** The rows on the screen, as the main process knows them. */
   readonly rowsName: RowsName | undefined;
+  /** The main process has told the rows in force: others than those on the screen take their place. */
+  rowsAre(rows: Rows): void;
   /** A window has saved the file: the reader stays with the text, whose lines have moved, and so has their fog. */
   followLines(change: ContentReplaced): Promise<void>;
 }

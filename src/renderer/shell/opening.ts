@@ -111,8 +111,15 @@ export function wireOpening(page: OpeningContext): Opening {
   /** The main process has taken a file for the window's that the window can't show. The old one stays as it is. */
   async function takeBackShownFile(): Promise<void> {
     const { file } = state;
-    if (file?.path == null) await page.koviReader.project.closeFile();
-    else await page.koviReader.reopen(file.path, file.kind === 'text' ? file.rowsName : undefined);
+    if (file?.path == null) {
+      await page.koviReader.project.closeFile();
+    } else if (file.kind !== 'text') {
+      await page.koviReader.reopen(file.path);
+    } else {
+      const answer = await page.koviReader.reopen(file.path, file.rowsName);
+      // Another program may have changed it meanwhile.
+      if ('rows' in answer && file === state.file) file.rowsAre(answer.rows);
+    }
   }
 
   /** While a file is on its way, a person may change something in the one that still shows. */

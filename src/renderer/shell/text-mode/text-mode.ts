@@ -182,6 +182,9 @@ export function wireTextMode(shell: FilePage): TextMode {
       get rowsName() {
         return textView.rowsName;
       },
+      rowsAre(rows) {
+        if (rows.id !== textView.rows?.id) textView.surface.refused(rows);
+      },
       place() {
         const { fileLine } = textView;
         if (fileLine === null) return null;
