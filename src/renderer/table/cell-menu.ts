@@ -113,7 +113,7 @@ export function wireCellMenu(
     close();
     if (!selection) return;
     const acts: Readonly<Record<Act, () => void>> = {
-      edit: () => editor.open(selection.focus),
+      edit: () => void editor.open(selection.focus),
       copy: () => void document.execCommand('copy'),
       clear: editing.clearSelectedCells,
       'filter-this': () => showOnlyThis(selection.focus),

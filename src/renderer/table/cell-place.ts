@@ -9,6 +9,9 @@ export function placeOfCell(target: EventTarget | null): CellPlace | null {
   return cell && row !== undefined ? { row: Number(row), col: Number(cell.dataset.col) } : null;
 }
 
-/** Null while the cell is not in the page. */
-export const cellAt = (host: HTMLElement, { row, col }: CellPlace): HTMLElement | null =>
-  host.querySelector(`.line[data-line-no="${row}"] .cell[data-col="${col}"]`);
+/** Both are null while it is not in the page. */
+export const rowAt = (host: HTMLElement, { row }: Pick<CellPlace, 'row'>): HTMLElement | null =>
+  host.querySelector(`.line[data-line-no="${row}"]`);
+
+export const cellAt = (host: HTMLElement, place: CellPlace): HTMLElement | null =>
+  rowAt(host, place)?.querySelector<HTMLElement>(`.cell[data-col="${place.col}"]`) ?? null;

@@ -56,6 +56,6 @@ export function followOtherLines(
       return;
     }
     editing.forget(table);
-    void current.describeAgain().then(order.readOtherwise);
+    void current.describeAgain().then(() => order.readOtherwise());
   });
 }

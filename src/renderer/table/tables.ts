@@ -6,21 +6,21 @@
 import type { TableDescriptionReply } from '../../bridge/families/table.ts';
 import { ctrl, type KeyRow } from '../shell/keys/press.ts';
 import type { TextFile } from '../shell/open-file.ts';
-import { createCellEditor } from './cell-editor.ts';
+import { CellEditor } from './cell-editor.ts';
 import { wireCellMenu } from './cell-menu.ts';
 import { createCellSheet } from './cell-sheet.ts';
 import { createColumnSheet } from './column-sheet.ts';
 import { wireColumnWidths } from './column-widths.ts';
 import { wireTableCopy } from './copy.ts';
-import { type CurrentTable, createCurrentTable, type TablePage } from './current-table.ts';
+import { CurrentTable, type TablePage } from './current-table.ts';
 import { createEditing } from './editing.ts';
 import { createFilterPanel } from './filter-panel.ts';
 import { createFolderWork, type FolderWork } from './folder.ts';
-import { createTableOrder } from './order.ts';
+import { TableOrder } from './order.ts';
 import { followOtherLines } from './other-lines.ts';
 import { wirePointing } from './pointing.ts';
 import { createSaving, type Saving } from './saving.ts';
-import { createSelecting, type Selecting } from './selecting.ts';
+import { Selecting } from './selecting.ts';
 
 export interface Tables {
   readonly current: CurrentTable;
@@ -32,15 +32,15 @@ export interface Tables {
 
 export function createTables(page: TablePage): Tables {
   const { host } = page.text.textView;
-  const current = createCurrentTable(page);
-  const order = createTableOrder(page, current);
+  const current = new CurrentTable(page);
+  const order = new TableOrder(page, current);
 
-  const selecting = createSelecting(page, current);
+  const selecting = new Selecting(page, current);
   wirePointing(page, current, selecting);
   wireTableCopy(page, current, selecting);
 
   const editing = createEditing(page, current, selecting);
-  const editor = createCellEditor(page, current, selecting, editing);
+  const editor = new CellEditor(page, current, selecting, editing);
   const saving = createSaving(page, current, { order, selecting, editing, editor });
   followOtherLines(page, current, { order, editing, saving });
 
