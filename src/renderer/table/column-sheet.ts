@@ -3,14 +3,14 @@
  * its values, their display. What a person settles is kept beside the tables.
  */
 
-import type { CandidateItem, ColumnDescription } from '../../table/describe.ts';
-import { type ColumnSpec, specName } from '../../table/grammar.ts';
-import type { FileSettings } from '../../table/profile.ts';
+import type { ColumnDescription } from '../../table/describe.ts';
+import type { ColumnSpec } from '../../table/grammar.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
-import { sentenceOf } from './decisions.ts';
+import { DELIMITERS, Decisions } from './decisions.ts';
 import { columnKey, isHeaderLine, type OpenTable, specOf } from './open-table.ts';
+import { showOtherShapes } from './other-shapes.ts';
 
 export interface ColumnSheet {
   /** At the column's head; closes when it is open there. */
@@ -36,14 +36,6 @@ const ENCODING_SOURCES = {
 } as const;
 
 const KINDS = { atom: '标量', list: '列表', tuple: '元组', pair: '键值对', raw: '原文' } as const;
-const DELIMITERS: Readonly<Record<string, string>> = {
-  ',': '逗号',
-  ';': '分号',
-  '\t': '制表符',
-  '|': '竖线',
-};
-const MOST_HEADER_ROWS = 20;
-const MOST_OTHERS = 12;
 
 function specLabel(spec: ColumnSpec | null): string {
   if (!spec) return '—';
@@ -53,16 +45,6 @@ function specLabel(spec: ColumnSpec | null): string {
 
 function conflictsWithDeclared(declared: string, spec: ColumnSpec): boolean {
   return /\[\]|array|list/i.test(declared) !== ['list', 'tuple', 'pair'].includes(spec.k);
-}
-
-function formatParsed(value: unknown, depth = 0): string {
-  if (value === undefined || value === null) return '';
-  if (Array.isArray(value)) {
-    return value.map((item) => formatParsed(item, depth + 1)).join(depth === 0 ? ' ; ' : '|');
-  }
-  if (typeof value !== 'object') return String(value);
-  const entries = Object.entries(value).map(([name, each]) => `${name}:${formatParsed(each, depth + 1)}`);
-  return entries.join('|') || '{}';
 }
 
 function sourceOfShape(column: ColumnDescription | undefined): readonly [text: string, className: string] {
@@ -96,74 +78,9 @@ export function createColumnSheet(page: TablePage, current: CurrentTable): Colum
   sheet.dataset.wheelOwner = '';
   document.body.append(sheet);
   const popover = createPopover(sheet);
-  const { koviReader, showStatus, dialogs } = page;
+  const decisions = new Decisions(page, current, popover.close);
+  const { koviReader } = page;
   const { textView } = page.text;
-
-  /** Keeps a decision, and shows the table as it is read from now on. */
-  async function decide(
-    question: Promise<{ readonly error?: string | undefined }>,
-    done: string,
-  ): Promise<void> {
-    const { error } = await question.catch((fault: Error) => ({ error: fault.message }));
-    if (error !== undefined) {
-      showStatus(`保存失败：${sentenceOf(error)}`);
-      return;
-    }
-    popover.close();
-    await current.describeAgain();
-    showStatus(done);
-  }
-
-  function applyFileSetting(table: OpenTable, patch: FileSettings): void {
-    void decide(
-      koviReader.table.setFileSetting(table.file.path, patch),
-      '已保存到本目录的 .kovi-reader/csv.json，下次打开仍生效',
-    );
-  }
-
-  async function askNumber(message: string, now: number, most: number): Promise<number | null> {
-    const answer = await dialogs.showPrompt(message, String(now));
-    if (answer === null) return null;
-    const number = Number(answer);
-    if (answer.trim() !== '' && Number.isInteger(number) && number >= 0 && number <= most) return number;
-    await dialogs.showAlert(`请输入 0–${most} 之间的整数`);
-    return null;
-  }
-
-  async function fixHeader(table: OpenTable): Promise<void> {
-    const { headerDepth } = table.description;
-    const question = `表头占几行？（当前 ${headerDepth} 行）\n改完所有列的名字与类型都会重新解析。`;
-    const headerRows = await askNumber(question, headerDepth, MOST_HEADER_ROWS);
-    if (headerRows !== null) applyFileSetting(table, { headerRows });
-  }
-
-  async function fixTypeRow(table: OpenTable): Promise<void> {
-    const { typeRowIndex, headerDepth } = table.description;
-    const now = typeRowIndex === null ? 0 : typeRowIndex + 1;
-    const question = `类型写在表头的第几行？（当前 ${now || '无'}）\n填 0 表示这个文件没有类型行。`;
-    const answer = await askNumber(question, now, Math.max(1, headerDepth));
-    if (answer !== null) applyFileSetting(table, { typeRow: answer === 0 ? null : answer - 1 });
-  }
-
-  async function fixDelimiter(table: OpenTable): Promise<void> {
-    // What is unsaved was written for cells as they are cut now.
-    if (table.edits.pending.size > 0) {
-      showStatus('有未保存的单元格，请先保存或撤销，再改分隔符');
-      return;
-    }
-    const names = Object.entries(DELIMITERS).map(([sign, name]) =>
-      sign === '\t' ? `\\t ${name}` : `${sign} ${name}`,
-    );
-    const { delim: now } = table.description;
-    const answer = await dialogs.showPrompt(
-      `各列用什么字符分隔？（${names.join('、')}）`,
-      now === '\t' ? '\\t' : now,
-    );
-    const delim = answer === '\\t' ? '\t' : answer;
-    if (delim === null || delim === now) return;
-    if (delim.length === 1 && !/["\r\n]/.test(delim)) applyFileSetting(table, { delim });
-    else await dialogs.showAlert('请输入一个字符，引号与换行除外');
-  }
 
   /** The status line has the choice of encodings. */
   function encodingFix(): Fix | undefined {
@@ -232,21 +149,21 @@ export function createColumnSheet(page: TablePage, current: CurrentTable): Colum
       ),
       row('分隔符', DELIMITERS[description.delim] ?? description.delim, '', '', {
         title: '各列用什么字符分隔',
-        act: () => void fixDelimiter(table),
+        act: () => void decisions.chooseDelimiter(table),
       }),
       row('表头', `${headerDepth} 行`, `推断${percent}`, headerConfidence < 0.8 ? 'guess' : '', {
         title: '表头占几行。改了之后所有列的名字会跟着变',
-        act: () => void fixHeader(table),
+        act: () => void decisions.chooseHeader(table),
       }),
       ...(headerReason ? [paragraph('hp-note', headerReason)] : []),
       row('声明类型', declared || '（无类型行）', declared && `读自第 ${(typeRowIndex ?? 0) + 1} 行`, '', {
         title: '类型写在表头的第几行',
-        act: () => void fixTypeRow(table),
+        act: () => void decisions.chooseTypeRow(table),
       }),
       row('实际形状', spec ? specLabel(spec) : '未识别出结构', shapeSource, shapeClass, {
         label: '换一个',
         title: '看看这列还能怎么解析',
-        act: () => void openCandidates(table, col, candidates),
+        act: () => void showOtherShapes(candidates, table, col, { koviReader, decisions }),
       }),
       ...(column?.verdict === 'tentative' ? [paragraph('hp-note', TENTATIVE)] : []),
       displayRow(spec),
@@ -265,49 +182,6 @@ export function createColumnSheet(page: TablePage, current: CurrentTable): Colum
         : []),
       candidates,
     ];
-  }
-
-  // How else the column could be read
-
-  async function openCandidates(table: OpenTable, col: number, place: HTMLElement): Promise<void> {
-    const group = (textContent: string) => element('p', { className: 'hp-cand-group', textContent });
-    place.replaceChildren(group('正在分析…'));
-    const { path } = table.file;
-    const column = columnKey(table, col);
-    const menu = await koviReader.table
-      .candidates(path, column)
-      .catch((error: Error) => ({ error: error.message }));
-    if (menu.error !== undefined) {
-      place.replaceChildren(group(menu.error || '取不到候选'));
-      return;
-    }
-    const now = specName(specOf(table, col));
-    const itemOf = (item: CandidateItem) =>
-      candidateButton(item, item.name === now, () => {
-        void decide(
-          koviReader.table.confirmSpec(path, column, item.spec),
-          `已记住：${column} 按「${item.name}」解析`,
-        );
-      });
-    const recommended = new Set(menu.recommended.map(({ name }) => name));
-    const others = menu.compatible.filter(({ name }) => !recommended.has(name)).slice(0, MOST_OTHERS);
-    const asItIs = element(
-      'button',
-      { type: 'button', className: 'hp-cand' },
-      element('span', { className: 'hp-cand-preview', textContent: '按原样显示，不做任何解析' }),
-      element('span', { className: 'hp-cand-name', textContent: '这列不是结构化的 —— 永久记住' }),
-    );
-    asItIs.addEventListener('click', () => {
-      void decide(koviReader.table.negate(path, column), `已记住：${column} 按原样显示`);
-    });
-    place.replaceChildren(
-      ...(recommended.size > 0
-        ? [group(`推荐（${recommended.size}）`), ...menu.recommended.map(itemOf)]
-        : []),
-      ...(others.length > 0 ? [group('其他能解析的'), ...others.map(itemOf)] : []),
-      group('都不对？'),
-      asItIs,
-    );
   }
 
   return {
@@ -332,22 +206,3 @@ export function createColumnSheet(page: TablePage, current: CurrentTable): Colum
 
 const TENTATIVE =
   '这个结构拆得开，但拆出来的东西挑不出任何错值 —— 可能是真结构，也可能只是文本里恰好有这个字符。已不写入档案。';
-
-function candidateButton(item: CandidateItem, isCurrent: boolean, choose: () => void): HTMLElement {
-  const { name, preview, failCount, total } = item;
-  const shown = preview.find(({ ok }) => ok) ?? preview[0];
-  const text = shown ? `${shown.raw} → ${shown.ok ? formatParsed(shown.out) : '解不出'}` : '（无样例）';
-  const button = element(
-    'button',
-    { type: 'button', className: 'hp-cand' },
-    element('span', { className: 'hp-cand-preview', textContent: text }),
-    element('span', { className: 'hp-cand-name', textContent: isCurrent ? `${name}（当前）` : name }),
-  );
-  button.classList.toggle('current', isCurrent);
-  if (failCount > 0) {
-    const textContent = `⚠ ${failCount}/${total} 行将无法解析`;
-    button.append(element('span', { className: 'hp-cand-cost', textContent }));
-  }
-  button.addEventListener('click', choose);
-  return button;
-}

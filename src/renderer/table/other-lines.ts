@@ -5,11 +5,11 @@
  */
 
 import { isSameFilePath } from '../../core/project/identity.ts';
+import type { Saving } from './cell-saving.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import type { Editing } from './editing.ts';
 import type { OpenTable } from './open-table.ts';
 import type { TableOrder } from './order.ts';
-import type { Saving } from './saving.ts';
 
 export function followOtherLines(
   page: TablePage,

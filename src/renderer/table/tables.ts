@@ -8,6 +8,7 @@ import { ctrl, type KeyRow } from '../shell/keys/press.ts';
 import type { TextFile } from '../shell/open-file.ts';
 import { CellEditor } from './cell-editor.ts';
 import { wireCellMenu } from './cell-menu.ts';
+import { createSaving, type Saving } from './cell-saving.ts';
 import { createCellSheet } from './cell-sheet.ts';
 import { createColumnSheet } from './column-sheet.ts';
 import { wireColumnWidths } from './column-widths.ts';
@@ -19,7 +20,6 @@ import { createFolderWork, type FolderWork } from './folder.ts';
 import { TableOrder } from './order.ts';
 import { followOtherLines } from './other-lines.ts';
 import { wirePointing } from './pointing.ts';
-import { createSaving, type Saving } from './saving.ts';
 import { Selecting } from './selecting.ts';
 
 export interface Tables {
