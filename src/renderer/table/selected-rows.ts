@@ -29,8 +29,12 @@ export async function readSelectedRows(
   selection: CellSelection,
 ): Promise<readonly ReadRow[]> {
   const inForce = textView.rows?.id;
-  const missing = selectedRows(textView, table, selection).flatMap(({ row, cells }) => (cells ? [] : row));
-  if (missing.length > 0) await textView.fillCache(missing);
+  const missing = () =>
+    selectedRows(textView, table, selection).flatMap(({ row, cells }) => (cells ? [] : row));
+  // A file that grows meanwhile ends a read early.
+  for (let left = missing(), read = 1; left.length > 0 && read > 0; left = missing()) {
+    read = await textView.fillCache(left);
+  }
   const rows = selectedRows(textView, table, selection);
   if (inForce !== textView.rows?.id || !areRead(rows)) throw new Error('文件内容已变化，请重新选择');
   return rows;
