@@ -34,7 +34,7 @@ export async function run(): Promise<void> {
   const app = await launchApp({ args: [log], main: path.resolve('dist/main.js') });
   try {
     const page = await app.nextPage();
-    await page.waitForFunction(() => window.__textView.surface.state.exactLines, null, {
+    await page.waitForFunction(() => window.__textView.surface.count.isExact, null, {
       timeout: LONGEST_MS,
     });
     await page.evaluate(() => window.__searchPanel.setQuery(''));

@@ -29,7 +29,7 @@ export async function run(): Promise<void> {
   const browser = await launchPlainBrowser();
   try {
     const reader = await app.nextPage();
-    await reader.waitForFunction(() => globalThis.__textView?.surface.state.exactLines, null, {
+    await reader.waitForFunction(() => globalThis.__textView?.surface.count.isExact, null, {
       timeout: LONGEST_INDEXING_MS,
     });
     await reader.evaluate(() => {

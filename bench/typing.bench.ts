@@ -45,7 +45,7 @@ export async function run(): Promise<void> {
 }
 
 async function beginEditing(page: Page, line: number): Promise<void> {
-  const isCounted = () => (window as unknown as ShellWindow).__textView?.surface.state.exactLines;
+  const isCounted = () => (window as unknown as ShellWindow).__textView?.surface.count.isExact;
   await page.waitForFunction(isCounted, null, { timeout: LONGEST_INDEXING_MS });
   await page.evaluate((line) => (window as unknown as ShellWindow).__editMode.enter(line), line);
 }

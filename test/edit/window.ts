@@ -33,7 +33,7 @@ export const saying = (page: Page, id: string) => page.locator(`#edit-${id}`).te
 
 /** With the caret at the start of a line. */
 export async function edit(page: Page, line = 0): Promise<void> {
-  const isCounted = () => (window as unknown as ShellWindow).__textView.surface.state.exactLines;
+  const isCounted = () => (window as unknown as ShellWindow).__textView.surface.count.isExact;
   await expect.poll(() => page.evaluate(isCounted)).toBe(true);
   expect(await (await editMode(page)).evaluate((mode, line) => mode.enter(line), line)).toBe(true);
 }

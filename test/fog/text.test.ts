@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import type { FogBlob } from '../../src/core/fog/blob.ts';
-import type { FileLine } from '../../src/renderer/text-view/state.ts';
+import type { FileLine } from '../../src/renderer/text-view/numberings.ts';
 import { removeFolder, shareApp } from '../harness.ts';
 import type { ShellWindow } from '../shell/window.ts';
 

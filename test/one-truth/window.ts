@@ -158,7 +158,7 @@ export abstract class WalkingWindow {
           encoding: rows?.reading.encoding ?? 'utf8',
           rows: shown.map((row) => [
             shell.__textView.originalLineOf(row),
-            surface.lines.texts.get(row) ?? null,
+            surface.rows.lines.textOnDisk(row),
           ]),
         };
       });

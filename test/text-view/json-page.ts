@@ -1,7 +1,7 @@
 // The text view with its modes, over generated files.
 import { getTheme } from '../../src/core/paper/theme.ts';
 import { applyPreset } from '../../src/core/view/presets.ts';
-import { createTextModes } from '../../src/renderer/text-view/modes.ts';
+import { TextModes } from '../../src/renderer/text-view/modes.ts';
 import { TextView } from '../../src/renderer/text-view/text-view.ts';
 import { type Delays, lineApi, openRecord } from './api.ts';
 import type { GeneratedFile } from './files.ts';
@@ -12,7 +12,7 @@ const delays: Delays = { next: () => 0.5 };
 const host = document.querySelector<HTMLElement>('#text-view')!;
 const api = lineApi(() => file, delays);
 const view = new TextView(host, api);
-const modes = createTextModes(view);
+const modes = new TextModes(view);
 
 function open(name: JsonFileName): void {
   file = jsonFiles[name];

@@ -128,16 +128,16 @@ it('reads the missing lines in one request, and goes on where a reply was cut', 
 it('keeps 4,000 lines, always those on the screen, and more while a selection needs them', async () => {
   const sizes = await page.evaluate(async () => {
     const { view } = harness;
-    const { texts } = view.surface.lines;
+    const { lines } = view.surface.rows;
     view.gotoLine(700);
     await harness.frame();
     for (let line = 5000; line < 15_000; line += 1000) await view.fetchLinesFor(line, 1000);
-    const read = texts.size;
-    const onScreen = harness.seen().every(({ line }) => texts.has(line));
+    const read = lines.size;
+    const onScreen = harness.seen().every(({ line }) => lines.textOnDisk(line) !== null);
     const filled = await view.fillCache(Array.from({ length: 5904 }, (_, index) => 30_000 + index));
-    const full = texts.size;
+    const full = lines.size;
     view.releaseCache();
-    return { read, onScreen, filled, full: full > 9000, released: texts.size };
+    return { read, onScreen, filled, full: full > 9000, released: lines.size };
   });
   expect(sizes).toEqual({ read: 4000, onScreen: true, filled: 5904, full: true, released: 4000 });
 });

@@ -1,7 +1,7 @@
 /** The bubble beside the minimap that names the line under the pointer. */
 
 import { fmtNum } from '../../core/text/numbers.ts';
-import type { ScreenRow } from '../text-view/state.ts';
+import type { ScreenRow } from '../text-view/numberings.ts';
 import type { MinimapView } from './minimap-view.ts';
 
 export function showLinePreview(bubble: HTMLElement, minimap: MinimapView, line: ScreenRow | null): void {

@@ -27,8 +27,8 @@ import {
   yToLine,
 } from '../../core/minimap/geometry.ts';
 import { MAX_ELEMENT_HEIGHT_PX } from '../../core/text/budgets.ts';
-import type { Lines } from '../text-view/seams.ts';
-import type { FileLine, ScreenRow } from '../text-view/state.ts';
+import type { FileLine, ScreenRow } from '../text-view/numberings.ts';
+import type { Lines } from '../text-view/shown-rows.ts';
 import { type Band, drawBand, type Frame, type Quality } from './picture.ts';
 
 export interface MinimapCallbacks {

@@ -14,7 +14,7 @@ import type { QueryValidity } from '../../core/text/query.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import type { TextMode } from '../shell/text-mode/text-mode.ts';
-import type { FileLine } from '../text-view/state.ts';
+import type { FileLine } from '../text-view/numberings.ts';
 import { createHitTexts } from './hit-texts.ts';
 import { createFullScan, type ScanEnd } from './scan.ts';
 import type { SearchSurface, SearchTab } from './surface.ts';

@@ -1,7 +1,6 @@
 /** The text between two places, as a copy takes it: the lines themselves, not what happens to be in the page. */
 
 import { withoutReturns } from '../../core/text/line-ends.ts';
-import { fetchLines } from './lines.ts';
 import type { TextSurface } from './seams.ts';
 import type { TextPoint } from './text-points.ts';
 
@@ -10,7 +9,7 @@ const LINES_PER_READ = 2000;
 /** At once when the lines are at hand, which is the only time in which a copy may fill the clipboard itself. */
 export function textBetween(view: TextSurface, from: TextPoint, to: TextPoint): string | Promise<string> {
   const count = to.row - from.row + 1;
-  const lines = fetchLines(view, from.row, Math.min(LINES_PER_READ, count));
+  const lines = view.rows.fetch(from.row, Math.min(LINES_PER_READ, count));
   if (lines instanceof Promise || lines.length < count) return readAll(view, from, to);
   return cut(lines, from, to);
 }
@@ -20,7 +19,7 @@ async function readAll(view: TextSurface, from: TextPoint, to: TextPoint): Promi
   const count = to.row - from.row + 1;
   while (lines.length < count) {
     const wanted = Math.min(LINES_PER_READ, count - lines.length);
-    const part = await fetchLines(view, from.row + lines.length, wanted);
+    const part = await view.rows.fetch(from.row + lines.length, wanted);
     if (!part) throw new Error('文件内容已变化，请重新选择');
     if (part.length === 0) break;
     lines.push(...part);

@@ -1,36 +1,36 @@
 /** The match that a reader is at: which one it is, and how it comes into the viewport. */
 
 import type { LineMatch } from '../../core/text/query.ts';
-import { lineTextOf, originalLineOf, viewLineOf } from './lines.ts';
+import type { CurrentHit } from './highlight.ts';
 import { widthBefore } from './long-lines.ts';
+import type { FileLine } from './numberings.ts';
 import { bringIn } from './reading-point.ts';
 import type { TextSurface } from './seams.ts';
-import type { CurrentHit, FileLine } from './state.ts';
 
 /** What the reader has an eye on: the line last clicked, else the current hit. Null when neither is in sight. */
 export function regardedHit(view: TextSurface): CurrentHit | null {
-  const { host, list, state } = view;
+  const { host, list, highlight, rows } = view;
   const box = host.getBoundingClientRect();
   const lineOf = (node: Node | null | undefined) => {
     const row = (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>('.line');
     if (!row || !list.win.contains(row)) return null;
     const { top, bottom } = row.getBoundingClientRect();
-    return bottom > box.top && top < box.bottom ? originalLineOf(view, Number(row.dataset.lineNo)) : null;
+    return bottom > box.top && top < box.bottom ? rows.lineOf(Number(row.dataset.lineNo)) : null;
   };
   const line = lineOf(document.getSelection()?.focusNode) ?? lineOf(currentMark(view));
   if (line === null) return null;
-  return line === state.current?.line ? state.current : { line, ordinal: 0 };
+  return line === highlight.current?.line ? highlight.current : { line, ordinal: 0 };
 }
 
 /** One of a line's matches. Formatted JSON has them on many rows: there it is counted within the one that shows it. */
 export function hitOf(
-  { parts }: TextSurface,
+  { rows }: TextSurface,
   line: FileLine,
   ordinal: number,
   matches: readonly LineMatch[],
 ): CurrentHit {
   const rowOf = (index: number) =>
-    matches[index] && parts.structure?.rowOfCharacter?.(line, matches[index].start);
+    matches[index] && rows.formatted?.rowOfCharacter?.(line, matches[index].start);
   const row = rowOf(ordinal);
   if (row === undefined) return { line, ordinal };
   let before = 0;
@@ -57,15 +57,15 @@ const currentMark = ({ list }: TextSurface) => list.win.querySelector('mark.hit.
 
 /** The row is in the page, but under fog, or without the part of its line that holds the hit. */
 async function bringPartIn(view: TextSurface): Promise<void> {
-  const { state, list, host, parts } = view;
-  const { current, matcher } = state;
-  if (!current || !matcher || parts.structure) return;
-  const row = viewLineOf(view, current.line);
-  const text = lineTextOf(view, row as number);
+  const { highlight, list, host, look, parts, rows } = view;
+  const { current, matcher } = highlight;
+  if (!current || !matcher || rows.formatted) return;
+  const row = rows.rowOf(current.line);
+  const text = rows.textOf(row);
   const match = text ? (await matcher.find(text))[current.ordinal] : undefined;
   // The marks of an expression may have come with the answer, and the reader may have gone on.
-  if (!text || !match || current !== state.current) return;
-  if (state.options.fog === 'on') parts.fog?.revealAt(current.line, match.start, match.end);
+  if (!text || !match || current !== highlight.current) return;
+  if (look.options.fog === 'on') parts.fog?.revealAt(current.line, match.start, match.end);
   if (currentMark(view)) return;
   if (!list.flow) {
     host.scrollLeft = widthBefore(view, text, match.start) - host.clientWidth / 2;

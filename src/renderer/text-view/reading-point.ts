@@ -4,8 +4,8 @@
  * finds everything where it was.
  */
 
+import type { ScreenRow } from './numberings.ts';
 import type { TextSurface } from './seams.ts';
-import type { ScreenRow } from './state.ts';
 import type { ReadingPoint } from './stores.ts';
 import { boxOf, type TextPoint } from './text-points.ts';
 import { layoutOf, pixelsTo } from './wrapped-lines.ts';
@@ -17,7 +17,7 @@ const MAX_STEPS = 6;
 export function keepReadingPoint(view: TextSurface): boolean {
   const { list, host, reading } = view;
   if (host.clientWidth === 0 || reading.returning) return false;
-  const layout = `${layoutOf(view)},${view.state.lineHeight},${list.flow}`;
+  const layout = `${layoutOf(view)},${view.look.lineHeight},${list.flow}`;
   const { moves, numbering } = list;
   const { point } = reading;
   if (point?.moves !== moves || point.numbering !== numbering) {
@@ -87,7 +87,7 @@ export function firstCharacterWhere(
 }
 
 /** The upper edge of a character's line, which lies above the character's own: lines differ in their leading. */
-function lineTopOf({ list, state }: TextSurface, point: TextPoint): number | null {
+function lineTopOf({ list, look }: TextSurface, point: TextPoint): number | null {
   const box = boxOf(list.win, point);
-  return box && box.top - (state.lineHeight - box.height) / 2;
+  return box && box.top - (look.lineHeight - box.height) / 2;
 }

@@ -6,11 +6,10 @@
  */
 
 import { withoutReturns } from '../../core/text/line-ends.ts';
-import { originalLineOf } from './lines.ts';
 import { drawRuns } from './long-lines.ts';
 import { appendHighlighted, appendMarked } from './marks.ts';
+import type { FileLine, ScreenRow } from './numberings.ts';
 import type { CellHighlighter, LineRun, TablePart, TextSurface } from './seams.ts';
-import type { FileLine, ScreenRow } from './state.ts';
 
 /** Whole words, also right behind the code of a terminal's colour: "[31mERROR". */
 const levelOf = (words: string) => new RegExp(`(?:\\b|\\[[\\d;]*m)(?:${words})\\b`);
@@ -31,11 +30,11 @@ const CHINESE = /[\u3400-\u9fff]/;
 const LONG_WORD = /[!-~\u00c0-\u024f]{16}/;
 
 export function renderLine(view: TextSurface, lineText: string, row: ScreenRow): HTMLElement {
-  const { parts, state } = view;
-  const { structure } = parts;
+  const { parts, look, highlight, rows } = view;
+  const { formatted } = rows;
   const text = withoutReturns(lineText);
-  const fileLine = originalLineOf(view, row);
-  const shown = structure ? structure.numberOf(row) + 1 : fileLine === null ? '' : fileLine + 1;
+  const fileLine = rows.lineOf(row);
+  const shown = formatted ? formatted.numberOf(row) + 1 : fileLine === null ? '' : fileLine + 1;
 
   const element = document.createElement('div');
   element.className = 'line';
@@ -44,7 +43,7 @@ export function renderLine(view: TextSurface, lineText: string, row: ScreenRow):
   if (!/\S/.test(text)) element.classList.add('blank');
   if (/^\s/.test(text)) element.classList.add('pre-indented');
   if (/^[ \t]+\S/.test(text)) element.classList.add('blanks-first');
-  if (state.options.jsonLint === 'on' && fileLine !== null) {
+  if (look.options.jsonLint === 'on' && fileLine !== null) {
     const lint = parts.json?.lintClassOf(fileLine);
     if (lint) element.classList.add(lint);
   }
@@ -54,7 +53,7 @@ export function renderLine(view: TextSurface, lineText: string, row: ScreenRow):
   number.textContent = String(shown);
   const body = document.createElement('span');
   body.className = 'line-body';
-  if (state.options.accent === 'on') {
+  if (look.options.accent === 'on') {
     const start = text.slice(0, LEVEL_WITHIN);
     const level = LEVEL_STYLE.find(([words]) => words.test(start));
     if (level) body.classList.add(level[1]);
@@ -63,9 +62,9 @@ export function renderLine(view: TextSurface, lineText: string, row: ScreenRow):
   const table = shownTable(view);
   if (table) {
     drawTableRow(view, table, body, text, fileLine);
-  } else if (structure) {
-    if (state.current?.row === row) element.classList.add('found');
-    const gutter = structure.draw({ element, body, text, row, append: countingMarker(view, fileLine, row) });
+  } else if (formatted) {
+    if (highlight.current?.row === row) element.classList.add('found');
+    const gutter = formatted.draw({ element, body, text, row, append: countingMarker(view, fileLine, row) });
     element.append(number, gutter, body);
     return element;
   } else {
@@ -83,8 +82,9 @@ function drawLine(
   row: ScreenRow,
   fileLine: FileLine | null,
 ): void {
-  const { parts, state } = view;
-  const { matcher, options } = state;
+  const { parts, highlight, look } = view;
+  const { matcher } = highlight;
+  const { options } = look;
   const matches = matcher?.matchesOf(text) ?? [];
   const current = currentOrdinalOf(view, fileLine);
   const fog = options.fog === 'on' && fileLine !== null ? parts.fog : null;
@@ -101,8 +101,8 @@ function drawLine(
 }
 
 /** The place of the current hit among the line's matches; −1 when it stands in another line. */
-function currentOrdinalOf({ state }: TextSurface, fileLine: FileLine | null): number {
-  return fileLine !== null && state.current?.line === fileLine ? state.current.ordinal : -1;
+function currentOrdinalOf({ highlight: { current } }: TextSurface, fileLine: FileLine | null): number {
+  return fileLine !== null && current?.line === fileLine ? current.ordinal : -1;
 }
 
 /** Marks a row piece by piece, counting its matches over all of them. */
@@ -111,17 +111,17 @@ function countingMarker(
   fileLine: FileLine | null,
   row: ScreenRow,
 ): (parent: Node, piece: string) => void {
-  const isElsewhere = (view.state.current?.row ?? row) !== row;
+  const isElsewhere = (view.highlight.current?.row ?? row) !== row;
   const current = isElsewhere ? -1 : currentOrdinalOf(view, fileLine);
   let seen = 0;
   return (parent, piece) => {
-    seen += appendHighlighted(parent, piece, view.state.matcher, seen, current);
+    seen += appendHighlighted(parent, piece, view.highlight.matcher, seen, current);
   };
 }
 
 /** Null while the lines show as they stand. */
-export function shownTable({ parts, state }: TextSurface): TablePart | null {
-  return state.options.schema === 'on' && !parts.structure ? parts.table : null;
+export function shownTable({ parts, look, rows }: TextSurface): TablePart | null {
+  return look.options.schema === 'on' && !rows.formatted ? parts.table : null;
 }
 
 /** Sorted or filtered, a row is a header line by its place in the file, not by its place on the screen. */
@@ -138,14 +138,14 @@ function drawTableRow(
     table.drawHeaderCells(body, text);
     return;
   }
-  const edited = fileLine === null ? undefined : view.state.dirty.get(fileLine);
+  const edited = fileLine === null ? undefined : view.unsaved.dirty.get(fileLine);
   const isDirty = edited ? (column: number) => edited.has(column) : null;
   table.drawCells(body, text, cellHighlighter(view), isDirty);
 }
 
 /** Null without a search, so that cells are plain text: this runs for thousands of cells a paint. */
-function cellHighlighter({ state }: TextSurface): CellHighlighter | null {
-  const { matcher } = state;
+function cellHighlighter({ highlight }: TextSurface): CellHighlighter | null {
+  const { matcher } = highlight;
   if (!matcher) return null;
   return {
     test: (text) => matcher.matchesOf(text).length > 0,

@@ -6,8 +6,12 @@
 import type { KoviReader } from '../../bridge/api.ts';
 import type { Rows } from '../../core/app/reading.ts';
 import type { VirtualList } from '../virtual-list/virtual-list.ts';
-import type { ExpandedLine, FileLine, ScreenRow, TextState } from './state.ts';
-import type { LineStore, LongLineStore, ReadingStore, WrappedStore } from './stores.ts';
+import type { Highlight } from './highlight.ts';
+import type { LineCount } from './line-count.ts';
+import type { Look } from './look.ts';
+import type { FileLine, ScreenRow } from './numberings.ts';
+import type { Lines, ShownRows } from './shown-rows.ts';
+import type { LongLineStore, ReadingStore, WrappedStore } from './stores.ts';
 
 /** Of the bridge, what the text view itself asks for. */
 export type LineApi = Pick<
@@ -15,60 +19,53 @@ export type LineApi = Pick<
   'readLines' | 'lineCount' | 'search' | 'filter' | 'toFilteredIndex'
 >;
 
-/**
- * Line texts: at once when they are at hand, which puts them on the screen in the same frame, else later. Null: the
- * lines have changed while they were read, so whoever still wants them asks again.
- */
-export type Lines = readonly string[] | Promise<readonly string[] | null>;
-
+/** Each part of the state has one writer: the module that brings it. All others read it, or ask for a change. */
 export interface TextSurface {
   /** The scrolling element; its style sheet reads the options from its data attributes. */
   readonly host: HTMLElement;
   readonly api: LineApi;
   readonly list: VirtualList<string>;
-  readonly state: TextState;
-  readonly lines: LineStore;
+  /** The file last opened, another record with each open; it stays when the window shows something else. */
+  readonly file: { readonly path: string | null; readonly bytes: number };
+  readonly rows: ShownRows;
+  readonly count: LineCount;
+  readonly look: Look;
+  readonly highlight: Highlight;
+  readonly unsaved: UnsavedLines;
   readonly longLines: LongLineStore;
   readonly wrapped: WrappedStore;
   readonly reading: ReadingStore;
   readonly parts: TextParts;
+  /** The one way to other rows. With a place they are painted at once, in one step; without, by who calls. */
+  readonly show: (rows: ShownRows, place?: RowsPlace) => void;
   /** Tells the page what is shown now. */
   readonly emit: () => void;
+  /** A line may show another text than before: whoever draws lines paints anew. */
+  readonly textsChanged: () => void;
   /** The main process serves these rows, not those that were asked about. */
   readonly refused: (rows: Rows) => void;
 }
 
+export interface RowsPlace {
+  /** How many rows there are, and the one at the top. */
+  readonly total: number;
+  readonly row: ScreenRow;
+  /** How many lines of a table's header are among them, at the top. The table hears of it before they are painted. */
+  readonly headerLines?: number | undefined;
+}
+
+export interface UnsavedLines {
+  /** As whole lines; laid over the text wherever it is shown or copied. */
+  readonly pending: Pick<ReadonlyMap<FileLine, string>, 'get'> | null;
+  /** Cells of a table: by line, whether a column is one. */
+  readonly dirty: ReadonlyMap<FileLine, { has(column: number): boolean }>;
+}
+
 export interface TextParts {
-  /** Set while a mode shows other lines than the file's own. */
-  structure: StructuredLines | null;
   json: JsonPart | null;
   fog: FogPart | null;
   table: TablePart | null;
   markdown: DocumentPart | null;
-}
-
-/** A structural mode: it brings its own rows, and what they show beyond a line's text. */
-export interface StructuredLines {
-  fetch(start: ScreenRow, count: number): Lines;
-  /** Null for a row that was not fetched yet. */
-  fileLineOf(row: ScreenRow): FileLine | null;
-  /** The first row of a file line. */
-  rowOf(line: FileLine): ScreenRow;
-  /** The row that shows a character of a file line, where that is known. */
-  rowOfCharacter?(line: FileLine, offset: number): ScreenRow;
-  /** What the line-number cell counts. */
-  numberOf(row: ScreenRow): ExpandedLine;
-  /** Fills the body and dresses the row; returns the cell that stands between line number and body. */
-  draw(row: RowDraft): HTMLElement;
-}
-
-export interface RowDraft {
-  readonly element: HTMLElement;
-  readonly body: HTMLElement;
-  readonly text: string;
-  readonly row: ScreenRow;
-  /** Appends a piece of the text with its search marks; pieces come in order. */
-  readonly append: (parent: Node, piece: string) => void;
 }
 
 /** What JSON knows of the open file, whichever mode is shown. */
@@ -123,7 +120,7 @@ export interface TablePart {
   scrolled(): void;
   /** The look has changed and the rows are not painted yet: the header may take another height. */
   lookChanged(): void;
-  /** The rows are about to be others, of which so many at the top are lines of the header: none in a sorted table. */
+  /** The rows are others now, of which so many at the top are lines of the header: none in a sorted table. */
   headerLinesAre(count: number): void;
 }
 

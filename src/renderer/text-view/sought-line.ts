@@ -4,30 +4,45 @@
  * the last screen, which can't stand at the top, is still the one he is at.
  */
 
-import { viewLineOf } from './lines.ts';
+import type { FileLine } from './numberings.ts';
 import type { TextSurface } from './seams.ts';
-import type { FileLine } from './state.ts';
+import type { ShownRows } from './shown-rows.ts';
 
-export function goToFileLine(view: TextSurface, line: FileLine): void {
-  view.list.gotoLine(viewLineOf(view, line));
-  view.state.sought = { line, moves: view.list.moves };
+/** It holds as long as these are the rows, and the list's `moves` is the same number. */
+interface SoughtPlace {
+  readonly line: FileLine | 'end';
+  readonly rows: ShownRows;
+  readonly moves: number;
 }
 
-export function goToEnd(view: TextSurface): void {
-  view.list.gotoEnd();
-  view.state.sought = { line: 'end', moves: view.list.moves };
-}
+export class SoughtLine {
+  readonly #view: TextSurface;
+  #sought: SoughtPlace | null = null;
 
-/** Null once the reader has moved, and for one who went to the end. */
-export function soughtLine({ state, list }: TextSurface): FileLine | null {
-  const { sought } = state;
-  return sought?.moves === list.moves && sought.line !== 'end' ? sought.line : null;
-}
+  constructor(view: TextSurface) {
+    this.#view = view;
+  }
 
-/** The lines are counted: what was out of reach no longer is. */
-export function reachSought(view: TextSurface): void {
-  const { sought } = view.state;
-  if (sought?.moves !== view.list.moves) return;
-  if (sought.line === 'end') view.list.gotoEnd();
-  else goToFileLine(view, sought.line);
+  goTo(line: FileLine | 'end'): void {
+    const { list, rows } = this.#view;
+    if (line === 'end') list.gotoEnd();
+    else list.gotoLine(rows.rowOf(line));
+    this.#sought = { line, rows, moves: list.moves };
+  }
+
+  /** Null once the reader has moved, and for one who went to the end. */
+  get line(): FileLine | null {
+    const goal = this.#goal;
+    return goal === 'end' ? null : goal;
+  }
+
+  /** The lines are counted: what was out of reach no longer is. */
+  reach(): void {
+    if (this.#goal !== null) this.goTo(this.#goal);
+  }
+
+  get #goal(): SoughtPlace['line'] | null {
+    const { list, rows } = this.#view;
+    return this.#sought?.rows === rows && this.#sought.moves === list.moves ? this.#sought.line : null;
+  }
 }

@@ -3,12 +3,11 @@
  * so it is the same one in every width and mode, and in a paragraph taller than the window.
  */
 
-import { lineTextOf, originalLineOf, viewLineOf } from './lines.ts';
 import { widthBefore } from './long-lines.ts';
+import type { FileLine, ScreenRow } from './numberings.ts';
 import { bringIn, firstCharacterWhere } from './reading-point.ts';
 import { shownTable } from './rows.ts';
 import type { TextSurface } from './seams.ts';
-import type { FileLine, ScreenRow } from './state.ts';
 import { boxOf, domPointOf, type TextPoint, textPointOf } from './text-points.ts';
 
 export interface SpokenText {
@@ -50,8 +49,8 @@ export function placeInView(view: TextSurface): FilePlace | null {
       col = 0;
     }
   }
-  const line = originalLineOf(view, row) ?? originalLineOf(view, list.currentLine);
-  const before = (showsLines(view) && lineTextOf(view, row as number)?.slice(0, col)) || '';
+  const line = view.rows.lineOf(row) ?? view.rows.lineOf(list.currentLine);
+  const before = (showsLines(view) && view.rows.textOf(row)?.slice(0, col)) || '';
   return line === null ? null : { line, col: before.trimEnd().length };
 }
 
@@ -84,7 +83,7 @@ function revealSideways(view: TextSurface, { row, offset }: TextPoint, box: DOMR
   const { host } = view;
   const left = host.clientWidth * READING_SHARE;
   if (!box) {
-    host.scrollLeft = widthBefore(view, lineTextOf(view, row as number) ?? '', offset) - left;
+    host.scrollLeft = widthBefore(view, view.rows.textOf(row) ?? '', offset) - left;
     return false;
   }
   const x = box.left - host.getBoundingClientRect().left;
@@ -138,17 +137,17 @@ export function placeAtPoint(view: TextSurface, x: number, y: number): FilePlace
   const caret = document.caretPositionFromPoint(x, y);
   if (!caret || !view.list.win.contains(caret.offsetNode)) return null;
   const { row, offset } = textPointOf(view.list.win, { node: caret.offsetNode, offset: caret.offset }, 0);
-  const line = originalLineOf(view, row);
+  const line = view.rows.lineOf(row);
   return line === null ? null : { line, col: showsLines(view) ? offset : 0 };
 }
 
 /** Rows of tables and of formatted JSON don't show their line as it is written: they count as a whole. */
-const showsLines = (view: TextSurface) => !view.parts.structure && !shownTable(view);
+const showsLines = (view: TextSurface) => !view.rows.formatted && !shownTable(view);
 
 /** Null for lines that a filter hides. */
 function pointsOf(view: TextSurface, spoken: SpokenText): { start: TextPoint; end: TextPoint } | null {
   const pointAt = (line: FileLine, col: number) => ({
-    row: viewLineOf(view, line),
+    row: view.rows.rowOf(line),
     offset: showsLines(view) ? col : 0,
   });
   const start = pointAt(spoken.startLine, spoken.startCol);

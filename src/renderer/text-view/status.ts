@@ -2,9 +2,8 @@
 
 import { type PageStatus, paginationState } from '../../core/text/pagination.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
-import { originalLineOf } from './lines.ts';
+import type { FileLine, ScreenRow } from './numberings.ts';
 import type { TextSurface } from './seams.ts';
-import type { FileLine, ScreenRow } from './state.ts';
 
 export interface TextViewStatus {
   /** The row at the top: a line of the file only while nothing filters, sorts or formats. */
@@ -23,8 +22,8 @@ export interface TextViewStatus {
 }
 
 export function statusOf(view: TextSurface): TextViewStatus {
-  const { state, list, parts } = view;
-  const { options } = state;
+  const { list, parts, rows, count } = view;
+  const { options } = view.look;
   if (parts.markdown?.active) {
     const { currentLine, lineCount } = parts.markdown;
     return {
@@ -43,23 +42,23 @@ export function statusOf(view: TextSurface): TextViewStatus {
   return {
     currentLine,
     totalLines,
-    originalLine: originalLineOf(view, currentLine),
-    exact: state.exactLines,
-    filtered: state.filterActive,
-    sorted: state.reordered && totalLines + headerLines >= state.sourceLines,
+    originalLine: rows.lineOf(currentLine),
+    exact: count.isExact,
+    filtered: rows.chosen !== null,
+    sorted: rows.chosen === 'sorted' && totalLines + headerLines >= count.lines,
     options,
     pages: options.paging === 'on' ? paginationOf(view) : null,
   };
 }
 
-export function paginationOf({ list, host, state }: TextSurface): PageStatus {
-  const wrapped = state.options.wrap === 'on';
+export function paginationOf({ list, host, look, count }: TextSurface): PageStatus {
+  const wrapped = look.options.wrap === 'on';
   return paginationState({
     currentLine: list.currentLine,
     totalLines: list.totalLines,
-    linesExact: state.exactLines,
+    linesExact: count.isExact,
     viewportHeight: host.clientHeight,
-    lineHeight: state.lineHeight,
+    lineHeight: look.lineHeight,
     wrapped,
     wrapSample: wrapped ? list.measureWrap() : undefined,
   });

@@ -3,32 +3,7 @@
  * every module gets can hold them and depends on none.
  */
 
-import type { Rows } from '../../core/app/reading.ts';
-import type { FileLine, ViewRow } from './state.ts';
 import type { TextPoint } from './text-points.ts';
-
-export interface LineStore {
-  /** Texts as on disk, in the order in which they first came. */
-  readonly texts: Map<ViewRow, string>;
-  /** File lines of the rows read; rows of the first screen have no entry. */
-  readonly origins: Map<ViewRow, FileLine>;
-  limit: number;
-  normalLimit: number;
-  /**
-   * What the texts are read from. Another record as soon as rows stop meaning the lines they did, or show other texts:
-   * answers to older questions are void.
-   */
-  source: LineSource;
-  /** A row of the first screen that holds only the start of its line. */
-  cutRow: ViewRow | null;
-  /** What the list asked for last: never dropped, it may be on the screen. */
-  asked: { readonly start: number; readonly end: number };
-}
-
-export interface LineSource {
-  /** As the main process has told them; null for lines that come from elsewhere. */
-  readonly rows: Rows | null;
-}
 
 export interface LongLineStore {
   font: string;

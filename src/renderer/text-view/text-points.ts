@@ -1,6 +1,6 @@
 /** Translates between places in the page and places in the text, for rows that show all or a part of their line. */
 
-import type { ScreenRow } from './state.ts';
+import type { ScreenRow } from './numberings.ts';
 
 export interface TextPoint {
   readonly row: ScreenRow;

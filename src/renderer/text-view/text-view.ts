@@ -1,13 +1,14 @@
 /**
- * The one surface on which a window shows every text and table file, whatever its size. The class owns the state and
- * the interface; the work is done beside it, by plain functions over a `TextSurface`:
+ * The one surface on which a window shows every text and table file, whatever its size. The class is the interface, and
+ * holds what each part of the state is now; the work is done by the modules beside it, over a `TextSurface`:
  *
- * - `state.ts`: the record of what is shown, and the four line numberings
+ * - `shown-rows.ts`: what the rows on the screen are, one value with four makers: `whole-rows.ts`, `filtered-rows.ts`,
+ *   `sorted-rows.ts`, `json/json-rows.ts`
+ * - `served-lines.ts`: the texts behind them, and the reads that bring these
+ * - `line-count.ts`, `numberings.ts`: how many lines there are, and the four ways to number them
  * - `seams.ts`: where JSON, fog, tables, the rendered Markdown and the minimap join
- * - `lines.ts`: the line cache, the reads that fill it, and which file line a row is
- * - `line-space.ts`: filters, sorts and modes, which change what the rows are
  * - `rows.ts`, `marks.ts`: a row and its search marks
- * - `matcher.ts`: the matches to be marked, which an expression may take long to find
+ * - `highlight.ts`, `matcher.ts`, `current-hit.ts`: what is searched for, and the match at which the reader is
  * - `long-lines.ts`, `wrapped-lines.ts`: the part of a very long line that is drawn
  * - `look.ts`, `text-view.css`: theme, font and options
  * - `reading-point.ts`: the same text at the top when they change
@@ -23,51 +24,28 @@ import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { FilterReply, SearchPage } from '../../bridge/families/lines.ts';
 import { nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
 import type { PageStatus } from '../../core/text/pagination.ts';
-import {
-  type CompiledQuery,
-  compileQuery,
-  type LineMatch,
-  normalizeQuery,
-  type QueryLike,
-} from '../../core/text/query.ts';
-import { defaults, diffImpact, metricsOf, type OptionImpact } from '../../core/view/options.ts';
+import type { LineMatch, QueryLike } from '../../core/text/query.ts';
+import type { SwitchableMode } from '../../core/view/modes.ts';
+import { defaults, diffImpact, type OptionImpact } from '../../core/view/options.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import { type Align, VirtualList } from '../virtual-list/virtual-list.ts';
+import { chosenRows } from './chosen-rows.ts';
 import { hitOf, revealCurrentHit } from './current-hit.ts';
-import { applyFilter, filterAgain, reloadAfterReorder } from './line-space.ts';
-import {
-  clearLines,
-  completeFirstLine,
-  createLineStore,
-  fetchForScreen,
-  fetchLines,
-  fillCache,
-  followRows,
-  forgetLine,
-  lineTextOf,
-  originalLineOf,
-  originalTextOf,
-  releaseCache,
-  seedLines,
-  setTotal,
-  syncGutterWidth,
-  viewLineOf,
-} from './lines.ts';
+import { applyFilter } from './filtered-rows.ts';
+import { Highlight } from './highlight.ts';
+import { LineCount, setTotal, syncGutterWidth } from './line-count.ts';
 import { createLongLineStore, forgetCut, hasLeftRuns } from './long-lines.ts';
-import {
-  applyMetrics,
-  applyTheme,
-  CELL_OVERHEAD_CH,
-  CELL_OVERHEAD_PX,
-  measureCharacter,
-  writeDataAttributes,
-} from './look.ts';
-import { createMatcher, type Matcher } from './matcher.ts';
+import { CELL_OVERHEAD_CH, CELL_OVERHEAD_PX, Look } from './look.ts';
+import type { Matcher } from './matcher.ts';
+import type { FileLine, ScreenRow, ViewRow } from './numberings.ts';
 import { keepReadingPoint } from './reading-point.ts';
 import { renderLine, shownTable } from './rows.ts';
-import type { LineApi, Lines, MinimapText, TextParts, TextSurface } from './seams.ts';
+import type { LineApi, MinimapText, RowsPlace, TextParts, TextSurface, UnsavedLines } from './seams.ts';
 import { TextSelection } from './selection.ts';
-import { goToEnd, goToFileLine, reachSought, soughtLine } from './sought-line.ts';
+import { ServedLines } from './served-lines.ts';
+import type { Lines, ShownRows } from './shown-rows.ts';
+import { showOrder } from './sorted-rows.ts';
+import { SoughtLine } from './sought-line.ts';
 import {
   type FilePlace,
   markSpoken,
@@ -77,9 +55,9 @@ import {
   revealSpoken,
   type SpokenText,
 } from './spoken.ts';
-import { createTextState, type FileLine, type ScreenRow, type TextState, type ViewRow } from './state.ts';
 import { paginationOf, statusOf, type TextViewStatus } from './status.ts';
-import { createWrappedStore, hasLeftParts } from './wrapped-lines.ts';
+import { wholeRows } from './whole-rows.ts';
+import { createWrappedStore, forgetParts, hasLeftParts } from './wrapped-lines.ts';
 
 export interface OptionChangeResult extends OptionImpact {
   /** The line at the top, which a change of geometry keeps there. */
@@ -87,91 +65,123 @@ export interface OptionChangeResult extends OptionImpact {
   readonly ms: number;
 }
 
+const NONE_UNSAVED: UnsavedLines = { pending: null, dirty: new Map() };
+
 export class TextView implements MinimapText {
   readonly host: HTMLElement;
   readonly list: VirtualList<string>;
   /** Each feature puts its part here, once, after construction. */
-  readonly parts: TextParts = { structure: null, json: null, fog: null, table: null, markdown: null };
+  readonly parts: TextParts = { json: null, fog: null, table: null, markdown: null };
   readonly surface: TextSurface;
 
-  private readonly state: TextState;
-  private readonly listening = new AbortController();
-  private readonly selection: TextSelection;
-  private statusListener: ((status: TextViewStatus) => void) | null = null;
-  private readonly refusedListeners: ((rows: Rows) => void)[] = [];
-  private noticeListener: ((message: string) => void) | null = null;
-  /** Pixels of one character cell; 0 until it is asked for again. */
-  private characterWidth = 0;
+  readonly #count = new LineCount();
+  readonly #look: Look;
+  readonly #highlight: Highlight;
+  readonly #sought: SoughtLine;
+  readonly #selection: TextSelection;
+  readonly #listening = new AbortController();
+  #file: TextSurface['file'] = { path: null, bytes: 0 };
+  #rows: ShownRows;
+  #unsaved = NONE_UNSAVED;
+  #textVersion = 0;
+  #statusListener: ((status: TextViewStatus) => void) | null = null;
+  #noticeListener: ((message: string) => void) | null = null;
+  readonly #refusedListeners: ((rows: Rows) => void)[] = [];
 
   constructor(host: HTMLElement, api: LineApi) {
-    const options = defaults();
-    const { lineHeight, flow } = metricsOf(options);
     this.host = host;
-    this.state = createTextState(options, lineHeight);
+    this.#look = new Look(host);
     this.list = new VirtualList(host, {
-      lineHeight,
-      flow,
-      fetchLines: (start, count) => this.fetchForScreen(start, count),
-      renderLine: this.rowRenderer,
+      lineHeight: this.#look.lineHeight,
+      flow: this.#look.metrics.flow,
+      fetchLines: (start, count) => this.#fetchForScreen(start, count),
+      renderLine: this.#renderRow,
       // A row of text depends on how far the view is scrolled sideways; one of a table only on its cells.
       keepsRows: () => shownTable(this.surface) !== null,
     });
-    this.surface = {
-      host,
+    this.surface = this.#createSurface(api);
+    this.#highlight = new Highlight(this.surface, () =>
+      this.#noticeListener?.('这个正则表达式运算量过大，不再标出匹配的文字'),
+    );
+    this.#sought = new SoughtLine(this.surface);
+    this.#rows = wholeRows(new ServedLines(this.surface, null));
+    this.#selection = new TextSelection(this.surface, (message) => this.#noticeListener?.(message));
+    this.list.onChange(() => this.#onListChange());
+    const scrolled = () => {
+      this.parts.table?.scrolled();
+      this.parts.fog?.scrolled();
+    };
+    host.addEventListener('scroll', scrolled, { passive: true, signal: this.#listening.signal });
+  }
+
+  #createSurface(api: LineApi): TextSurface {
+    const view = this;
+    return {
+      host: this.host,
       api,
       list: this.list,
-      state: this.state,
-      lines: createLineStore(),
+      count: this.#count,
+      look: this.#look,
       longLines: createLongLineStore(),
       wrapped: createWrappedStore(),
       reading: { point: null, returning: false },
       parts: this.parts,
-      emit: () => this.emit(),
+      get file() {
+        return view.#file;
+      },
+      get rows() {
+        return view.#rows;
+      },
+      get highlight() {
+        return view.#highlight;
+      },
+      get unsaved() {
+        return view.#unsaved;
+      },
+      show: (rows, place) => this.#show(rows, place),
+      emit: () => this.#emit(),
+      textsChanged: () => this.#textVersion++,
       refused: (rows) => {
-        for (const tell of this.refusedListeners) tell(rows);
+        for (const tell of this.#refusedListeners) tell(rows);
       },
     };
-    this.selection = new TextSelection(this.surface, (message) => this.noticeListener?.(message));
-    this.list.onChange(() => this.onListChange());
-    host.addEventListener('scroll', () => this.onScroll(), {
-      passive: true,
-      signal: this.listening.signal,
-    });
   }
 
   // What the page reads
 
   get path(): string | null {
-    return this.state.path;
+    return this.#file.path;
   }
   get options(): OptionSet {
-    return this.state.options;
+    return this.#look.options;
   }
-  get viewMode(): TextState['viewMode'] {
-    return this.state.viewMode;
+  get viewMode(): SwitchableMode {
+    return this.#rows.mode;
   }
+  /** Whether only some lines show, or all in another order. */
   get filterActive(): boolean {
-    return this.state.filterActive;
+    return this.#rows.chosen !== null;
   }
   get bytes(): number {
-    return this.state.bytes;
+    return this.#file.bytes;
   }
   get sourceLines(): number {
-    return this.state.sourceLines;
+    return this.#count.lines;
   }
   get fontSize(): number {
-    return this.state.fontSize;
+    return this.#look.fontSize;
   }
   get lineHeight(): number {
-    return this.state.lineHeight;
+    return this.#look.lineHeight;
   }
+  /** Another number whenever a line may show another text than before. */
   get textVersion(): number {
-    return this.state.textVersion;
+    return this.#textVersion;
   }
 
   /** The rows in force, as the main process has told them. */
   get rows(): Rows | null {
-    return this.surface.lines.source.rows;
+    return this.#rows.lines.served;
   }
   /** What questions about these rows name. */
   get rowsName(): RowsName | undefined {
@@ -180,88 +190,90 @@ export class TextView implements MinimapText {
 
   /** The main process serves other rows than those that were asked about. */
   onRefused(listener: (rows: Rows) => void): void {
-    this.refusedListeners.push(listener);
+    this.#refusedListeners.push(listener);
   }
 
   onStatus(listener: (status: TextViewStatus) => void): void {
-    this.statusListener = listener;
+    this.#statusListener = listener;
   }
 
   /** Sentences for the reader, for the page's status line. */
   onNotice(listener: (message: string) => void): void {
-    this.noticeListener = listener;
+    this.#noticeListener = listener;
   }
 
   // Files
 
   /** Shows a file at once, from its open record: nothing is read and nothing waited for. */
-  open(meta: FileOpenMeta & { readonly rows?: Rows }, options: OptionSet | null = null): void {
-    const { state, surface, parts, list } = this;
-    parts.markdown?.hide();
-    state.generation++;
-    state.path = meta.path;
-    state.bytes = meta.bytes;
-    state.sourceLines = meta.estimatedLines;
-    state.exactLines = false;
-    state.filterActive = false;
-    state.reordered = false;
-    state.highlight = null;
-    this.markWith(null);
-    state.current = null;
-    state.viewMode = 'plain';
-    state.sought = null;
-    parts.structure = null;
+  open(meta: FileOpenMeta & { readonly rows?: Rows }, options: OptionSet = defaults()): void {
+    const { surface, parts, list } = this;
+    const { path, bytes, firstLines, estimatedLines } = meta;
+    this.#file = { path, bytes };
+    this.#count.estimate(estimatedLines);
+    this.#highlight.end();
+    const lines = new ServedLines(surface, meta.rows ?? null, meta);
+    this.#show(wholeRows(lines));
     parts.json?.reset();
     parts.fog?.reset();
-    state.options = options ?? defaults();
-    this.characterWidth = 0;
     list.reset();
-    applyMetrics(surface);
-    applyTheme(surface);
+    this.#look.setOptions(options);
+    list.lineHeight = this.#look.lineHeight;
+    list.flow = this.#look.metrics.flow;
     parts.fog?.optionsChanged();
-    seedLines(surface, meta);
     // Beside a very long line the record holds few others: they show while the rest of the screen is read.
-    const hasFewLines = meta.firstLines.length < 2 * list.linesPerPage;
-    syncGutterWidth(surface, meta.estimatedLines);
-    if (hasFewLines) list.setTotalLines(meta.firstLines.length, { keepPosition: false });
-    setTotal(surface, meta.estimatedLines, false);
-    void completeFirstLine(surface);
+    const hasFewLines = firstLines.length < 2 * list.linesPerPage;
+    syncGutterWidth(surface, estimatedLines);
+    if (hasFewLines) list.setTotalLines(firstLines.length, { keepPosition: false });
+    setTotal(surface, estimatedLines, false);
+    void lines.completeFirstLine();
   }
 
   /** The index has counted the lines, or the file has grown. */
   setExactLineCount(count: number): void {
-    const { state, surface, parts, list } = this;
-    const known = state.exactLines ? state.sourceLines : null;
-    state.exactLines = true;
-    state.sourceLines = count;
-    if (!parts.structure) parts.json?.forgetShape();
-    if (parts.structure || state.filterActive) {
+    const { surface, parts, list } = this;
+    const { chosen, formatted, lines } = this.#rows;
+    const known = this.#count.isExact ? this.#count.lines : null;
+    this.#count.settle(count);
+    if (known !== null && count > known && !chosen) lines.forget(known - 1);
+    if (!formatted) parts.json?.forgetShape();
+    if (formatted || chosen) {
       syncGutterWidth(surface);
-      this.emit();
+      this.#emit();
       return;
     }
-    if (known !== null && count > known) forgetLine(surface, known - 1);
     if (count !== list.totalLines) setTotal(surface, count);
-    if (known === null) reachSought(surface);
-    this.emit();
-    void completeFirstLine(surface);
+    if (known === null) this.#sought.reach();
+    this.#emit();
+    void lines.completeFirstLine();
   }
 
   /** These rows are in force now: what was asked before is void. Their texts come with `reloadContent`. */
   followRows(rows: Rows): void {
-    followRows(this.surface, rows);
+    this.#rows.lines.follow(rows);
   }
 
   /** The same lines read otherwise: another encoding, a saved edit. Done when the window shows the new text. */
   reloadContent(): Promise<void> {
-    const { state, surface, parts } = this;
-    state.generation++;
-    state.viewMode = 'plain';
-    parts.structure = null;
-    parts.json?.reset();
-    writeDataAttributes(surface);
-    clearLines(surface);
+    const { chosen } = this.#rows;
+    const lines = new ServedLines(this.surface, this.rows);
+    this.#show(chosen ? chosenRows(lines, chosen) : wholeRows(lines));
+    this.parts.json?.reset();
     return this.list.render(true);
+  }
+
+  #show(rows: ShownRows, place?: RowsPlace): void {
+    const before = this.#rows;
+    this.#rows = rows;
+    this.host.dataset.viewMode = rows.mode;
+    if (place || rows.lines !== before.lines) this.#textVersion++;
+    if (!place) return;
+    const { total, row, headerLines } = place;
+    this.#highlight.stepTo(null);
+    if (headerLines !== undefined) this.parts.table?.headerLinesAre(headerLines);
+    if (rows.formatted !== before.formatted) this.list.resetHorizontalRange();
+    syncGutterWidth(this.surface, total);
+    this.list.showRows(total, row);
+    this.#emit();
   }
 
   /** The share of characters on the screen that could not be decoded. */
@@ -278,49 +290,38 @@ export class TextView implements MinimapText {
   // Look
 
   setOptions(patch: OptionSet): OptionChangeResult {
-    const { state, surface, parts, list } = this;
+    const { parts, list } = this;
     const start = performance.now();
-    const next = { ...state.options, ...patch };
-    const { changed, geometry } = diffImpact(state.options, next);
+    const next = { ...this.options, ...patch };
+    const { changed, geometry } = diffImpact(this.options, next);
     if (changed.length === 0) return { changed, geometry: false, line: list.currentLine, ms: 0 };
-    state.options = next;
-    this.characterWidth = 0;
-    const { lineHeight, flow } = metricsOf(next, state.fontSize);
-    state.lineHeight = lineHeight;
-    writeDataAttributes(surface);
-    applyTheme(surface);
+    this.#look.setOptions(next);
     parts.fog?.optionsChanged();
     parts.table?.lookChanged();
     let line = list.currentLine;
-    if (geometry) line = list.setStrategy({ renderLine: this.rowRenderer, lineHeight, flow });
+    const { lineHeight, flow } = this.#look.metrics;
+    if (geometry) line = list.setStrategy({ renderLine: this.#renderRow, lineHeight, flow });
     else void list.render(true);
-    this.emit();
+    this.#emit();
     return { changed, geometry, line, ms: performance.now() - start };
   }
 
   applyTheme(themeId?: string): void {
-    applyTheme(this.surface, themeId);
+    this.#look.setTheme(themeId);
     this.parts.table?.lookChanged();
   }
 
   /** The base size in px, from which the typeface's own follows. */
   setFontSize(px: number): void {
-    const { state, host, parts, list } = this;
-    state.fontSize = px;
-    this.characterWidth = 0;
-    parts.markdown?.setFontSize(px * 1.4);
-    const { fontSize, lineHeight } = metricsOf(state.options, px);
-    state.lineHeight = lineHeight;
-    host.style.fontSize = `${fontSize}px`;
-    host.style.lineHeight = `${lineHeight}px`;
-    parts.table?.lookChanged();
-    list.setLineHeight(lineHeight);
+    this.#look.setFontSize(px);
+    this.parts.markdown?.setFontSize(px * 1.4);
+    this.parts.table?.lookChanged();
+    this.list.setLineHeight(this.#look.lineHeight);
   }
 
   /** Pixels of one character cell; null when the text is not laid out. */
   chPixels(): number | null {
-    this.characterWidth ||= measureCharacter(this.host);
-    return this.characterWidth || null;
+    return this.#look.characterWidth;
   }
 
   /** The width in characters of a table cell that measures so many pixels. */
@@ -338,19 +339,19 @@ export class TextView implements MinimapText {
 
   /** Goes to a line of the file, also to one of which the rows show only the estimated place yet. */
   gotoFileLine(line: FileLine): void {
-    goToFileLine(this.surface, line);
+    this.#sought.goTo(line);
   }
 
   /** Shows the text's last line at the lower edge, and the true one as soon as the lines are counted. */
   gotoEnd(): void {
-    goToEnd(this.surface);
+    this.#sought.goTo('end');
   }
 
   /** The line of the file at which the reader is; null while that isn't known. */
   get fileLine(): FileLine | null {
     const { markdown } = this.parts;
     if (markdown?.active) return markdown.currentLine;
-    return soughtLine(this.surface) ?? this.originalLineOf(this.list.currentLine);
+    return this.#sought.line ?? this.originalLineOf(this.list.currentLine);
   }
 
   nextPage(): boolean {
@@ -383,93 +384,75 @@ export class TextView implements MinimapText {
 
   /** The whole file, not only the rows in the page; a copy takes the lines themselves. */
   selectAll(): void {
-    this.selection.selectAll();
+    this.#selection.selectAll();
   }
 
   // Searching and filtering
 
   /** Marks the matches of a query from now on, and asks for its first hits. */
-  async search(query: QueryLike, options: { limit?: number } = {}): Promise<SearchPage> {
-    const { state, surface, list } = this;
-    const highlight = normalizeQuery(query);
-    const compiled = compileQuery(highlight);
-    state.highlight = highlight;
-    this.markWith(compiled.ok ? compiled : null);
-    state.current = null;
-    const { path } = state;
-    const reply = await surface.api.search(path ?? '', highlight, options);
-    if (state.path === path && state.highlight === highlight) {
-      if (reply.error) this.markWith(null);
-      void list.render(true);
-    }
-    return reply;
-  }
-
-  private markWith(query: CompiledQuery | null): void {
-    const { state, list } = this;
-    state.matcher?.end();
-    state.matcher =
-      query &&
-      createMatcher(query, {
-        found: () => void list.render(true),
-        ranAway: () => this.noticeListener?.('这个正则表达式运算量过大，不再标出匹配的文字'),
-      });
+  search(query: QueryLike, options: { limit?: number } = {}): Promise<SearchPage> {
+    return this.#highlight.search(query, options);
   }
 
   /** By which the hit list marks its own rows. */
   get matcher(): Matcher | null {
-    return this.state.matcher;
+    return this.#highlight.matcher;
   }
 
   /** `matches`: all of the line, for formatted JSON, which has them on many rows. */
   setCurrentHit(line: FileLine, ordinal = 0, matches: readonly LineMatch[] = []): void {
-    const { state, list, surface } = this;
-    state.current = Number.isInteger(line) ? hitOf(surface, line, ordinal, matches) : null;
-    if (state.current?.row !== undefined) list.gotoLine(state.current.row, 'center');
-    void list.render(true).then(() => revealCurrentHit(this.surface));
+    const hit = Number.isInteger(line) ? hitOf(this.surface, line, ordinal, matches) : null;
+    this.#highlight.stepTo(hit);
+    if (hit?.row !== undefined) this.list.gotoLine(hit.row, 'center');
+    void this.list.render(true).then(() => revealCurrentHit(this.surface));
   }
 
   applyFilter(query: QueryLike): Promise<FilterReply> {
     return applyFilter(this.surface, query);
   }
 
-  /** Asks once more for the lines that match: the texts read otherwise now. */
-  filterAgain(): Promise<void> {
-    return filterAgain(this.surface);
+  /** Asks once more for the lines that match: the texts read otherwise now, and the filter may choose others. */
+  async filterAgain(): Promise<void> {
+    const query = this.rows?.query ?? null;
+    if (query !== null) await this.applyFilter(query);
   }
 
-  reloadAfterReorder(matched: number | null, sorted: boolean, rows?: Rows): Promise<void> {
-    return reloadAfterReorder(this.surface, matched, sorted, rows);
+  /** The main process has sorted a table or filtered its columns, or let go of that: the window shows what came of it. */
+  reloadAfterReorder(matched: number | null, sorted: boolean, rows: Rows | null = this.rows): Promise<void> {
+    return showOrder(this.surface, rows, sorted, matched);
   }
 
   // Lines
 
   fetchLinesFor(start: ScreenRow, count: number): Lines {
-    return fetchLines(this.surface, start, count);
+    return this.#rows.fetch(start, count);
   }
 
+  /** What the screen shows of a row at hand, unsaved edits included; null when there is nothing whole to copy from. */
   lineTextOf(row: ViewRow): string | null {
-    return lineTextOf(this.surface, row);
+    return this.#rows.textOf(row as number);
   }
 
+  /** The text on disk, without unsaved edits: undoing one starts from it. */
   originalTextOf(row: ViewRow): string | null {
-    return originalTextOf(this.surface, row);
+    return this.#rows.formatted ? null : this.#rows.lines.textOnDisk(row);
   }
 
   originalLineOf(row: ScreenRow): FileLine | null {
-    return originalLineOf(this.surface, row);
+    return this.#rows.lineOf(row);
   }
 
   viewLineOf(line: FileLine): ScreenRow {
-    return viewLineOf(this.surface, line);
+    return this.#rows.rowOf(line);
   }
 
+  /** Reads all rows of a selection and answers how many are new. They stay at hand until `releaseCache`. */
   fillCache(rows: readonly ViewRow[]): Promise<number> {
-    return fillCache(this.surface, rows);
+    return this.#rows.lines.fill(rows);
   }
 
   releaseCache(): void {
-    releaseCache(this.surface);
+    this.#rows.lines.release();
   }
 
   // Reading aloud
@@ -499,53 +482,50 @@ export class TextView implements MinimapText {
     return placeAtPoint(this.surface, x, y);
   }
 
+  // Unsaved edits
+
   /** Lays unsaved edits over the text: whole lines by their number in the file. To be told of every change of them. */
   setPendingLines(edits: Pick<ReadonlyMap<FileLine, string>, 'get' | 'size'> | null): void {
-    this.state.pending = edits && edits.size > 0 ? edits : null;
-    this.state.textVersion++;
+    this.#unsaved = { ...this.#unsaved, pending: edits && edits.size > 0 ? edits : null };
+    this.#textVersion++;
     void this.list.render(true);
   }
 
-  setDirtyCells(cells: TextState['dirty'] | null): void {
-    this.state.dirty = cells ?? new Map();
+  setDirtyCells(cells: UnsavedLines['dirty'] | null): void {
+    this.#unsaved = { ...this.#unsaved, dirty: cells ?? new Map() };
     void this.list.render(true);
   }
 
   destroy(): void {
-    this.listening.abort();
+    this.#listening.abort();
     this.parts.markdown?.dispose();
     this.parts.fog?.dispose();
-    this.selection.dispose();
-    this.markWith(null);
+    this.#selection.dispose();
+    this.#highlight.end();
     this.list.destroy();
-    clearLines(this.surface);
+    this.#rows = wholeRows(new ServedLines(this.surface, null));
   }
 
-  private readonly rowRenderer = (text: string, row: number): HTMLElement =>
-    renderLine(this.surface, text, row);
+  readonly #renderRow = (text: string, row: number): HTMLElement => renderLine(this.surface, text, row);
 
-  private fetchForScreen(start: number, count: number): Lines {
+  #fetchForScreen(start: number, count: number): Lines {
     forgetCut(this.surface);
-    this.surface.wrapped.drawnAt.clear();
-    this.selection.remember();
-    return fetchForScreen(this.surface, start, count);
+    forgetParts(this.surface);
+    this.#selection.remember();
+    this.#rows.lines.keep(start, count);
+    return this.#rows.fetch(start, count);
   }
 
-  private onScroll(): void {
-    this.parts.table?.scrolled();
-    this.parts.fog?.scrolled();
-  }
-
-  private onListChange(): void {
+  #onListChange(): void {
     // The viewport has left the drawn part of a long line: the paint of the next part brings this event again.
     if (hasLeftRuns(this.surface) || hasLeftParts(this.surface)) void this.list.render(true);
     else if (!keepReadingPoint(this.surface)) {
-      this.selection.restore();
-      this.emit();
+      this.#selection.restore();
+      this.#emit();
     }
   }
 
-  private emit(): void {
-    this.statusListener?.(statusOf(this.surface));
+  #emit(): void {
+    this.#statusListener?.(statusOf(this.surface));
   }
 }

@@ -36,16 +36,16 @@ export function drawParts(
   row: number,
   draw: (parent: HTMLElement, run: LineRun) => void,
 ): void {
-  const { wrapped, list, host, state } = view;
+  const { wrapped, list, host, look } = view;
   const parts = partsOf(view, text);
   const above = list.pixelsAbove(row);
   const viewport = host.clientHeight;
   wrapped.drawnAt.set(row, above);
 
-  let index = partAt(view, parts, text, Math.max(0, above - viewport) / state.lineHeight);
+  let index = partAt(view, parts, text, Math.max(0, above - viewport) / look.lineHeight);
   let line = linesBefore(view, parts, index, text);
-  const end = (above + 2 * viewport) / state.lineHeight;
-  body.append(emptyRoom(line * state.lineHeight));
+  const end = (above + 2 * viewport) / look.lineHeight;
+  body.append(emptyRoom(line * look.lineHeight));
   for (; index < parts.length && line < end; index++) {
     line += layOut(view, parts, index, text);
     const { from } = parts[index]!;
@@ -57,8 +57,11 @@ export function drawParts(
     body.append(run);
   }
   const total = linesBefore(view, parts, parts.length, text);
-  body.append(emptyRoom((total - line) * state.lineHeight));
+  body.append(emptyRoom((total - line) * look.lineHeight));
 }
+
+/** To be called before every paint, which notes anew what it draws in parts. */
+export const forgetParts = ({ wrapped }: TextSurface): void => wrapped.drawnAt.clear();
 
 /** Whether the viewport is about to leave the parts that are drawn. */
 export function hasLeftParts({ wrapped, list, host }: TextSurface): boolean {
@@ -70,18 +73,18 @@ export function hasLeftParts({ wrapped, list, host }: TextSurface): boolean {
 
 /** About how far below the viewport's top a character stands, judged from the part of its line that is drawn there. */
 export function pixelsTo(view: TextSurface, row: Element, offset: number): number {
-  const { host, state, wrapped } = view;
+  const { host, look, wrapped } = view;
   const top = host.getBoundingClientRect().top;
   const runs = [...row.querySelectorAll<HTMLElement>('.line-run')];
   const run = runs.find((candidate) => candidate.getBoundingClientRect().bottom > top) ?? runs.at(-1);
   if (!run) return 0;
   const lines = (offset - Number(run.dataset.from)) / wrapped.lineChars;
-  return run.getBoundingClientRect().top - top + lines * state.lineHeight;
+  return run.getBoundingClientRect().top - top + lines * look.lineHeight;
 }
 
 /** All that decides where lines break. */
-export function layoutOf({ host, state }: TextSurface): string {
-  const { gutter, measure, para } = state.options;
+export function layoutOf({ host, look }: TextSurface): string {
+  const { gutter, measure, para } = look.options;
   const { fontSize, fontFamily } = host.style;
   const digits = host.style.getPropertyValue('--gutter-digits');
   return [host.clientWidth, fontSize, fontFamily, gutter, measure, para, digits].join();
@@ -180,14 +183,14 @@ function measure(view: TextSurface, text: string, isStart: boolean): { lines: nu
     range.setEnd(content, offset + 1);
     return range.getBoundingClientRect().bottom;
   };
-  const lastTop = topOf(text.length - 1) - view.state.lineHeight / 2;
+  const lastTop = topOf(text.length - 1) - view.look.lineHeight / 2;
   let [low, high] = [0, text.length - 1];
   while (low < high) {
     const middle = (low + high) >> 1;
     if (topOf(middle) >= lastTop) high = middle;
     else low = middle + 1;
   }
-  const lines = Math.max(1, Math.round(run.getBoundingClientRect().height / view.state.lineHeight));
+  const lines = Math.max(1, Math.round(run.getBoundingClientRect().height / view.look.lineHeight));
   row.remove();
   return { lines, lastLine: low };
 }

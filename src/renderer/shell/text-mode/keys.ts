@@ -98,12 +98,12 @@ export function createTextKeys(
     {
       meant: ctrlAt('BracketLeft', 'shiftKey'),
       possible: shows('json'),
-      act: fold(modes.collapseJsonToTopLevel, withKeys('已折到第一层 —— Ctrl+Shift+] 全部展开')),
+      act: fold(() => modes.collapseJsonToTopLevel(), withKeys('已折到第一层 —— Ctrl+Shift+] 全部展开')),
     },
     {
       meant: ctrlAt('BracketRight', 'shiftKey'),
       possible: shows('json'),
-      act: fold(modes.expandAllJsonFolds, '已全部展开'),
+      act: fold(() => modes.expandAllJsonFolds(), '已全部展开'),
     },
   ];
 

@@ -16,7 +16,7 @@ import type { OptionSet } from '../../../core/view/registry.ts';
 import { showLinePreview } from '../../minimap/line-preview.ts';
 import { MinimapView } from '../../minimap/minimap-view.ts';
 import { createTextFog } from '../../text-view/fog/text-fog.ts';
-import { createTextModes } from '../../text-view/modes.ts';
+import { TextModes } from '../../text-view/modes.ts';
 import type { TextViewStatus } from '../../text-view/status.ts';
 import { TextView } from '../../text-view/text-view.ts';
 import type { FilePage } from '../file-page.ts';
@@ -292,7 +292,7 @@ function createViews({ elements, koviReader }: FilePage): TextViews {
   );
   const textFog = createTextFog(textView, koviReader.project);
   textView.parts.fog = textFog;
-  return { textView, minimap, textFog, modes: createTextModes(textView) };
+  return { textView, minimap, textFog, modes: new TextModes(textView) };
 }
 
 /** Where the reader is, in the words that fit what is shown. */

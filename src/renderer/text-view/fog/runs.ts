@@ -12,8 +12,8 @@ import { fogSegments } from '../../../core/fog/segments.ts';
 import { motionCharRanges, visibleArea } from '../../fog/hit.ts';
 import { keepSelection } from '../../fog/selection.ts';
 import { appendFogged } from '../../fog/text-veil.ts';
+import type { FileLine } from '../numberings.ts';
 import type { FogPart, LineRun, TextSurface } from '../seams.ts';
-import type { FileLine } from '../state.ts';
 
 export interface FoggedRun extends LineRun {
   readonly element: HTMLElement;

@@ -9,12 +9,10 @@ import { unlock } from '../../../core/fog/progress.ts';
 import { radiusEmOf, radiusPxOf } from '../../../core/fog/radius.ts';
 import { touchText } from '../../../core/fog/touch.ts';
 import { grainOf } from '../../../core/fog/units.ts';
-import { metricsOf } from '../../../core/view/options.ts';
 import { bindFogGestures, type Point } from '../../fog/gestures.ts';
 import { createFogPath, leavePointOf } from '../../fog/path.ts';
 import { createFogProgress, type FogStore } from '../../fog/progress.ts';
 import { hideFogRing, showFogRing } from '../../fog/ring.ts';
-import { lineTextOf, viewLineOf } from '../lines.ts';
 import type { FogPart } from '../seams.ts';
 import type { TextView } from '../text-view.ts';
 import { createFoggedRuns } from './runs.ts';
@@ -39,20 +37,21 @@ export interface TextFog extends FogPart {
 }
 
 export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, store: FogStore): TextFog {
-  const { host, state, parts } = view.surface;
+  const { surface } = view;
+  const { host, look, parts } = surface;
   const progress = createFogProgress(store);
-  const runs = createFoggedRuns(view.surface, progress);
+  const runs = createFoggedRuns(surface, progress);
   let canHover = !matchMedia('(hover: none)').matches;
   let radiusListener: (value: string) => void = () => {};
   let scrollFrame = 0;
 
-  const isOn = () => state.options.fog === 'on' && !parts.structure && !parts.markdown?.active;
+  const isOn = () => look.options.fog === 'on' && !surface.rows.formatted && !parts.markdown?.active;
 
   // Clearing and covering
 
   const path = createFogPath((from, to, cover) => {
     const motion = { x0: from.x, y0: from.y, x1: to.x, y1: to.y, r: radiusPx() };
-    const grain = grainOf(state.options.fogGrain);
+    const grain = grainOf(look.options.fogGrain);
     change(() => {
       for (const { run, ranges } of runs.touched(motion)) {
         touchText(progress.state, run.line, run.text, ranges, grain, cover);
@@ -84,7 +83,7 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
   const gestures = bindFogGestures({
     area: [host],
     fogOn: isOn,
-    optionEm: () => radiusEmOf(state.options.fogRadius),
+    optionEm: () => radiusEmOf(look.options.fogRadius),
     onCover(covering) {
       showPointer();
       if (covering) path.rest(true);
@@ -98,7 +97,7 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
   });
 
   function radiusPx(): number {
-    return radiusPxOf(gestures.radiusEm(), metricsOf(state.options, state.fontSize).fontSize);
+    return radiusPxOf(gestures.radiusEm(), look.metrics.fontSize);
   }
 
   /** The ring takes the cursor's place, but only once the pointer has moved: before, nobody knows where it is. */
@@ -152,7 +151,7 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
   return {
     draw: (element, run, line, clear) => runs.draw({ ...run, element, line, clear }),
     reset() {
-      progress.open(state.path);
+      progress.open(surface.file.path);
       forgetPointer();
     },
     optionsChanged() {
@@ -188,12 +187,12 @@ export function createTextFog(view: Pick<TextView, 'surface' | 'setOptions'>, st
       runs.refresh();
     },
     revealAt(line, from = 0, to = from + 1) {
-      const row = parts.structure ? -1 : (viewLineOf(view.surface, line) as number);
-      const text = lineTextOf(view.surface, row);
+      const { rows } = surface;
+      const text = rows.textOf(rows.rowOf(line));
       if (!text) return false;
       const before = progress.state.unlockedChars;
       const match = [from, Math.max(to, from + 1)] as const;
-      change(() => touchText(progress.state, line, text, [match], grainOf(state.options.fogGrain)));
+      change(() => touchText(progress.state, line, text, [match], grainOf(look.options.fogGrain)));
       return progress.state.unlockedChars > before;
     },
     onFogRadiusChange(listener) {

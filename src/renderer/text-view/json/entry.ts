@@ -19,13 +19,13 @@ import { isEstimateConfident } from '../../../core/json/window.ts';
 import { availableModes } from '../../../core/view/modes.ts';
 import { readWhole } from '../../json/reader.ts';
 import type { TextSurface } from '../seams.ts';
+import type { Turn } from '../turns.ts';
 import { createBlockReader } from './blocks.ts';
-import type { JsonLines, Place } from './lines.ts';
+import type { JsonLines, Place } from './json-rows.ts';
 import { findPlaces, lastUpTo } from './places.ts';
 import { createBreath, readAllRows, readSomeRows, rowsAtHand } from './reading.ts';
 import { REASON, Refusal } from './refusal.ts';
 import { shapeOfStart } from './shape.ts';
-import type { Turn } from './turns.ts';
 import { createWholeLines } from './whole-lines.ts';
 import { blockSizeFor, createWindowLines, loadAround } from './window-lines.ts';
 
@@ -53,7 +53,7 @@ export async function prepareJson(
   turn: Turn,
 ): Promise<PreparedJson> {
   if (total <= 0) throw new Refusal(REASON.noRows);
-  const { path, bytes } = view.state;
+  const { path, bytes } = view.file;
   const file = { name: path ?? '', byteSize: bytes };
   const sample = rowsAtHand(view, total) ?? (await readSomeRows(view, 0, SNIFF_LINES, turn.check));
   if (sample.length === 0) throw new Refusal(REASON.unreadable(total));
@@ -127,7 +127,7 @@ async function prepareWindow(
   const window = enterWindow(state, {
     shape: detect.shape,
     rowCount,
-    blockSize: blockSizeFor(view.state.bytes, rowCount),
+    blockSize: blockSizeFor(view.file.bytes, rowCount),
   });
   const readBlock = createBlockReader(view, state, turn.check);
   await loadAround(state, place, Math.max(1, view.list.linesPerPage), readBlock);

@@ -9,9 +9,9 @@ import { lintLinesBatch } from '../../../core/json/view.ts';
 import { lintWholeText } from '../../json/reader.ts';
 import type { TextSurface } from '../seams.ts';
 import type { TextView } from '../text-view.ts';
+import type { Turn } from '../turns.ts';
 import { exactRowCount, inPieces, readAllRows, readSomeRows } from './reading.ts';
 import { REASON, Refusal } from './refusal.ts';
-import type { Turn } from './turns.ts';
 
 export type ShapedLint = JsonLintResult & { readonly shape: string };
 

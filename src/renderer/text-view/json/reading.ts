@@ -2,11 +2,10 @@
 
 import type { SourceRow } from '../../../core/json/lint.ts';
 import { piecesOf } from '../../json/wire.ts';
-import { ask, originalTextOf } from '../lines.ts';
 import type { TextSurface } from '../seams.ts';
 import type { TextView } from '../text-view.ts';
+import type { Turn } from '../turns.ts';
 import { REASON, Refusal } from './refusal.ts';
-import type { Turn } from './turns.ts';
 
 /** The most lines of one request. */
 const MAX_LINES_PER_READ = 2000;
@@ -35,7 +34,7 @@ export function createBreath(): () => Promise<unknown> | null {
 export function rowsAtHand(view: TextSurface, total: number): SourceRow[] | null {
   const rows: SourceRow[] = [];
   for (let line = 0; line < total; line++) {
-    const text = originalTextOf(view, line);
+    const text = view.rows.lines.textOnDisk(line);
     if (text === null) return null;
     rows.push({ line, text });
   }
@@ -50,7 +49,7 @@ export async function readSomeRows(
   check: Check,
 ): Promise<SourceRow[]> {
   const count = Math.min(MAX_LINES_PER_READ, wanted);
-  const reply = await ask(view, (path, shown) => view.api.readLines(path, from, count, shown));
+  const reply = await view.rows.lines.ask((path, shown) => view.api.readLines(path, from, count, shown));
   check();
   if (!reply) throw new Refusal(REASON.otherLines);
   if (reply.error !== undefined) throw new Refusal(reply.error);
@@ -88,9 +87,9 @@ export async function readAllRows(
 
 /** Null while the index is being built. */
 async function askRowCount(view: TextView, check: Check): Promise<number | null> {
-  const { api, state } = view.surface;
-  if (state.exactLines) return state.sourceLines;
-  const reply = await ask(view.surface, api.lineCount);
+  const { api, count, rows } = view.surface;
+  if (count.isExact) return count.lines;
+  const reply = await rows.lines.ask(api.lineCount);
   check();
   if (!reply || reply.error !== undefined || !reply.exact) return null;
   view.setExactLineCount(reply.count);

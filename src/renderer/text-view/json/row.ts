@@ -2,8 +2,9 @@
 
 import { foldSummary } from '../../../core/json/view.ts';
 import { drawRuns } from '../long-lines.ts';
-import type { LineRun, RowDraft, TextSurface } from '../seams.ts';
-import type { ExpandedLine } from '../state.ts';
+import type { ExpandedLine } from '../numberings.ts';
+import type { LineRun, TextSurface } from '../seams.ts';
+import type { RowDraft } from '../shown-rows.ts';
 import { piecesOfLine } from './pieces.ts';
 
 /** What a row shows beyond its text. */

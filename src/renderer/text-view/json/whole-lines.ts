@@ -12,11 +12,10 @@ import {
   toViewLine,
   visibleMask,
 } from '../../../core/json/view.ts';
-import { changeRows } from '../line-space.ts';
-import { syncGutterWidth } from '../lines.ts';
+import { syncGutterWidth } from '../line-count.ts';
+import type { ExpandedLine, ScreenRow } from '../numberings.ts';
 import type { TextSurface } from '../seams.ts';
-import type { ExpandedLine, ScreenRow } from '../state.ts';
-import type { JsonLines } from './lines.ts';
+import { type JsonLines, jsonRows } from './json-rows.ts';
 import { lastUpTo } from './places.ts';
 import { drawJsonRow } from './row.ts';
 
@@ -41,7 +40,7 @@ export function createWholeLines(view: TextSurface, json: JsonViewState, offsets
     const mask = visibleMask(json);
     shown = mask && Array.from(mask.keys()).filter((line) => mask[line]);
     const row = head === null ? view.list.currentLine : rowOfExpanded(head);
-    changeRows(view, shown?.length ?? lines.length, row);
+    view.show(jsonRows(view.rows.lines, self), { total: shown?.length ?? lines.length, row });
     // Rows keep their numbers in the whole text, which are longer than that of the last row may be.
     syncGutterWidth(view, lines.length);
   }
@@ -59,13 +58,13 @@ export function createWholeLines(view: TextSurface, json: JsonViewState, offsets
     return marks.lines.has(line);
   }
 
-  return {
+  const self: JsonLines = {
     total: lines.length,
     fetch: (start, count) =>
       shown
         ? shown.slice(start, start + count).map((line) => lines[line]!)
         : lines.slice(start, start + count),
-    fileLineOf: (row) => originalLineNumbers[expandedAt(row)] ?? null,
+    lineOf: (row) => originalLineNumbers[expandedAt(row)] ?? null,
     rowOf: (line) => rowOfExpanded(toViewLine(json, line)),
     rowOfCharacter: (line, offset) => rowOfExpanded(lastUpTo(offsets.expanded, offsets.file[line]! + offset)),
     numberOf: expandedAt,
@@ -99,6 +98,7 @@ export function createWholeLines(view: TextSurface, json: JsonViewState, offsets
       },
     },
   };
+  return self;
 }
 
 function notedLines({ notes, lint }: JsonViewState, offsets: readonly number[]) {

@@ -18,11 +18,11 @@ import {
   windowTrim,
 } from '../../../core/json/view.ts';
 import { blockOfRow, isMaterialized, type WindowPlan } from '../../../core/json/window.ts';
-import { syncGutterWidth } from '../lines.ts';
+import { syncGutterWidth } from '../line-count.ts';
+import type { FileLine, ScreenRow } from '../numberings.ts';
 import type { TextSurface } from '../seams.ts';
-import type { FileLine, ScreenRow } from '../state.ts';
 import { type BlockReader, createBlockReader } from './blocks.ts';
-import type { JsonLines, Place } from './lines.ts';
+import type { JsonLines, Place } from './json-rows.ts';
 import { drawJsonRow } from './row.ts';
 
 /** Of rows this long on average a block takes fewer, so that it stays a matter of milliseconds. */
@@ -57,10 +57,10 @@ function trim(json: JsonViewState, { firstBlock, lastBlock }: WindowPlan): void 
 }
 
 export function createWindowLines(view: TextSurface, json: JsonViewState): JsonLines {
-  const { list, parts, state } = view;
+  const { list } = view;
   const known = new Map<ScreenRow, { readonly fileLine: FileLine; readonly depth: number }>();
   const readBlock = createBlockReader(view, json, () => {
-    if (parts.structure !== self) throw new Error('JSON is no longer shown');
+    if (view.rows.formatted !== self) throw new Error('JSON is no longer shown');
   });
   /** The file line whose row was asked for just now: whoever asks goes there in the same breath. */
   let sought: FileLine | null = null;
@@ -112,7 +112,7 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     const row = self.rowAt(place);
     if (row === top && self.total === list.totalLines) return false;
     known.clear();
-    state.textVersion++;
+    view.textsChanged();
     syncGutterWidth(view, self.total);
     // A jump to the end or to a certain line went to an estimated row: now that the row is known, it is corrected.
     if (isEnd) list.showRows(self.total, self.total - 1);
@@ -131,7 +131,7 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
       const row = sought === null ? -1 : rowOfLine(sought);
       return fetchLater(start, count, row >= start && row < start + count ? sought : null);
     },
-    fileLineOf: (row) => known.get(row)?.fileLine ?? null,
+    lineOf: (row) => known.get(row)?.fileLine ?? null,
     rowOf(line) {
       if (json.window && !isMaterialized(json.window, blockOfRow(json.window, line))) {
         if (sought === null) queueMicrotask(() => (sought = null));

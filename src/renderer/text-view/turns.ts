@@ -1,9 +1,4 @@
-/**
- * Work that waits for the main process or for a worker, of which only the newest counts. A later start ends it, and so
- * does everything after which the text view shows other lines.
- */
-
-import type { TextState } from '../state.ts';
+/** Work that waits for the main process or for a worker, of which only the newest counts. A later start ends it. */
 
 export interface Turn {
   /** For work done elsewhere, which then stops as well. */
@@ -18,7 +13,8 @@ export interface Turns {
   end(): void;
 }
 
-export function createTurns(state: TextState): Turns {
+/** `subject`: what the work is about, such as the rows on the screen. A turn is over as soon as that is something else. */
+export function createTurns(subject: () => object): Turns {
   let newest = new AbortController();
   const end = () => newest.abort();
   return {
@@ -27,10 +23,10 @@ export function createTurns(state: TextState): Turns {
       end();
       const work = new AbortController();
       newest = work;
-      const { generation } = state;
+      const begunFor = subject();
       const { signal } = work;
       const isOver = () => {
-        if (state.generation !== generation) work.abort();
+        if (subject() !== begunFor) work.abort();
         return signal.aborted;
       };
       return {

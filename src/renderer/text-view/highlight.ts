@@ -1,0 +1,77 @@
+/** What is searched for: its matches are marked wherever text is drawn, and the reader may stand at one of them. */
+
+import type { SearchPage } from '../../bridge/families/lines.ts';
+import {
+  type CompiledQuery,
+  compileQuery,
+  normalizeQuery,
+  type QueryLike,
+  type QuerySpec,
+} from '../../core/text/query.ts';
+import { createMatcher, type Matcher } from './matcher.ts';
+import type { FileLine, ScreenRow } from './numberings.ts';
+import type { TextSurface } from './seams.ts';
+
+/** The match that a search step stands on: one of its line's, counted from 0. */
+export interface CurrentHit {
+  readonly line: FileLine;
+  readonly ordinal: number;
+  /** Where a line has several rows, the one that the match is counted in. */
+  readonly row?: ScreenRow;
+}
+
+export class Highlight {
+  readonly #view: TextSurface;
+  readonly #ranAway: () => void;
+  #query: QuerySpec | null = null;
+  #matcher: Matcher | null = null;
+  #current: CurrentHit | null = null;
+
+  /** `ranAway`: an expression takes too long to be marked. */
+  constructor(view: TextSurface, ranAway: () => void) {
+    this.#view = view;
+    this.#ranAway = ranAway;
+  }
+
+  /** Null without a search, or with one that can't be understood. */
+  get matcher(): Matcher | null {
+    return this.#matcher;
+  }
+
+  get current(): CurrentHit | null {
+    return this.#current;
+  }
+
+  /** Null: at none, as in rows that are others now. Whoever calls has them painted. */
+  stepTo(hit: CurrentHit | null): void {
+    this.#current = hit;
+  }
+
+  /** Marks the matches from now on, and asks for the first hits. */
+  async search(query: QueryLike, options: { limit?: number }): Promise<SearchPage> {
+    const { api, list, file } = this.#view;
+    const wanted = normalizeQuery(query);
+    const compiled = compileQuery(wanted);
+    this.#query = wanted;
+    this.#current = null;
+    this.#markWith(compiled.ok ? compiled : null);
+    const reply = await api.search(file.path ?? '', wanted, options);
+    if (this.#query === wanted) {
+      if (reply.error) this.#markWith(null);
+      void list.render(true);
+    }
+    return reply;
+  }
+
+  end(): void {
+    this.#query = null;
+    this.#current = null;
+    this.#markWith(null);
+  }
+
+  #markWith(query: CompiledQuery | null): void {
+    this.#matcher?.end();
+    const found = () => void this.#view.list.render(true);
+    this.#matcher = query && createMatcher(query, { found, ranAway: this.#ranAway });
+  }
+}

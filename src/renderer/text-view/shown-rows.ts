@@ -1,0 +1,51 @@
+/**
+ * What the rows on the screen are, as one value: which lines they show, and how these are read. A filter, a table's order, a
+ * mode or a fold makes another one, which takes the place of the last as a whole (`TextSurface.show`). Whoever has waited
+ * asks one thing: are these still the rows? How many there are stands beside it, and may become known later.
+ */
+
+import type { SwitchableMode } from '../../core/view/modes.ts';
+import type { ExpandedLine, FileLine, ScreenRow } from './numberings.ts';
+import type { ServedLines } from './served-lines.ts';
+
+/**
+ * Line texts: at once when they are at hand, which puts them on the screen in the same frame, else later. Null: the
+ * lines have changed while they were read, so whoever still wants them asks again.
+ */
+export type Lines = readonly string[] | Promise<readonly string[] | null>;
+
+export interface ShownRows {
+  readonly mode: SwitchableMode;
+  /** What they are made from. */
+  readonly lines: ServedLines;
+  /** By a text, or by a table's order and the values of its columns; null: all lines, as they stand in the file. */
+  readonly chosen: 'filtered' | 'sorted' | null;
+  readonly formatted: FormattedRows | null;
+  /** The one source of everything that draws lines. Never async: an answer at hand must show in this very frame. */
+  fetch(start: ScreenRow, count: number): Lines;
+  /** Null when it isn't known: a guess would save positions and edits to another line. */
+  lineOf(row: ScreenRow): FileLine | null;
+  /** The first row of the line; −1 when a filter hides it, or hasn't shown it yet. */
+  rowOf(line: FileLine): ScreenRow;
+  /** What the screen shows of the line of a row, unsaved edits included; null unless all of it is at hand. */
+  textOf(row: ScreenRow): string | null;
+}
+
+/** Rows that say more than a line's text, and stand for other stretches of it. */
+export interface FormattedRows {
+  /** The row that shows a character of a file line, where that is known. */
+  rowOfCharacter?(line: FileLine, offset: number): ScreenRow;
+  /** What the line-number cell counts. */
+  numberOf(row: ScreenRow): ExpandedLine;
+  /** Fills the body and dresses the row; returns the cell that stands between line number and body. */
+  draw(row: RowDraft): HTMLElement;
+}
+
+export interface RowDraft {
+  readonly element: HTMLElement;
+  readonly body: HTMLElement;
+  readonly text: string;
+  readonly row: ScreenRow;
+  /** Appends a piece of the text with its search marks; pieces come in order. */
+  readonly append: (parent: Node, piece: string) => void;
+}
