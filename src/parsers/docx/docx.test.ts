@@ -86,6 +86,37 @@ it('knows the numbered headings of localised documents by the names of their sty
   expect(read(body, styles)).toEqual([['1'], ['1', '2', 'a3']]);
 });
 
+it('keeps footnotes and endnotes behind their chapter, and where the text refers to them', () => {
+  const reference = (kind: string, id: number, own = '') =>
+    `<w:r><w:${kind}Reference ${own && 'w:customMarkFollows="1" '}w:id="${id}"/>${own && `<w:t>${own}</w:t>`}</w:r>`;
+  const note = (kind: string, id: number, body: string) => `<w:${kind} w:id="${id}">${body}</w:${kind}>`;
+  const body = `${heading(1, '一')}<w:p>${r('甲')}${reference('footnote', 2)}${r('乙')}${reference('endnote', 2, '*')}</w:p>
+    ${heading(1, '二')}<w:p>${reference('footnote', 3)}</w:p>${p('丙')}`;
+  const line = '<w:footnote w:type="separator" w:id="2"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>';
+  const { chapters } = parseDocx(
+    new Map([
+      ['word/document.xml', `<w:body>${body}</w:body>`],
+      [
+        'word/footnotes.xml',
+        line + note('footnote', 2, p('注一') + p('续')) + note('footnote', 3, p('注三')),
+      ],
+      ['word/endnotes.xml', note('endnote', 2, p('注二'))],
+    ]),
+  );
+  expect(chapters.map(({ paragraphs }) => paragraphs)).toEqual([
+    ['甲乙*', '注释', '[1] 注一', '续', '[2] 注二'],
+    ['丙', '注释', '[1] 注三'],
+  ]);
+  expect(chapters.map(({ looks }) => looks![0]!.references)).toEqual([
+    [
+      { start: 1, end: 1, note: { chapter: 0, from: 2, to: 4 } },
+      { start: 2, end: 3, note: { chapter: 0, from: 4, to: 5 } },
+    ],
+    [{ start: 0, end: 0, note: { chapter: 1, from: 2, to: 3 } }],
+  ]);
+  expect(chapters[0]!.kinds).toEqual(['p', 'h3', 'note', 'note', 'note']);
+});
+
 it('fails with a reason', () => {
   expect(() => parseDocx(new Map())).toThrow('不是有效的 .docx：缺少 word/document.xml');
   expect(() => read(heading(1, '一') + heading(1, '二'))).toThrow('.docx 中未提取到正文');

@@ -2,7 +2,7 @@
 
 import type { LineBreak, ParagraphLook, TextSpan } from '../../core/book/document.ts';
 import { decodeEntities } from '../../core/text/entities.ts';
-import { attrOf, readTags } from '../markup.ts';
+import { attrOf, readTags, type Tag } from '../markup.ts';
 
 export interface DocxBlock {
   /** Of a heading, 1 to 6; 0 for body text. */
@@ -10,6 +10,15 @@ export interface DocxBlock {
   /** Never empty; manual line breaks are line feeds, and an item of a list begins with a dot. */
   readonly text: string;
   readonly look: ParagraphLook | null;
+  readonly notes: readonly DocxReference[];
+}
+
+/** Refers to a footnote or an endnote. `end` is the same as `start` where Word numbers it by itself. */
+export interface DocxReference {
+  readonly start: number;
+  readonly end: number;
+  /** Of the note, by its kind and its id. */
+  readonly note: string;
 }
 
 /** A paragraph while it is read. */
@@ -22,22 +31,47 @@ interface Draft {
   /** Stands in a further cell of a table's row. */
   readonly joins: boolean;
   readonly spans: TextSpan[];
+  readonly notes: { readonly start: number; end: number; readonly note: string }[];
 }
 
-const newDraft = (joins = false): Draft => ({
+const newDraft = (joins = false, notes: Draft['notes'] = []): Draft => ({
   text: '',
   endsBlank: false,
   list: false,
   joins,
   spans: [],
+  notes,
 });
 
 const LIST_MARK = '· ';
 
 const RAISED: Readonly<Record<string, TextSpan['kind']>> = { superscript: 'sup', subscript: 'sub' };
 
-export function readBlocks(source: string, styles: string): DocxBlock[] {
-  const headingStyles = readHeadingStyles(styles);
+const NOTE_TAGS = ['footnote', 'endnote'] as const;
+
+/** The paragraphs of each footnote and endnote that has any. The lines that part them from the text are no notes. */
+export function readNotes(source: string): ReadonlyMap<string, readonly DocxBlock[]> {
+  const notes = new Map<string, readonly DocxBlock[]>();
+  let note = '';
+  let tags: Tag[] = [];
+  for (const tag of readTags(source)) {
+    const kind = NOTE_TAGS.find((kind) => tag.name === `w:${kind}`);
+    if (!kind) tags.push(tag);
+    else if (tag.closing) {
+      const blocks = note ? readBlocks(tags, new Map()) : [];
+      if (blocks.length > 0) notes.set(note, blocks);
+      note = '';
+    } else {
+      const isText = (attrOf(tag.attributes, 'w:type') ?? 'normal') === 'normal';
+      note = isText ? `${kind} ${attrOf(tag.attributes, 'w:id')}` : '';
+      tags = [];
+    }
+  }
+  return notes;
+}
+
+/** `headingStyles`: the levels of styles by their ids. */
+export function readBlocks(tags: Iterable<Tag>, headingStyles: ReadonlyMap<string, number>): DocxBlock[] {
   const blocks: DocxBlock[] = [];
   let draft = newDraft();
   /** The blocks before the row of the table that is read. */
@@ -46,27 +80,45 @@ export function readBlocks(source: string, styles: string): DocxBlock[] {
     const level = headingLevel(draft, headingStyles);
     const mark = draft.list && level === 0 ? LIST_MARK : '';
     const text = `${mark}${draft.text.trimEnd()}`;
-    if (text !== mark) blocks.push({ level, text, look: lookOf(draft, text, mark.length) });
-    draft = newDraft();
+    const isEmpty = text === mark;
+    if (!isEmpty) {
+      const place = (at: number) => Math.min(mark.length + at, text.length);
+      const notes = draft.notes.map((each) => ({ ...each, start: place(each.start), end: place(each.end) }));
+      blocks.push({ level, text, look: lookOf(draft, text, mark.length), notes });
+    }
+    // A paragraph that only refers to a note leaves that to the next one.
+    draft = newDraft(false, isEmpty ? draft.notes.map(({ note }) => ({ start: 0, end: 0, note })) : []);
   };
   /** Text boxes come twice: the second time for programs that can't show the first. */
   let fallbacks = 0;
   let inText = false;
+  /** The text of this run is the number or the sign of the last note. */
+  let hasOwnMark = false;
   let raised: TextSpan['kind'] | undefined;
-  for (const { name, closing, selfClosing, attributes, text } of readTags(source)) {
+  for (const { name, closing, selfClosing, attributes, text } of tags) {
     if (name === 'mc:fallback' && !selfClosing) fallbacks += closing ? -1 : 1;
     if (fallbacks > 0) continue;
-    if (inText) addText(draft, decodeEntities(text), raised);
+    if (inText) {
+      addText(draft, decodeEntities(text), raised);
+      if (hasOwnMark) draft.notes.at(-1)!.end = draft.text.length;
+    }
     inText = name === 'w:t' && !closing && !selfClosing;
     if (closing) {
       // A text box stands inside a paragraph. What follows its first paragraph is one of its own.
       if (name === 'w:p') endParagraph();
     } else if (name === 'w:tab') addText(draft, '\t');
     else if (name === 'w:br') addText(draft, '\n');
-    else if (name === 'w:r') raised = undefined;
-    else if (name === 'w:vertalign') raised = RAISED[attrOf(attributes, 'w:val') ?? ''];
+    else if (name === 'w:r') {
+      raised = undefined;
+      hasOwnMark = false;
+    } else if (name === 'w:footnotereference' || name === 'w:endnotereference') {
+      const at = draft.text.length;
+      const note = `${name.slice(2, -'reference'.length)} ${attrOf(attributes, 'w:id')}`;
+      draft.notes.push({ start: at, end: at, note });
+      hasOwnMark = /^(?:1|true|on)$/.test(attrOf(attributes, 'w:custommarkfollows') ?? '');
+    } else if (name === 'w:vertalign') raised = RAISED[attrOf(attributes, 'w:val') ?? ''];
     else if (name === 'w:tr') row = blocks.length;
-    else if (name === 'w:tc') draft = newDraft(blocks.length > row);
+    else if (name === 'w:tc') draft = newDraft(blocks.length > row, draft.notes);
     else if (name === 'w:numpr') draft.list = true;
     else if (name === 'w:pstyle') draft.style ??= attrOf(attributes, 'w:val') ?? undefined;
     else if (name === 'w:outlinelvl') draft.outline ??= attrOf(attributes, 'w:val') ?? undefined;
@@ -112,7 +164,7 @@ function headingLevel(
 }
 
 /** By style id. Localised programs number their styles, but keep the English names of the built-in ones. */
-function readHeadingStyles(source: string): ReadonlyMap<string, number> {
+export function readHeadingStyles(source: string): ReadonlyMap<string, number> {
   const levels = new Map<string, number>();
   let id = '';
   for (const { name, closing, attributes } of readTags(source)) {
