@@ -12,6 +12,9 @@ export interface Tag {
   readonly selfClosing: boolean;
   /** What stands between the tag before and this one, undecoded and without what is never shown. */
   readonly text: string;
+  /** Where the tag stands in the source. */
+  readonly from: number;
+  readonly to: number;
 }
 
 /** A "<" that opens neither a whole tag nor something hidden is text. */
@@ -30,7 +33,16 @@ export function* readTags(source: string): Generator<Tag, void, undefined> {
     }
     at = source.indexOf('<', piece ? from : at + 1);
   }
-  yield { name: '', attributes: '', closing: false, selfClosing: true, text: text + source.slice(from) };
+  const [name, attributes, end] = ['', '', source.length];
+  yield {
+    name,
+    attributes,
+    closing: false,
+    selfClosing: true,
+    text: text + source.slice(from),
+    from: end,
+    to: end,
+  };
 }
 
 /** Places of "<" from which no tag ends, and ends of hidden pieces that come no more: none is looked for twice. */
@@ -70,7 +82,8 @@ function pieceAt(source: string, at: number, text: string, endless: Endless): Pi
   const hidden = hiddenUntil && hiddenPiece(source, last, hiddenUntil, endless);
   if (hidden) return hidden;
   const attributes = source.slice(nameEnd, selfClosing ? last - 1 : last);
-  return { end: last + 1, tag: { name, attributes, closing, selfClosing, text } };
+  const end = last + 1;
+  return { end, tag: { name, attributes, closing, selfClosing, text, from: at, to: end } };
 }
 
 function hiddenPiece(source: string, from: number, until: RegExp, endless: Endless): Piece | null {

@@ -6,7 +6,9 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { ReaderView } from '../../src/renderer/book/reader-view.ts';
 import { removeFolder, shareApp, startApp } from '../harness.ts';
+import { makePng } from '../picture/make-png.ts';
 import { closeWindow, type ShellWindow } from '../shell/window.ts';
+import { zip } from '../zip.ts';
 import { epubOf } from './epub.ts';
 import { novel } from './novel.ts';
 import { seenPage } from './seen.ts';
@@ -136,4 +138,49 @@ it('brings into the project what the page itself kept of a book, when the projec
   });
   expect(kept).toEqual([true, ['a']]);
   await page.locator('#content mark[data-id="a"]').waitFor({ state: 'attached' });
+});
+
+it('reads a book of pictures from cover to cover, whatever holds them', async () => {
+  const drawing = (content: string, head = '') =>
+    `<svg xmlns="http://www.w3.org/2000/svg" ${head} viewBox="0 0 300 400">${content}</svg>`;
+  const xlink = 'xmlns:xlink="http://www.w3.org/1999/xlink"';
+  const xhtml = (body: string) => `<html xmlns="http://www.w3.org/1999/xhtml"><body>${body}</body></html>`;
+  const pages: Readonly<Record<string, readonly [type: string, content: string | Buffer]>> = {
+    '封面.png': ['image/png', makePng(300, 400)],
+    'drawn.svg': ['image/svg+xml', drawing('<path d="M0 0H300V400z"/>')],
+    'framed.svg': [
+      'image/svg+xml',
+      drawing('<image xlink:href="i/4%20a.png" width="300" height="400"/>', xlink),
+    ],
+    'shown.xhtml': ['application/xhtml+xml', xhtml('<div><img src="i/4%20a.png" alt=""/></div>')],
+    'within.xhtml': [
+      'application/xhtml+xml',
+      xhtml('<svg viewBox="0 0 3 4"><circle r="2" onload="alert()"/></svg>'),
+    ],
+  };
+  const names = Object.keys(pages);
+  const items = names.map((name, at) => `<item id="p${at}" href="${name}" media-type="${pages[name]![0]}"/>`);
+  const spine = names.map((_, at) => `<itemref idref="p${at}"/>`);
+  writeFileSync(
+    path.join(folder, 'pictures.epub'),
+    zip({
+      'META-INF/container.xml': '<container><rootfile full-path="book.opf"/></container>',
+      'book.opf': `<package><manifest>${items.join('')}</manifest><spine>${spine.join('')}</spine></package>`,
+      'i/4 a.png': makePng(600, 800, 2),
+      ...Object.fromEntries(names.map((name) => [name, pages[name]![1]])),
+    }),
+  );
+  const page = await app.open(path.join(folder, 'pictures.epub'));
+  const shown = () =>
+    page.evaluate(() => {
+      const [picture, ...others] = document.querySelectorAll<HTMLImageElement>('.on .fig-image');
+      const { top, height } = picture!.getBoundingClientRect();
+      const isSeen = top >= 0 && height > 300 && picture!.complete && picture!.naturalWidth > 0;
+      return [__reader.page, isSeen, others.length];
+    });
+  for (const at of names.keys()) {
+    await expect.poll(shown).toEqual([at, true, 0]);
+    await page.keyboard.press('PageDown');
+  }
+  expect(await page.evaluate(() => __reader.nextPage())).toBe(false);
 });

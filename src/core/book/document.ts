@@ -19,7 +19,7 @@ export interface Chapter {
   readonly paragraphs: readonly string[];
   /** As long as `paragraphs`; without it every paragraph is an ordinary one. */
   readonly kinds?: readonly ParagraphKind[];
-  /** As long as `paragraphs`: for a figure the name of its picture in the archive, else null. */
+  /** As long as `paragraphs`: for a figure the name of its picture in the archive, or a `data:` address, else null. */
   readonly assets?: readonly (string | null)[];
   /** As long as `paragraphs`; null for one that is set plainly. */
   readonly looks?: readonly (ParagraphLook | null)[];
@@ -77,7 +77,7 @@ export interface TextSpan {
 
 export interface TextPicture {
   readonly at: number;
-  /** The name of the picture in the archive. */
+  /** The name of the picture in the archive, or a `data:` address. */
   readonly asset: string;
   readonly alt: string;
   /** The book shows it no wider than a character, whatever the file holds. */

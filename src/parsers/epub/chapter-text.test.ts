@@ -53,6 +53,20 @@ it.each<[what: string, body: string, blocks: string[]]>([
     `<img src="Don't.png" alt='say "A&amp;B"'/><img src="Q&#x26;A.png"/>`,
     ['fig say "A&B" Text/Don\'t.png', 'fig Text/Q&A.png'],
   ],
+  [
+    'a drawing in the text, which isn’t read as such, and one that only others use',
+    '<p>a</p><svg viewBox="0 0 2 1"><title>b</title><style>g{}</style><linearGradient/><text>c</text></svg><svg width="0"><g>d</g></svg><p>e</p>',
+    [
+      'p a',
+      `fig b data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" viewBox="0 0 2 1"><title>b</title><style>g{}</style><linearGradient/><text>c</text></svg>')}`,
+      'p e',
+    ],
+  ],
+  [
+    'a picture in the text itself',
+    '<img src="data:image/png;base64,AA/+==" alt="a"/>',
+    ['fig a data:image/png;base64,AA/+=='],
+  ],
   ['a vector picture', '<svg><image xlink:href="/a.svg"/></svg>', ['fig a.svg']],
   [
     'pictures in a text',

@@ -6,13 +6,14 @@
 import type { ParagraphKind, ParagraphLook, TextSpanKind } from '../../core/book/document.ts';
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, readTags, type Tag } from '../markup.ts';
+import { findDrawings } from './drawings.ts';
 import { BLOCK_TAGS, INLINE_TAGS, OpenElements } from './elements.ts';
 import { type Formula, findFormulas } from './formulas.ts';
 import { blockKind, fontSizePx, isBoldStyle, isCentredStyle, raisedBy } from './headings.ts';
 import { readLink, resolvePath } from './links.ts';
 import { NoteRun } from './note-run.ts';
 import { findNotes, type Note, type Notes } from './notes.ts';
-import { pictureOf } from './pictures.ts';
+import { type DocumentPicture, pictureOf } from './pictures.ts';
 import { isNoteMark, isReferenceMark, LABEL_MAX_LENGTH, type PlaceLink } from './references.ts';
 import { Surroundings } from './surroundings.ts';
 import { TextRun } from './text-run.ts';
@@ -93,11 +94,14 @@ export function xhtmlToBlocks(source: string, path = ''): ChapterText {
   const body = bodyOf([...readTags(source)]);
   const scan = new ChapterScan(path, findNotes(body, path));
   const formulas = findFormulas(body);
+  const drawings = findDrawings(body, source);
   for (let at = 0; at < body.length; at += 1) {
     scan.take(body[at]!, at);
     const formula = formulas.get(at);
+    const drawing = drawings.get(at);
     if (formula) scan.takeFormula(formula);
-    at = formula?.to ?? at;
+    if (drawing) scan.takePicture(drawing.picture);
+    at = formula?.to ?? drawing?.to ?? at;
   }
   return scan.end();
 }
@@ -159,7 +163,7 @@ class ChapterScan {
     const { name, closing } = tag;
     this.#append(decodeEntities(tag.text));
     if (at >= this.#boundary) this.#crossBoundary(at);
-    if ((name === 'img' || name === 'image') && !closing) this.#picture(tag);
+    if ((name === 'img' || name === 'image') && !closing) this.takePicture(pictureOf(tag, this.#path));
     else if (name === 'br') this.#endLine();
     else if (name === 'hr') this.#rule();
     else if (name === '') return;
@@ -219,8 +223,8 @@ class ChapterScan {
     this.#nextNote += 1;
   }
 
-  #picture(tag: Tag): void {
-    const picture = pictureOf(tag, this.#path);
+  /** Null for one that doesn't show. */
+  takePicture(picture: DocumentPicture | null): void {
     const anchor = this.#inlines.get('a')?.at(-1);
     // The number of the note takes its place.
     if (!picture || (anchor && this.#numberFor(anchor) !== undefined)) return;

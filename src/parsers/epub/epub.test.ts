@@ -256,6 +256,18 @@ it.each<[message: string, files: Record<string, string>]>([
   ['EPUB 损坏：找不到 a%20b.opf', { 'META-INF/container.xml': '<rootfile full-path="a%20b.opf"/>' }],
   ['EPUB 无有效阅读顺序（spine 为空）', Object.fromEntries(entries({}))],
   [
+    '有版权保护',
+    Object.fromEntries(
+      entries(
+        { 'a b.xhtml': '\u0001\ufffd' },
+        {
+          'META-INF/encryption.xml':
+            '<enc:CipherReference URI="a.otf"/><enc:CipherReference URI="OEBPS/Text/a%20b.xhtml"/>',
+        },
+      ),
+    ),
+  ],
+  [
     'EPUB 中未提取到正文',
     Object.fromEntries(entries({ 'a.xhtml': '<body><aside class="footnote">a</aside></body>' })),
   ],

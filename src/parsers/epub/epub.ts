@@ -8,13 +8,14 @@ import { idleWordsRemover } from './captions.ts';
 import { type Block, type ChapterText, xhtmlToBlocks } from './chapter-text.ts';
 import { type Content, contentOf, listsOf } from './content.ts';
 import { readContents } from './contents.ts';
-import { type Entries, readPackage, type SpineItem } from './package.ts';
+import { type Entries, readEncrypted, readPackage, type SpineItem } from './package.ts';
 import { findReferences, type LinkedText } from './references.ts';
 import { type ContentsTarget, mapTocEntries } from './rows.ts';
 import { beginsWithHeading, isHeading, withoutRepeatedTitle } from './titles.ts';
 
 const NOTES_TITLE = '注释';
 const COVER_TITLE = '封面';
+const PROTECTED = '这本书有版权保护，只能用购买它的软件阅读';
 
 interface Draft extends ContentsTarget {
   readonly content: Content;
@@ -23,6 +24,8 @@ interface Draft extends ContentsTarget {
 /** Fails with a sentence for the person. */
 export function parseEpub(files: Entries, fallbackTitle = '未命名'): DocumentModel {
   const book = readPackage(files);
+  const encrypted = readEncrypted(files);
+  if (book.spine.some(({ path }) => encrypted.has(path))) throw new Error(PROTECTED);
   const entries = readContents(files, book);
   const labels = new Map<string | null, string>();
   for (const { path, label } of entries) if (!labels.has(path)) labels.set(path, label);

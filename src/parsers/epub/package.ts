@@ -64,6 +64,12 @@ export function readPackage(files: Entries): EpubPackage {
   return { title: readTitle(tags), manifest, spine, guides: readGuides(tags, path, manifest), ncxId };
 }
 
+/** The entry names of what can't be read without a key. Often these are fonts alone. */
+export function readEncrypted(files: Entries): ReadonlySet<string> {
+  const tags = openingTags([...readTags(files.get('META-INF/encryption.xml') ?? '')], 'cipherreference');
+  return new Set(tags.map(({ attributes }) => readLink(attrOf(attributes, 'uri') ?? '').path ?? ''));
+}
+
 function isPicture({ mediaType, path }: ManifestItem): boolean {
   return /^image\//i.test(mediaType) || (mediaType === '' && isPictureName(path));
 }

@@ -5,7 +5,7 @@ import { attrOf, collapseSpace, type Tag } from '../markup.ts';
 import { readLink, resolvePath } from './links.ts';
 
 export interface DocumentPicture {
-  /** Its entry name. */
+  /** Its entry name, or the address that holds the picture itself. */
   readonly asset: string;
   /** Empty when its text says nothing about it. */
   readonly alt: string;
@@ -26,17 +26,21 @@ const ICON_MAX_WIDTH = 40;
 export function pictureOf({ attributes }: Tag, document: string): DocumentPicture | null {
   const reference =
     attrOf(attributes, 'src') || attrOf(attributes, 'xlink:href') || attrOf(attributes, 'href') || '';
-  const { path } = readLink(reference);
-  if (!path || !PICTURE.test(path)) return null;
+  const isWithin = /^\s*data:image\//i.test(reference);
+  const path = isWithin ? decodeEntities(reference).trim() : readLink(reference).path;
+  if (!path || !(isWithin || PICTURE.test(path))) return null;
   const alt = collapseSpace(decodeEntities(attrOf(attributes, 'alt') ?? ''));
-  const width = pixelsOf(attrOf(attributes, 'width'));
   return {
-    asset: resolvePath(document, path),
+    asset: isWithin ? path : resolvePath(document, path),
     alt: GENERIC_ALT.test(alt) || PICTURE.test(alt) || alt === nameOf(path) ? '' : alt,
-    isSmall:
-      width >= 1 && width <= ICON_MAX_WIDTH && pixelsOf(attrOf(attributes, 'height')) <= 2 * ICON_MAX_WIDTH,
+    isSmall: isSmallPicture(attributes),
     isNoteIcon: NOTE_ICON.test(attributes),
   };
+}
+
+export function isSmallPicture(attributes: string): boolean {
+  const [width, height] = ['width', 'height'].map((name) => pixelsOf(attrOf(attributes, name)));
+  return width! >= 1 && width! <= ICON_MAX_WIDTH && height! <= 2 * ICON_MAX_WIDTH;
 }
 
 /** 0 for a share of the page, too. */

@@ -4,10 +4,15 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
+import { textToBytes } from '../bridge/byte-text.ts';
 import { element } from '../dom/element.ts';
+import { DRAWING_TYPE, readDrawing } from './drawing.ts';
 
 /** Addresses kept; each holds a whole picture in memory. */
 const ASSET_URL_LIMIT = 64;
+
+/** A drawing without a size takes what room there is. */
+const ANY_SIZE = 10;
 
 interface Picture {
   readonly url: string;
@@ -36,17 +41,26 @@ export function createFigures(
   let sizes = new Map<string, Picture>();
 
   async function fetchPicture(from: string, asset: string): Promise<Picture | null> {
-    const reply = await koviReader.asset(from, asset).catch(() => null);
-    if (!reply || reply.error !== undefined) return null;
-    const blob = new Blob([reply.bytes as BlobPart], { type: reply.type || 'image/jpeg' });
-    const probe = element('img', { src: URL.createObjectURL(blob) });
+    const blob = await fetchBlob(from, asset);
+    if (!blob) return null;
+    const drawing = blob.type.startsWith(DRAWING_TYPE) ? readDrawing(await blob.text(), asset) : null;
+    const framed = drawing?.framed ? await fetchBlob(from, drawing.framed) : null;
+    const probe = element('img', { src: URL.createObjectURL(framed ?? blob) });
     try {
       await probe.decode();
     } catch {
       URL.revokeObjectURL(probe.src);
       return null;
     }
-    return { url: probe.src, width: probe.naturalWidth, height: probe.naturalHeight };
+    const scale = drawing?.isSizeless && !framed ? ANY_SIZE : 1;
+    return { url: probe.src, width: scale * probe.naturalWidth, height: scale * probe.naturalHeight };
+  }
+
+  async function fetchBlob(from: string, asset: string): Promise<Blob | null> {
+    if (asset.startsWith('data:')) return blobWithin(asset);
+    const reply = await koviReader.asset(from, asset).catch(() => null);
+    if (!reply || reply.error !== undefined) return null;
+    return new Blob([reply.bytes as BlobPart], { type: reply.type || 'image/jpeg' });
   }
 
   function pictureOf(asset: string): Promise<Picture | null> {
@@ -100,6 +114,19 @@ export function createFigures(
     load: (image) => void load(image),
     addressOf: async ({ dataset }) => (await pictureOf(dataset.asset!))?.url ?? null,
   };
+}
+
+/** Of an address that holds the picture itself. Null for one that is damaged. */
+function blobWithin(address: string): Blob | null {
+  const comma = address.indexOf(',');
+  const [type, ...how] = address.slice('data:'.length, comma).split(';');
+  const data = address.slice(comma + 1);
+  try {
+    const text = decodeURIComponent(data);
+    return new Blob([how.includes('base64') ? textToBytes(text) : text], { type });
+  } catch {
+    return null;
+  }
 }
 
 /** A drawing may have no size of its own; the style sheet has one for it. */

@@ -469,13 +469,15 @@ export class ReaderView implements NotesReader {
     const { flow, paper } = this.paging;
     const { doc } = this;
     let index = flow.chapter;
-    while (index > 0 && doc && !hasHeading(doc.chapters[index]!, index)) index--;
+    while (index >= 0 && doc && !hasHeading(doc.chapters[index]!, index)) index--;
+    // A book of pictures has no headings.
+    const chapter = doc?.chapters[index < 0 ? flow.chapter : index];
     return {
       mode: paper.isPaged ? 'paged' : 'scroll',
       page: flow.page + 1,
       pages: flow.pages,
       columns: paper.layout.columns,
-      chapterTitle: doc?.chapters[index]?.title ?? '',
+      chapterTitle: chapter?.title ?? '',
       pagingLevel: pagingLevelOf(paper.isPaged ? this.chapters.longest * paper.step : 0),
     };
   }

@@ -1,0 +1,31 @@
+/** What a drawing among a book's pictures says of itself, before it is shown as a picture. */
+
+export const DRAWING_TYPE = 'image/svg+xml';
+
+const XLINK = 'http://www.w3.org/1999/xlink';
+
+export interface Drawing {
+  /** It says only how it is shaped. */
+  readonly isSizeless: boolean;
+  /** The name of the picture that it shows and nothing else. As a picture itself it can't fetch that. */
+  readonly framed: string | null;
+}
+
+/** `name` is its own in the archive. */
+export function readDrawing(source: string, name: string): Drawing {
+  const { documentElement } = new DOMParser().parseFromString(source, DRAWING_TYPE);
+  const width = documentElement.getAttribute('width');
+  const pictures = documentElement.querySelectorAll('image');
+  const [picture] = pictures;
+  const isFrame = pictures.length === 1 && documentElement.querySelector('text, path, use') === null;
+  const href = picture?.getAttribute('href') ?? picture?.getAttributeNS(XLINK, 'href');
+  return {
+    isSizeless: width === null || width.endsWith('%'),
+    framed: isFrame && href && !/^\w+:/.test(href) ? nameBeside(name, href) : null,
+  };
+}
+
+function nameBeside(name: string, href: string): string {
+  const place = new URL(name.split('/').map(encodeURIComponent).join('/'), 'file:///');
+  return decodeURIComponent(new URL(href, place).pathname.slice(1));
+}
