@@ -4,6 +4,7 @@
  */
 
 import type { OpenSuccess } from '../../bridge/families/files.ts';
+import { errorAt, notesAt } from '../../core/json/view.ts';
 import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
@@ -68,7 +69,17 @@ function testHooks(page: HooksPage) {
   const { exportFog, importFog, resetFog, revealAt, onFogRadiusChange } = textFog;
   // Outside, modes and fog are known as parts of the text view.
   const itsParts = {
-    ...modes,
+    json: modes.json,
+    markdown: modes.markdown,
+    setViewMode: (mode: string) => modes.setViewMode(mode),
+    detectJson: (sample?: Parameters<typeof modes.detectJson>[0]) => modes.detectJson(sample),
+    runJsonLint: (how?: Parameters<typeof modes.runJsonLint>[0]) => modes.runJsonLint(how),
+    jsonErrorAt: (line: number) => errorAt(modes.json, line),
+    jsonNotesAt: (line: number) => notesAt(modes.json, line),
+    jsonViewLineOf: (line: number) => modes.jsonViewLineOf(line),
+    toggleJsonFold: (row: number) => modes.toggleJsonFold(row),
+    expandAllJsonFolds: () => modes.expandAllJsonFolds(),
+    collapseJsonToTopLevel: () => modes.collapseJsonToTopLevel(),
     ...{ exportFog, importFog, resetFog, revealAt, onFogRadiusChange },
     get fogUnlockedChars() {
       return textFog.fogUnlockedChars;

@@ -49,7 +49,7 @@ export interface ViewModeResult extends JsonFacts {
 
 export type JsonLintResult = ShapedLint & { readonly cancelled?: undefined };
 
-interface Sample {
+export interface Sample {
   readonly sampleLines?: readonly string[];
   readonly name?: string;
 }
