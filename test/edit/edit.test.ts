@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { encode } from '../../src/bigfile/decoder.ts';
 import { shareApp } from '../harness.ts';
-import { comesTo, type ShellWindow, settled } from '../shell/window.ts';
+import { closeWindow, comesTo, openIn, type ShellWindow, settled } from '../shell/window.ts';
 import { edit, editMode, goTo, numbered, save, saying, showsLine, temporaryFiles } from './window.ts';
 
 const app = shareApp();
@@ -16,6 +16,13 @@ const topOfField = (page: Page) =>
     const row = Math.round(field.scrollTop / Number.parseFloat(getComputedStyle(field).lineHeight));
     return field.value.split('\n')[row];
   });
+
+async function giveUpTyping(page: Page): Promise<void> {
+  await page.keyboard.type('new\n'.repeat(400));
+  await page.keyboard.press('Escape');
+  await page.locator('#unsaved-discard').click();
+  await page.locator('#edit-view').waitFor({ state: 'hidden' });
+}
 
 describe('a text that is edited', () => {
   it('stays on the screen as it was, and on the disk but for the edits', async () => {
@@ -148,6 +155,20 @@ describe('a text that is edited', () => {
     await page.keyboard.press('Escape');
     await page.locator('#edit-view').waitFor({ state: 'hidden' });
     expect((await row.boundingBox())!.y).toBeCloseTo(before!.y, 0);
+  });
+
+  it.each<[way: string, leave: (page: Page) => Promise<unknown>]>([
+    ['for another file', (page) => openIn(page, write('another text'))],
+    ['with the window', (page) => Promise.all([page.waitForEvent('close'), closeWindow(page)])],
+    ['and gives up what was typed above', giveUpTyping],
+  ])('is read on at the caret by who leaves it %s', async (_, leave) => {
+    const file = write(numbered(3000).join('\n'));
+    const page = await app.open(file);
+    await edit(page, 2400);
+    await leave(page);
+    const again = page.isClosed() ? await app.open(file) : page;
+    await openIn(again, file);
+    await showsLine(again, 'line 2400');
   });
 
   it('shows carriage returns inside a line, and leaves them alone', async () => {

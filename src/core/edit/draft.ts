@@ -71,6 +71,19 @@ function withWitness(op: LineOp, { start, lines }: Draft): LineOp {
   return line === undefined ? op : { ...op, was: lineHash(line) };
 }
 
+/** Where a line of the field stands in the file on the disk; for one that is new, the line above it. */
+export function fileLineOf(draft: Draft, text: string, line: number): number {
+  const edits = hasEdits(draft, text) ? editsOf(draft, text) : null;
+  if (!edits?.ok) return draft.start + line;
+  let [low, high] = [draft.start, endOf(draft)];
+  while (low < high) {
+    const middle = (low + high + 1) >>> 1;
+    if (edits.plan.newIndexOf(middle) <= draft.newStart + line) low = middle;
+    else high = middle - 1;
+  }
+  return low;
+}
+
 /** Another part of the same file, with the edits that were made in it before. */
 export function movedTo(
   { baseLineCount }: Draft,

@@ -8,6 +8,7 @@ import {
   draftOf,
   type Edits,
   editsOf,
+  fileLineOf,
   hasEdits,
   linesIn,
   movedTo,
@@ -38,6 +39,8 @@ export interface EditField {
   /** In the text of the field. */
   caret(): Caret;
   setCaret(caret: Caret): void;
+  /** The caret's line as the file has it now, without the edits. */
+  fileLine(): number;
   /** How far below the upper edge the caret's line stands, in px; undefined when it isn't in sight. */
   topOfCaret(): number | undefined;
   /** Also what was typed before more of the file came in. */
@@ -233,6 +236,7 @@ export function createField(
     },
     caret,
     setCaret,
+    fileLine: () => fileLineOf(draft!, input.value, caret().line),
     topOfCaret,
     undo: () => step(history.undo),
     redo: () => step(history.redo),

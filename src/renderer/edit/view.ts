@@ -22,18 +22,24 @@ export interface EditView {
   readonly exit: HTMLButtonElement;
   readonly cancel: HTMLButtonElement;
   readonly isShown: boolean;
+  /** Also ends the waiting for the text. */
   show(isShown: boolean): void;
   setName(name: string): void;
-  /** Instead of the text, until that is shown. */
-  showLoading(): void;
+  /** Says so when the text takes its time. */
+  awaitText(): void;
   /** A sentence in the place of the state, until that changes. */
   say(sentence: string): void;
-  readonly savingLabel: string;
-  /** What is being done; empty for nothing. Goes by itself after `ms`, when that is given. */
-  setSavingLabel(text: string, ms?: number): void;
+  /** What is being done. An empty text takes back the owner's own. */
+  tellWork(owner: object, text: string): void;
+  /** For some seconds in that place. */
+  notify(sentence: string): void;
   /** Null while nothing is edited. */
   setStatus(status: EditStatus | null): void;
 }
+
+const NOTICE_MS = 3000;
+/** What takes less is not worth a word. */
+export const SILENT_MS = 300;
 
 export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
   const field = { spellcheck: false, autocomplete: 'off', autocapitalize: 'off', wrap: 'soft' } as const;
@@ -73,13 +79,17 @@ export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
   stage.append(sheet);
   bar.after(line);
 
-  let labelTimer: ReturnType<typeof setTimeout> | undefined;
-  const setSavingLabel: EditView['setSavingLabel'] = (text, ms) => {
-    clearTimeout(labelTimer);
+  let worker: object | null = null;
+  let passing: ReturnType<typeof setTimeout> | undefined;
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+
+  function tellWork(owner: object, text: string): void {
+    if (text === '' && owner !== worker) return;
+    clearTimeout(passing);
+    worker = owner;
     saving.textContent = text;
     saving.hidden = text === '';
-    if (ms !== undefined) labelTimer = setTimeout(setSavingLabel, ms, '');
-  };
+  }
 
   return {
     input,
@@ -91,22 +101,28 @@ export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
       return !sheet.hidden;
     },
     show(isShown) {
+      clearTimeout(waiting);
+      if (worker) tellWork(worker, '');
       sheet.hidden = !isShown;
       loading.hidden = true;
     },
     setName(text) {
       name.textContent = text;
     },
-    showLoading() {
-      sheet.hidden = loading.hidden = false;
+    awaitText() {
+      waiting = setTimeout(() => {
+        sheet.hidden = loading.hidden = false;
+      }, SILENT_MS);
     },
     say(sentence) {
       state.textContent = sentence;
     },
-    get savingLabel() {
-      return saving.textContent;
+    tellWork,
+    notify(sentence) {
+      const notice = {};
+      tellWork(notice, sentence);
+      passing = setTimeout(tellWork, NOTICE_MS, notice, '');
     },
-    setSavingLabel,
     setStatus(status) {
       cursor.textContent = status?.cursor ?? '';
       selection.textContent = status?.selection ?? '';

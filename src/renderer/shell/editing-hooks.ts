@@ -5,7 +5,7 @@ import type { TextView } from '../text-view/text-view.ts';
 import type { Editing } from './editing.ts';
 
 export function editHooks(editing: Editing, textView: TextView) {
-  const session = () => editing.mode?.session ?? null;
+  const run = () => editing.mode?.run ?? null;
   const field = () => editing.mode?.field ?? null;
   const input = () => document.querySelector<HTMLTextAreaElement>('#edit-input');
   const isDirty = () => {
@@ -14,7 +14,7 @@ export function editHooks(editing: Editing, textView: TextView) {
   };
 
   function state() {
-    const now = session();
+    const now = run();
     const draft = field()?.draft;
     const { stamp = null, encoding = '', endsWithNewline = true, totalLines = 0 } = now?.facts ?? {};
     return {
@@ -68,7 +68,7 @@ export function editHooks(editing: Editing, textView: TextView) {
       return true;
     },
     ops() {
-      const edits = session() ? field()!.edits() : null;
+      const edits = run() ? field()!.edits() : null;
       return edits?.ok ? edits.plan.ops : [];
     },
     setCaret(line: number, column = 0) {

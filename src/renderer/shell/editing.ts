@@ -26,7 +26,7 @@ export function wireEditing(page: EditPage): Editing {
   }
 
   async function enterEditMode(line?: number): Promise<boolean> {
-    if (!mode?.session) {
+    if (!mode?.run) {
       const reason = editBlockReason();
       if (reason !== null) {
         // What kind of file it is says more than that it is no text.
@@ -35,13 +35,13 @@ export function wireEditing(page: EditPage): Editing {
         return false;
       }
     }
-    const { createEditMode } = await import('../edit/edit-mode.ts');
-    mode ??= createEditMode(page);
+    const { EditMode } = await import('../edit/edit-mode.ts');
+    mode ??= new EditMode(page);
     return mode.enterEditMode(line);
   }
 
   page.commands.add({
-    'file.edit': () => void (mode?.session ? mode.exitEditMode() : enterEditMode()),
+    'file.edit': () => void (mode?.run ? mode.exitEditMode() : enterEditMode()),
   });
 
   return {

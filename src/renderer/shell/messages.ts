@@ -87,7 +87,11 @@ export class PageMessages implements Messages {
   readonly say = (owner: object, text: string, { at = this.#seen, ...how }: SayHow = {}): void => {
     if (this.#offer?.owner === owner) this.#offer = null;
     for (const each of ['line', 'band'] as const) if (this.#said[each]?.owner === owner) this.#end(each);
-    if (text === '' || !at) return;
+    if (text === '') return;
+    if (!at) {
+      this.#state.over?.say?.(text);
+      return;
+    }
     clearTimeout(this.#timers[at]);
     const said: Said = { owner, text, ...how };
     this.#said[at] = said;
@@ -120,10 +124,11 @@ export class PageMessages implements Messages {
     return this.#state.over?.paths !== undefined;
   }
 
-  /** A text that is edited has another line under it, and while files are compared the band tells of that alone. */
+  /** Undefined while what lies over the file has the word. */
   get #seen(): At | undefined {
     const { file, over } = this.#state;
-    if (file?.kind === 'text' && over?.kind !== 'edit') return 'line';
+    if (over?.say) return undefined;
+    if (file?.kind === 'text') return 'line';
     return this.#isComparing ? undefined : 'band';
   }
 

@@ -165,6 +165,8 @@ export interface Over {
   readonly keys: readonly KeyRow[];
   /** Whether a command may run meanwhile; if not, it tells the person why. Without it all may. */
   allows?(action: string): boolean;
+  /** Tells a sentence where the person looks now, for what has a line of its own. */
+  say?(sentence: string): void;
   /** What it shows, where that isn't the file under it. */
   readonly paths?: readonly string[];
   /** A file that it shows has changed. Answers what that means here, for the bar that tells of it. */

@@ -1,0 +1,149 @@
+/**
+ * Saves what is edited, while the person goes on typing. Whatever goes wrong, the edits stay, and the person hears what
+ * happened.
+ */
+
+import type { SaveStage } from '../../bridge/families/edit.ts';
+import type { EditPlan } from '../../core/edit/operations.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
+import { messageOf } from '../../core/project/json.ts';
+import type { PageBase } from '../shell/base.ts';
+import type { EditField } from './field.ts';
+import { type EditRun, failure, type SaveFault, type SaveOutcome } from './run.ts';
+import type { EditView } from './view.ts';
+
+export interface SavingContext {
+  readonly page: Pick<PageBase, 'koviReader' | 'dialogs'>;
+  readonly view: EditView;
+  readonly field: EditField;
+  /** What the view says of the run has changed. */
+  changed(): void;
+  /** Reads the lines around another one, which is then in the field. */
+  moveToLine(line: number): Promise<boolean>;
+  /** Reads the file from the disk and gives up what is edited. */
+  openAnew(run: EditRun, message?: string): Promise<void>;
+}
+
+const STAGE_LABEL: Readonly<Record<SaveStage, string>> = {
+  writing: '正在写入副本…',
+  replacing: '正在替换原文件…',
+  rebuilding: '正在重建索引…',
+  shifting: '正在平移阅读位置…',
+};
+
+export class Saving {
+  readonly #ctx: SavingContext;
+  #run: EditRun | null = null;
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(ctx: SavingContext) {
+    this.#ctx = ctx;
+    ctx.page.koviReader.on('book:save-progress', ({ path, stage, ratio }) => {
+      if (!this.#run?.isSaving || !isSameFilePath(path, this.#run.file.path)) return;
+      const share = ratio === undefined ? '' : ` ${Math.round(Math.min(1, ratio) * 100)}%`;
+      this.#tell(`${STAGE_LABEL[stage]}${share}`);
+    });
+  }
+
+  /** Done when the save made last is. */
+  get settled(): Promise<unknown> {
+    return this.#last;
+  }
+
+  async save(run: EditRun): Promise<SaveOutcome> {
+    const { field } = this.#ctx;
+    const edits = field.edits();
+    if (!edits.ok) return this.#failed(run, failure('ops-conflict', edits.error));
+    const { plan, text } = edits;
+    if (plan.empty) {
+      field.saved(plan, plan.baseLineCount, text);
+      return { ok: true, noop: true };
+    }
+    const saving = this.#write(run, plan, text);
+    this.#last = saving;
+    return saving;
+  }
+
+  /** The original stays as it is, unless it has been replaced already. */
+  cancel(run: EditRun): void {
+    if (run.isSaving) void this.#ctx.page.koviReader.cancelSave(run.file.path).catch(() => {});
+  }
+
+  cancelByHand(run: EditRun): void {
+    if (run.isSaving) this.#tell('正在取消…');
+    this.cancel(run);
+  }
+
+  #tell(work: string): void {
+    this.#ctx.view.tellWork(this, work);
+  }
+
+  async #write(run: EditRun, plan: EditPlan, text: string): Promise<SaveOutcome> {
+    const { page, view, field, changed } = this.#ctx;
+    const { stamp, encoding } = run.facts!;
+    this.#run = run;
+    run.phase = 'saving';
+    run.lastError = null;
+    this.#tell('正在保存…');
+    changed();
+    const result = await page.koviReader
+      .saveInPlace(run.file.path, plan.ops, stamp, plan.baseLineCount, encoding)
+      .catch((error) => failure('internal', messageOf(error)));
+    if (!run.isSaving) return result;
+    run.phase = 'editing';
+    this.#tell('');
+    if (!result.ok) {
+      if ('line' in result && result.line !== undefined) await this.#showLine(plan, result.line);
+      return this.#failed(run, result);
+    }
+    if (!result.saved) return result;
+
+    run.savedOnce = true;
+    run.isStale = false;
+    run.facts = { ...run.facts!, stamp: result.stamp, totalLines: result.lineCount };
+    field.saved(plan, result.lineCount, text);
+    void this.#readFacts(run);
+    if (result.dataShift === 'failed') view.notify('已保存（阅读位置未能平移）');
+    changed();
+    return result;
+  }
+
+  /** The one that can't be saved, as the file numbers it. */
+  async #showLine(plan: EditPlan, line: number): Promise<void> {
+    const { field, moveToLine } = this.#ctx;
+    const { start, newStart, lines } = field.draft!;
+    if (line < start || line > start + lines.length) await moveToLine(line);
+    else field.setCaret({ line: plan.newIndexOf(line) - newStart, column: 0 });
+  }
+
+  /** How the file ends may have changed. */
+  async #readFacts(run: EditRun): Promise<void> {
+    const answer = await run.read((lines) => lines.after(run.facts!.totalLines));
+    if (answer.ok && run.phase === 'editing') run.facts = answer;
+    this.#ctx.changed();
+  }
+
+  /** Nobody waits for the person to hear it. */
+  #failed(run: EditRun, fault: SaveFault): SaveFault {
+    const { page, view, changed, openAnew } = this.#ctx;
+    run.lastError = fault;
+    if (fault.code === 'canceled') {
+      view.notify('已取消保存');
+    } else if (fault.saved) {
+      // Written, but the window can't go on from here.
+      void openAnew(run, fault.error);
+    } else if (fault.code === 'stamp-mismatch' || fault.code === 'base-mismatch') {
+      run.isStale = true;
+      void this.#offerReload(run, fault.error);
+    } else {
+      void page.dialogs.showAlert(`保存失败：${fault.error || '未知错误'}`);
+    }
+    changed();
+    return fault;
+  }
+
+  async #offerReload(run: EditRun, reason: string): Promise<void> {
+    const question = '确定：从磁盘重新加载并丢弃本地改动？\n（取消 = 保留当前编辑内容，可先复制出去）';
+    if (await this.#ctx.page.dialogs.showConfirm(`${reason}\n\n${question}`)) await this.#ctx.openAnew(run);
+  }
+}
