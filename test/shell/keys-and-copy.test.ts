@@ -68,6 +68,8 @@ it('Space presses the button that has the keyboard, and turns the page after a c
   expect(await settled(page)).toMatch(/^1 /);
   await page.keyboard.press('Space');
   expect(await settled(page)).not.toMatch(/^1 /);
+  await page.keyboard.press('Shift+Space');
+  expect(await settled(page)).toMatch(/^1 /);
 
   // A button has no use for the keys that move.
   await page.locator('#opt-btn').focus();

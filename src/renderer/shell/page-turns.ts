@@ -1,6 +1,6 @@
 /** How a person turns pages, the same for every file that has them: a key, or one notch of the wheel. */
 
-import { type KeyRow, key } from './keys/press.ts';
+import { type KeyRow, key, type Press, withShift } from './keys/press.ts';
 
 export interface PageTurns {
   next(): void;
@@ -25,9 +25,11 @@ export function pageKeys(turns: PageTurns): readonly KeyRow[] {
     ({ repeat }: KeyboardEvent) => {
       if (!repeat || turns.isSettled) turn();
     };
+  const back = unlessBehind(() => (turns.back ?? turns.prev)());
   return [
+    { meant: withShift(key(' ')), act: back },
     { meant: key(' ', 'PageDown', 'ArrowRight', 'ArrowDown'), act: unlessBehind(() => turns.next()) },
-    { meant: key('ArrowUp'), act: unlessBehind(() => (turns.back ?? turns.prev)()) },
+    { meant: key('ArrowUp'), act: back },
     { meant: key('PageUp', 'ArrowLeft'), act: unlessBehind(() => turns.prev()) },
     { meant: key('Home'), act: () => turns.first() },
     { meant: key('End'), act: () => turns.last() },
@@ -48,6 +50,9 @@ const DIRECTIONS: Readonly<Record<string, Direction>> = {
   ' ': { across: 0, down: 1 },
 };
 
+const directionOf = ({ key, shiftKey }: Press): Direction | undefined =>
+  key === ' ' && shiftKey ? DIRECTIONS.ArrowUp : DIRECTIONS[key];
+
 /**
  * What is larger than the view is read to its end by the same keys that turn pages: this row stands before theirs.
  * `hidden` tells how many px there are still to come in a direction.
@@ -55,10 +60,10 @@ const DIRECTIONS: Readonly<Record<string, Direction>> = {
 export function moveKey(host: HTMLElement, hidden: (towards: Direction) => number): KeyRow {
   const isHidden = (towards: Direction | undefined) => towards !== undefined && hidden(towards) > 1;
   return {
-    meant: (press) => isHidden(DIRECTIONS[press.key]),
-    act({ key }) {
-      const towards = DIRECTIONS[key]!;
-      const step = Math.min(hidden(towards), key === ' ' ? SPACE_SHARE * host.clientHeight : ARROW_PX);
+    meant: (press) => isHidden(directionOf(press)),
+    act(press) {
+      const towards = directionOf(press)!;
+      const step = Math.min(hidden(towards), press.key === ' ' ? SPACE_SHARE * host.clientHeight : ARROW_PX);
       host.scrollBy(towards.across * step, towards.down * step);
     },
   };

@@ -83,6 +83,7 @@ export function createTextKeys(
     { meant: withShift(key(' ')), possible: isPaged, act: () => void textView.prevPage() },
     { meant: key(' ', 'PageDown'), possible: isPaged, act: () => void textView.nextPage() },
     { meant: key('PageUp'), possible: isPaged, act: () => void textView.prevPage() },
+    { meant: withShift(key(' ')), act: scroll(-SCREEN_STEP, 0) },
     { meant: key(' ', 'PageDown'), act: scroll(SCREEN_STEP, 0) },
     { meant: key('PageUp'), act: scroll(-SCREEN_STEP, 0) },
     { meant: key('ArrowDown'), act: scroll(0, LINE_STEP) },
