@@ -195,7 +195,8 @@ it('opens from the command line of any folder, and goes with its window', async 
   await eventually(() => page.locator('#diff-summary').textContent()).toBe('+0 -0 ~1（1 格）');
   expect(await compare.inputValue()).toBe('exact');
   write('new.csv', ['id,n', '1,2', '2,3']);
-  await page.click('#diff-reload');
+  await page.click('.menu[data-menu="file"] .menu-trigger');
+  await page.click('[data-action="file.refresh"]');
   await eventually(() => page.locator('#diff-summary').textContent()).toBe('两侧内容相同');
   expect(await compare.inputValue()).toBe('exact');
   const closed = page.waitForEvent('close');

@@ -34,7 +34,7 @@ const NO_FILE = '请先打开一个文件';
 /** Failing, these leave an item greyed with a reason: people should know what the program can do. */
 const ENABLE_CONDITIONS = {
   file: ({ hasFile }) => gate(hasFile, NO_FILE),
-  find: ({ hasFile, isComparing }) => gate(hasFile || isComparing, NO_FILE),
+  shown: ({ hasFile, isComparing }) => gate(hasFile || isComparing, NO_FILE),
   project: ({ hasProject }) => gate(hasProject, '请先打开一个文件夹作为项目'),
   narrate: (context) => withFile(context, gate(context.canNarrate !== false, '当前文件类型不支持朗读')),
   fog({ viewMode }) {
@@ -136,7 +136,7 @@ const MENUS: readonly MenuDeclaration[] = [
       { action: 'file.open-folder', label: '打开文件夹为项目…' },
       { action: 'file.diff', label: '与另一个文件对比…', shortcut: 'Ctrl+D', when: 'file' },
       { sep: true },
-      { action: 'file.refresh', label: '从磁盘重新读取', shortcut: 'Ctrl+R', when: 'file' },
+      { action: 'file.refresh', label: '从磁盘重新读取', shortcut: 'Ctrl+R', when: 'shown' },
       { action: 'file.edit', label: '编辑模式', shortcut: 'Ctrl+E', when: 'canEdit', activeWhen: 'editing' },
       { sep: true },
       { action: 'file.close-file', label: '关闭当前文件（保留项目）', when: 'file' },
@@ -160,7 +160,7 @@ const MENUS: readonly MenuDeclaration[] = [
       { action: 'read.toc', label: '目录', shortcut: 'Ctrl+Shift+T', show: 'toc' },
       { sep: true },
       { action: 'read.toggle-fog', label: '迷雾', when: 'fog', show: 'fog' },
-      { action: 'read.find', label: '在文件中查找', shortcut: 'Ctrl+F', when: 'find', show: 'searchable' },
+      { action: 'read.find', label: '在文件中查找', shortcut: 'Ctrl+F', when: 'shown', show: 'searchable' },
     ],
   },
   {
