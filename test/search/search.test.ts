@@ -69,6 +69,17 @@ it('finds every match of a log, shows the last one, and takes all their lines ou
   const extract = await app.nextPage();
   await textOf('#ex-count', extract).toBe('显示 50,000 / 共 60,000 行');
   expect(await extract.locator('#ex-rows .line').first().textContent()).toBe('2ERROR 1 ERROR');
+  // The text size is one for all windows.
+  const heightOfLine = () =>
+    extract
+      .locator('#ex-rows .line')
+      .first()
+      .evaluate((row) => row.clientHeight);
+  const setSize = (size: string) => page.evaluate((size) => window.koviReader.prefs.set({ size }), size);
+  const before = await heightOfLine();
+  await setSize('large');
+  await eventually(heightOfLine).toBeGreaterThan(before);
+  await setSize('medium');
   await extract.keyboard.press('Control+s');
   await textOf('#ex-status', extract).toBe(`已保存 60,000 行到 ${target()}`);
   expect(readFileSync(target(), 'utf8')).toBe(`${matching.join('\n')}\n`);

@@ -5,6 +5,7 @@
 
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
+import { TEXT_SIZES } from '../../core/paper/typography.ts';
 import { extractName } from '../../core/search/extract-name.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import { describeQuery } from '../../core/text/query.ts';
@@ -38,8 +39,11 @@ export function showExtract(page: FilePage, payload: ExtractedLines): ExtractVie
     status.textContent = message;
   };
   const textView = new TextView(lines, apiOf(payload));
-  const followTheme = () => textView.applyTheme(state.themeId);
-  followTheme();
+  const followLook = () => {
+    textView.applyTheme(state.themeId);
+    textView.setFontSize(TEXT_SIZES[state.textSize]!);
+  };
+  followLook();
   textView.open(EMPTY_FILE);
   showStatus(rows.length > 0 ? `共 ${shown} 条` : '没有匹配的行');
   void textView.applyFilter(query).then(async () => {
@@ -91,8 +95,8 @@ export function showExtract(page: FilePage, payload: ExtractedLines): ExtractVie
       },
     },
   });
-  page.onChange(['themeId'], () => {
-    if (view.isConnected) followTheme();
+  page.onChange(['themeId', 'textSize'], () => {
+    if (view.isConnected) followLook();
   });
   lines.focus();
   return { payload, textView };
