@@ -65,6 +65,19 @@ it('keeps the book when the window shows a text, until the file is closed', asyn
   expect(await page.evaluate(() => __reader.doc)).toBe(null);
 });
 
+it('fades a scrolled book at its own edge, whatever text was read before', async () => {
+  const page = await app.open(path.join(folder, 'notes.txt'));
+  await page.evaluate(() => (window as unknown as ShellWindow).__switchPreset('read'));
+  await openFile(page, 'other.epub');
+  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('paging', 'off'));
+  await page.waitForSelector('.reader-scroll');
+  const fade = await page.evaluate(() => {
+    const { top, height } = getComputedStyle(document.querySelector('#stage')!, '::before');
+    return { top, height };
+  });
+  expect(fade).toEqual({ top: '0px', height: '12px' });
+});
+
 /** What a search has led to, and whether it is on the page. */
 const foundWords = (page: Page) =>
   page.evaluate(() => {

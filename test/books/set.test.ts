@@ -156,6 +156,23 @@ it('finds the page of a character that is not drawn', async () => {
   expect([shown! > 0, shown]).toEqual([true, last]);
 });
 
+it('sets English within a Chinese book with quotation marks of its own width, and leaves its lines ragged', async () => {
+  const english = '“The ferry is late,” he said. '.repeat(12).trim();
+  await open(['“渡船晚了。”他说。'.repeat(12)], [english]);
+  const [chinese, latin] = await page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('#content .on p')].map((paragraph) => {
+      const range = document.createRange();
+      range.setStart(paragraph.firstChild!, 0);
+      range.setEnd(paragraph.firstChild!, 1);
+      const { fontFamily, textAlign, textIndent } = getComputedStyle(paragraph);
+      return { mark: range.getBoundingClientRect().width, textAlign, as: [fontFamily, textIndent] };
+    }),
+  );
+  expect(latin!.mark).toBeLessThan(0.6 * chinese!.mark);
+  expect([chinese!.textAlign, latin!.textAlign]).toEqual(['justify', 'start']);
+  expect(latin!.as).toEqual(chinese!.as);
+});
+
 it('draws a paragraph as the title that says the same, and centres what is centred in English', async () => {
   await page.evaluate(() => {
     const looks = [{ isTitle: true }, null, null, null];

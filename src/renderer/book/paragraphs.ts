@@ -13,6 +13,7 @@ import type {
 } from '../../core/book/document.ts';
 import { hasDensePunctuation } from '../../core/book/length.ts';
 import { LINE_LENGTH } from '../../core/paper/layout.ts';
+import { isEnglish } from '../../core/paper/passage.ts';
 import { element } from '../dom/element.ts';
 import { textPointAt } from '../fog/hit.ts';
 import { setText } from './set-text.ts';
@@ -52,6 +53,7 @@ export function paragraphElement(
   const kind = look.isTitle ? 'chapter' : KIND_CLASS[kinds?.[paragraph] ?? 'p'];
   // Each paragraph is set in the direction of its own script.
   const made = element('p', { className: kind ?? '', dir: 'auto' });
+  if (isEnglish(paragraphs[paragraph]!)) made.lang = 'en';
   setOff(made, look);
   if (hasDensePunctuation(paragraphs[paragraph]!, LINE_LENGTH.MAX, LINE_LENGTH.MAX - LINE_LENGTH.IDEAL)) {
     made.classList.add('wide-set');
@@ -89,6 +91,7 @@ export function inLines(
     if (row.length === 1) return first!;
     const text = row.find((paragraph) => !paragraph.matches('.fig')) ?? first!;
     const line = element('div', { className: `${text.className} one-line`, dir: 'auto' }, ...row);
+    if (text.lang) line.lang = text.lang;
     line.style.setProperty('--inset', text.style.getPropertyValue('--inset'));
     for (const wrap of line.querySelectorAll<HTMLElement>('.fig-wrap')) fitInLine(wrap);
     return line;
