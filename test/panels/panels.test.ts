@@ -99,6 +99,33 @@ it('gives the panel what the text can spare, and gives it back; other windows fo
   expect(await page.locator('#panel-w-tip').textContent()).toBe('已复位 320px');
 });
 
+it('keeps every button of the status line in its place, and leaves room for what was done', async () => {
+  const fresh = path.join(folder, 'fresh.log');
+  copyFileSync(log, fresh);
+  const page = await running.open(fresh);
+  await page.setViewportSize({ width: 960, height: 700 });
+  const places = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('#text-bar :is(.seg-btn, .rb-chip, #text-encoding, #opt-btn)')].map(
+        (button) => Math.round(button.getBoundingClientRect().left),
+      ),
+    );
+  await page.getByText('/ 400 行').waitFor();
+  const before = await places();
+  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('density', 'loose'));
+  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('paging', 'on'));
+  await page.keyboard.press('Control+End');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('worker');
+  await page.getByText('过滤', { exact: true }).click();
+  const status = page.locator('#text-status');
+  await expect.poll(() => status.textContent()).toMatch(/^过滤「worker」：400 \/ 400 行/);
+  expect(await places()).toEqual(before);
+  // It is told under the pointer what can't be read in the line.
+  await status.hover();
+  expect(await status.getAttribute('title')).toBe('');
+});
+
 it('leaves the line that is read where it is, and the keys with the text', async () => {
   // One that no test has given a style or a panel.
   const fresh = path.join(folder, '渡口.txt');

@@ -95,10 +95,13 @@ async function firstDifference(one: Page, other: Page): Promise<readonly string[
           const image = await createImageBitmap(new Blob([bytes]));
           const canvas = new OffscreenCanvas(innerWidth, innerHeight).getContext('2d')!;
           canvas.drawImage(image, 0, 0);
-          return new Uint32Array(canvas.getImageData(0, 0, innerWidth, innerHeight).data.buffer);
+          return canvas.getImageData(0, 0, innerWidth, innerHeight).data;
         }),
       );
-      const pixel = a!.findIndex((colour, at) => colour !== b![at]);
+      // What was drawn in two steps can be lighter by a shade that nobody sees.
+      const byte = a!.findIndex((shade, at) => Math.abs(shade - b![at]!) > 1);
+      if (byte < 0) return [];
+      const pixel = Math.floor(byte / 4);
       const place = [pixel % innerWidth, Math.floor(pixel / innerWidth)] as const;
       return [
         place.join(),

@@ -93,7 +93,11 @@ export function wireReadingBar(page: BarPage): void {
     button.classList.toggle('notice', notice !== '');
     if (!chip.direct) button.ariaHasPopup = 'dialog';
     if (label !== '') button.append(element('span', { textContent: label }));
-    if (shown !== '') button.append(element('b', { textContent: shown }));
+    if (shown !== '') {
+      const longest = Math.max(...Object.values(valueLabels).map(({ length }) => length), 0);
+      button.style.setProperty('--longest', String(longest));
+      button.append(element('b', { textContent: shown }));
+    }
     button.addEventListener('click', ({ detail }) => {
       if (chip.direct) commands.run(ACTIONS[id]!);
       else sheet.openAt(button, chip, detail === 0);

@@ -12,7 +12,7 @@ const comparison = { paths: ['/a', '/b'] } as unknown as Over;
 
 function page() {
   const place = () => ({
-    ...{ textContent: '', title: '', scrollWidth: 1, clientWidth: 1 },
+    ...{ textContent: '', title: '', scrollHeight: 1, clientHeight: 1 },
     classList: { toggle: () => true },
     press: () => {},
     addEventListener(name: string, listener: () => void) {

@@ -43,7 +43,7 @@ interface Said extends SayHow {
 
 type Place = Pick<
   HTMLElement,
-  'textContent' | 'title' | 'scrollWidth' | 'clientWidth' | 'addEventListener'
+  'textContent' | 'title' | 'scrollHeight' | 'clientHeight' | 'addEventListener'
 > & {
   readonly classList: Pick<DOMTokenList, 'toggle'>;
 };
@@ -80,7 +80,7 @@ export class PageMessages implements Messages {
     // A sentence that the line has no room for can be read to its end.
     line.addEventListener('pointerenter', () => {
       const isFree = !this.#offered && this.#explanation === '';
-      if (isFree && line.scrollWidth > line.clientWidth) line.title = this.#textAt('line');
+      if (isFree && isCut(line)) line.title = this.#textAt('line');
     });
   }
 
@@ -158,3 +158,6 @@ export class PageMessages implements Messages {
     place.title = this.#offered?.action?.title ?? this.#explanation;
   }
 }
+
+/** In every sentence, letters reach a little over their line. */
+const isCut = ({ scrollHeight, clientHeight }: Place): boolean => scrollHeight > 1.3 * clientHeight;
