@@ -38,7 +38,7 @@ it('never mixes old and new lines after another window has read a changed file a
   writeFileSync(file, lines(2000, 'new'));
   await inShell(one, (shell) => shell.__fileChange.refresh());
   await comesTo(two, 'new 500');
-  await two.getByText('第 500 行 / 2,000 行').waitFor();
+  await two.getByText(/第 500 行（过滤后 \d+\/452）/).waitFor();
   await two.getByText('文件已在外部修改').waitFor();
   expect(await inShell(one, (shell) => shell.__fileChange.barShown())).toBe(false);
 

@@ -39,7 +39,13 @@ export class MarkdownView {
   private anchors: readonly HTMLElement[] = [];
   private path = '';
   /** Where a document was left: who comes back to that line reads on where he was. */
-  private left: { readonly path: string; readonly line: number; readonly place: Place } | null = null;
+  private left: {
+    readonly path: string;
+    readonly line: number;
+    /** Of the block at the top, by which it is found among others. */
+    readonly blockLine: number;
+    readonly read: number;
+  } | null = null;
   /** Raised by every `prepare` and `hide`: what was prepared under an older one is no longer wanted. */
   private generation = 0;
 
@@ -77,9 +83,14 @@ export class MarkdownView {
     return { ...read, fragment: createDocument(html), headings, path, ticket };
   }
 
-  /** False for a document that is no longer wanted. */
+  /**
+   * False for a document that is no longer wanted. One that takes the place of the same file's, as it was, shows what was read
+   * there.
+   */
   show(prepared: PreparedMarkdown, line = 0): boolean {
     if (prepared.ticket !== this.generation) return false;
+    const isAnew = this.active;
+    if (isAnew) this.remember();
     const { host, article, left } = this;
     this.path = prepared.path;
     this.lineCount = prepared.lineCount;
@@ -92,19 +103,29 @@ export class MarkdownView {
     const blocks = [...article.querySelectorAll<HTMLElement>('[data-source-line]')];
     this.anchors = blocks.filter((block) => block.getBoundingClientRect().height > 0);
     this.gotoLine(line);
-    if (left?.path === prepared.path && left.line === line) this.returnTo(left.place);
-    host.focus({ preventScroll: true });
+    if (left?.path === prepared.path && left.line === line && left.blockLine >= 0) {
+      const anchor = this.anchors.indexOf(this.blockOf(left.blockLine)!);
+      this.returnTo({ anchor, read: left.read });
+    }
+    if (!isAnew) host.focus({ preventScroll: true });
     return true;
   }
 
   hide(): void {
     this.generation++;
-    if (this.active) this.left = { path: this.path, line: this.currentLine, place: this.place };
+    if (this.active) this.remember();
     this.active = false;
     this.host.hidden = true;
     this.article.replaceChildren();
     this.anchors = [];
     document.body.classList.remove('markdown-mode');
+  }
+
+  private remember(): void {
+    const { anchor, read } = this.place;
+    const block = this.anchors[anchor];
+    const blockLine = block ? lineOf(block) : -1;
+    this.left = { path: this.path, line: this.currentLine, blockLine, read };
   }
 
   dispose(): void {

@@ -34,8 +34,8 @@ export function wireSidePanel(page: FilePage): SidePanel {
   const tabList = elementById('side-tabs');
   const heads = [...panel.querySelectorAll<HTMLElement>('.side-tab')];
   const bodies = [...panel.querySelectorAll<HTMLElement>('.side-body')];
-  /** Its remembered tab has nothing to show yet. */
-  let waiting: OpenFile | null = null;
+  /** A tab that has nothing to show yet. */
+  let waiting: { readonly file: OpenFile; readonly tab: string } | null = null;
 
   const context = () => ({ domain: state.file?.domain, hasOutline: state.contents.length > 0 });
   /** While the text is edited, a tab can only change how it looks: what would lead to a line leads to the page beneath. */
@@ -70,12 +70,14 @@ export function wireSidePanel(page: FilePage): SidePanel {
     if (!wanted?.available && wanted?.reason) page.showStatus(wanted.reason);
   }
 
-  function restore(file: OpenFile): void {
-    if (file.path === null) return;
-    const tab = readRecord(storage, SIDE_OPEN_KEY)[optKey({ path: file.path })];
-    if (typeof tab !== 'string') return;
+  function restore(file: OpenFile, tab: string): void {
     if (isOffered(tab)) setSidePanel(true, { tab, focus: false, remember: false });
-    else waiting = file;
+    else waiting = { file, tab };
+  }
+
+  function rememberedTab({ path }: OpenFile): string | null {
+    const tab = path === null ? null : readRecord(storage, SIDE_OPEN_KEY)[optKey({ path })];
+    return typeof tab === 'string' ? tab : null;
   }
 
   function draw(): void {
@@ -104,11 +106,14 @@ export function wireSidePanel(page: FilePage): SidePanel {
       page.change({ side: { ...side, open: false } });
       return;
     }
+    // What is remembered may be another window's panel: this one keeps its own when it reads the file again.
+    const own = side.open ? side.tab : null;
+    const tab = state.isReadAgain ? own : rememberedTab(file);
     if (!isOffered(side.tab)) page.change({ side: { ...side, tab: 'style' } });
-    restore(file);
+    if (tab !== null) restore(file, tab);
   });
   page.onChange(['contents'], () => {
-    if (waiting && waiting === state.file) restore(waiting);
+    if (waiting && waiting.file === state.file) restore(waiting.file, waiting.tab);
   });
 
   joinTabStops(tabList);

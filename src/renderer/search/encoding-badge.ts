@@ -69,15 +69,15 @@ export function wireEncodings(page: TextPage): Encodings {
     if (file?.kind !== 'text' || !isSameFilePath(path, file.path)) return;
     const isOvertaken = () => file !== state.file || textView.rows?.reading.encoding !== encoding.id;
     const mode = textView.viewMode;
-    // What these show was made from the old text.
-    if (mode !== 'plain') await viewModes.switchViewMode('plain');
+    // It was made from the old text. A rendered document stays until the new one is there.
+    if (mode === 'json') await viewModes.switchViewMode('plain');
     if (isOvertaken()) return;
     await textView.reloadContent();
     if (isOvertaken()) return;
     await textView.filterAgain();
     if (isOvertaken()) return;
     page.change({ encoding, jsonShape: modes.detectJson({ name: path }) });
-    if (mode === 'markdown') await viewModes.switchViewMode('markdown');
+    if (mode === 'markdown') await viewModes.renewViewMode(mode);
   });
 
   let loading: Promise<EncodingActions> | null = null;

@@ -24,6 +24,12 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
     findBox.keepEnabled(isOn ? tools.filter : null);
   }
 
+  /** Also when the file was read again, and is filtered as before. */
+  function followFilter(): void {
+    const isOn = textView.filterActive && textView.rows?.query != null;
+    if (isOn !== tools.filter.classList.contains('on')) lightFilter(isOn);
+  }
+
   async function toggleFilter(): Promise<void> {
     const query = findBox.query();
     const { file } = state;
@@ -39,7 +45,6 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
       const reply = await textView.applyFilter(isOn ? '' : query);
       if (file !== state.file) return;
       if (reply.error !== undefined) throw new Error(reply.error);
-      lightFilter(reply.active);
       minimapFit.syncMinimap();
       const { matched, total = 0, ms = 0 } = reply;
       showStatus(
@@ -87,6 +92,7 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
 
   tools.filter.addEventListener('click', () => void toggleFilter());
   tools.extract.addEventListener('click', () => void extract());
-  page.onChange(['file'], () => lightFilter(false));
+  page.positions.onMoved(followFilter);
+  page.onChange(['file'], followFilter);
   return { saveAllMatchesToFile };
 }

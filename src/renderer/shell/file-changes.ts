@@ -58,7 +58,8 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     const place = page.positions.collectPosition();
     hideFileChangedBar();
     const givesWay = options?.keepEncoding === true;
-    await page.opening.open(() => koviReader.reload(path, options), { failure: '无法刷新', place, givesWay });
+    const how = { failure: '无法刷新', place, givesWay, again: true };
+    await page.opening.open(() => koviReader.reload(path, options), how);
     if (givesWay && page.leaving.hasUnsavedWork()) showFileChangedBar('changed', LOSES_EDITS);
   }
 

@@ -181,6 +181,10 @@ export interface Over {
 export interface Entry {
   readonly closed: AbortSignal;
   readonly options: OptionSet;
+  /** The window has shown this very file until now. */
+  readonly isSame: boolean;
+  /** It was read again, and nothing else: the reader goes on as if nothing had happened. */
+  readonly again: boolean;
 }
 
 /** Puts a file on the screen, at once: nothing waits between the end of the last file and the first frame of this one. */

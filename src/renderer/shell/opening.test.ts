@@ -49,8 +49,8 @@ function openingPage(failing: readonly string[] = []) {
     takes: ({ channel }) => channel === 'indexed',
     prepare:
       ({ path, name }) =>
-      (entry) =>
-        ({ kind: 'text', path, name, ...entry, close: () => void closed.push(name) }) as TextFile,
+      ({ closed: signal }) =>
+        ({ kind: 'text', path, name, closed: signal, close: () => void closed.push(name) }) as TextFile,
   });
   return {
     state: store.state,
@@ -121,7 +121,7 @@ describe('opening by path', () => {
       async prepare({ path, name }, signal) {
         given.push(signal);
         await new Promise<void>((resolve) => (fetched = resolve));
-        return (entry) => ({ kind: 'pdf', path, name, ...entry, close() {} }) as PdfFile;
+        return ({ closed }) => ({ kind: 'pdf', path, name, closed, close() {} }) as PdfFile;
       },
     });
     const open = (name: string) =>
@@ -149,9 +149,9 @@ describe('opening by path', () => {
       takes: ({ channel }) => channel === 'pdf',
       async prepare({ path, name }) {
         failAt('prepare');
-        return (entry) => {
+        return ({ closed }) => {
           failAt('enter');
-          return { kind: 'pdf', path, name, ...entry, close() {} } as PdfFile;
+          return { kind: 'pdf', path, name, closed, close() {} } as PdfFile;
         };
       },
     });

@@ -19,6 +19,8 @@ export interface OpenHow {
   readonly failure?: string | null;
   /** Where to read on when no place is stored for the file. */
   readonly place?: ReadingPosition | null;
+  /** The file that shows is read again: the window keeps its place, and how the lines were chosen. */
+  readonly again?: boolean;
   /** Nobody has asked for the file: it gives way to what isn't saved, without a question. */
   readonly givesWay?: boolean;
 }
@@ -37,7 +39,10 @@ export interface Opening {
    */
   open(ask: () => Promise<OpenResult | null>, how?: OpenHow): Promise<OpenFile | null>;
   /** The last step of `open`: shows an answer with the options at hand. */
-  openBook(answer: Opened, place?: ReadingPosition | null): OpenFile | null | Promise<OpenFile | null>;
+  openBook(
+    answer: Opened,
+    how?: Pick<OpenHow, 'place' | 'again'>,
+  ): OpenFile | null | Promise<OpenFile | null>;
   /** Leaves what the window shows, and drops whatever is still on its way to it. */
   close(): void;
 }
@@ -78,16 +83,22 @@ export function wireOpening(page: OpeningContext): Opening {
   }
 
   /** Everything is at hand: the old file goes and the new one is there in the same frame. */
-  function show(enter: Enter, { path, name }: Opened, place: ReadingPosition | null): OpenFile {
-    const isRefresh = state.file !== null && isSameFilePath(path, state.file.path);
-    leave({ keepOver: isRefresh });
+  function show(
+    enter: Enter,
+    { path, name }: Opened,
+    { place = null, again = false }: Pick<OpenHow, 'place' | 'again'>,
+  ): OpenFile {
+    const before = state.file && isSameFilePath(path, state.file.path) ? state.file : null;
+    // Of a file that shows already, what is stored may be another window's look.
+    const { opts, preset } = before
+      ? { opts: before.options, preset: state.preset }
+      : page.options.resolveOptions({ path: path ?? '', name }, domainOf(name));
+    leave({ keepOver: before !== null });
     closing = new AbortController();
-    const domain = domainOf(name);
-    const { opts, preset } = page.options.resolveOptions({ path: path ?? '', name }, domain);
     try {
-      const file = enter({ closed: closing.signal, options: opts });
-      page.change({ file, options: file.options, preset });
-      void page.positions.restore(file, place);
+      const file = enter({ closed: closing.signal, options: opts, isSame: before !== null, again });
+      page.change({ file, options: file.options, preset, isReadAgain: again });
+      void page.positions.restore(file, place, { isOwn: again });
       return file;
     } catch (error) {
       // The file before is gone, and of this one nobody knows how much is there.
@@ -128,7 +139,7 @@ export function wireOpening(page: OpeningContext): Opening {
     return !givesWay && (await page.leaving.confirmLeave('切换文件'));
   }
 
-  function openBook(answer: Opened, place: ReadingPosition | null = null): ReturnType<Opening['openBook']> {
+  function openBook(...[answer, how = {}]: Parameters<Opening['openBook']>): ReturnType<Opening['openBook']> {
     const kind = kinds.find((each) => each.takes(answer));
     if (!kind) throw new Error(`No view for ${answer.name}`);
     const isLatest = choose();
@@ -136,7 +147,7 @@ export function wireOpening(page: OpeningContext): Opening {
     const showLatest = (enter: Enter) => {
       if (!isLatest()) return null;
       preparing = null;
-      return show(enter, answer, place);
+      return show(enter, answer, how);
     };
     const failLatest = (error: unknown) => {
       if (!isLatest()) return null;
@@ -162,7 +173,7 @@ export function wireOpening(page: OpeningContext): Opening {
     if (isWaiting) slow = setTimeout(() => page.change({ isOpening: true }), SLOW_MS);
   }
 
-  const open: Opening['open'] = async (ask, { failure = FAILURE, place = null, givesWay = false } = {}) => {
+  const open: Opening['open'] = async (ask, { failure = FAILURE, givesWay = false, ...how } = {}) => {
     const turn = ++asked;
     awaitFile(true);
     const isLatest = choose();
@@ -178,7 +189,7 @@ export function wireOpening(page: OpeningContext): Opening {
         void takeBackShownFile().catch(() => {});
         return null;
       }
-      return isLatest() ? await openBook(answer, place) : null;
+      return isLatest() ? await openBook(answer, how) : null;
     } catch (error) {
       return tell(messageOf(error));
     } finally {

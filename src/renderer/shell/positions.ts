@@ -23,8 +23,11 @@ export interface Positions {
   forget(): void;
   /** The view has moved with its lines. */
   followAgain(): void;
-  /** Takes the file up where it was left, else at the fallback, and follows the reader from there. */
-  restore(file: Shown, fallback: ReadingPosition | null): Promise<void>;
+  /**
+   * Takes the file up where it was left, else at the fallback, and follows the reader from there. `isOwn`: the fallback is
+   * this window's own place of a moment ago, and what is stored may be another's.
+   */
+  restore(file: Shown, fallback: ReadingPosition | null, how?: { readonly isOwn?: boolean }): Promise<void>;
   /** Done when the file opened last is where it was left: who leads to another place waits for it. */
   restored(): Promise<void>;
   /** The view has moved by itself: the place it shows now is no news. */
@@ -99,11 +102,11 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
       .catch(() => {});
   }
 
-  async function restore(file: Shown, fallback: ReadingPosition | null): Promise<void> {
+  async function restore(...[file, fallback, how]: Parameters<Positions['restore']>): Promise<void> {
     // The file may have been open a moment ago: what was saved then comes first.
     await lastSave;
-    const stored =
-      file.path === null ? null : await koviReader.project.loadPosition(file.path).catch(() => null);
+    const isKnown = file.path === null || (how?.isOwn && fallback);
+    const stored = isKnown ? null : await koviReader.project.loadPosition(file.path!).catch(() => null);
     if (file.closed.aborted) return;
     await file.resume(stored ?? fallback);
     if (file.closed.aborted) return;
@@ -141,8 +144,8 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
       follow(true);
       notifyPositionChanged();
     },
-    restore(file, fallback) {
-      lastRestore = restore(file, fallback);
+    restore(...how) {
+      lastRestore = restore(...how);
       return lastRestore;
     },
     restored: () => lastRestore,

@@ -31,6 +31,9 @@ export interface PageState {
   /** The style that the open file's project gives its files. */
   readonly projectStyle: StoredEntry | null;
 
+  /** `file` is the one that the window has shown before, read again. */
+  readonly isReadAgain: boolean;
+
   /** Of the open text, what comes or changes after it has opened. */
   readonly encoding: EncodingInfo | null;
   readonly jsonShape: JsonShapeDetection | null;
@@ -76,6 +79,7 @@ export function createStateStore(): StateStore {
     options: {},
     preset: 'plain',
     projectStyle: null,
+    isReadAgain: false,
     encoding: null,
     jsonShape: null,
     viewMode: 'plain',

@@ -102,7 +102,9 @@ function testHooks(page: HooksPage) {
       path: string | null = null,
       positionFallback: ReadingPosition | null = null,
     ) => {
-      const opened = opening.openBook({ kind, name, path, ...payload } as OpenSuccess, positionFallback);
+      const opened = opening.openBook({ kind, name, path, ...payload } as OpenSuccess, {
+        place: positionFallback,
+      });
       return opened instanceof Promise ? opened.then(recordOf) : recordOf(opened);
     },
     __openByPath: async (path: string) => recordOf(await opening.openByPath(path)),

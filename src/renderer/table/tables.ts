@@ -18,6 +18,7 @@ import { createEditing } from './editing.ts';
 import { createFilterPanel } from './filter-panel.ts';
 import { createFolderWork, type FolderWork } from './folder.ts';
 import { TableOrder } from './order.ts';
+import { keepOrder } from './order-again.ts';
 import { followOtherLines } from './other-lines.ts';
 import { wirePointing } from './pointing.ts';
 import { Selecting } from './selecting.ts';
@@ -34,6 +35,7 @@ export function createTables(page: TablePage): Tables {
   const { host } = page.text.textView;
   const current = new CurrentTable(page);
   const order = new TableOrder(page, current);
+  keepOrder(page, current, order);
 
   const selecting = new Selecting(page, current);
   wirePointing(page, current, selecting);

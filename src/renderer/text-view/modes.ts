@@ -84,7 +84,6 @@ export class TextModes {
       reset: () => {
         this.#switches.end();
         this.#lints.end();
-        this.markdown.hide();
         this.#last = null;
         reset(this.json);
       },
@@ -126,7 +125,8 @@ export class TextModes {
 
   // Switching
 
-  async setViewMode(wanted: string): Promise<ViewModeResult | Cancelled> {
+  /** `anew`: the file was read again, and the mode that shows is made from it. Refused, it ends. */
+  async setViewMode(wanted: string, { anew = false } = {}): Promise<ViewModeResult | Cancelled> {
     const start = performance.now();
     const mode = normalizeMode(wanted);
     const turn = this.#switches.begin();
@@ -137,7 +137,7 @@ export class TextModes {
       ms: performance.now() - start,
       ...more,
     });
-    if (mode === this.#surface.rows.mode) return resultOf(false, { ms: 0 });
+    if (mode === this.#surface.rows.mode && !anew) return resultOf(false, { ms: 0 });
     try {
       const show = await this.#prepare(mode, turn);
       turn.check();
@@ -148,6 +148,7 @@ export class TextModes {
     } catch (fault) {
       if (turn.isOver()) return { cancelled: true, ms: performance.now() - start };
       if (!(fault instanceof Refusal)) throw fault;
+      if (anew) this.#showPlain(this.place());
       return resultOf(false, { error: fault.message });
     }
   }
@@ -155,11 +156,12 @@ export class TextModes {
   async #prepare(mode: SwitchableMode, turn: Turn): Promise<Show> {
     if (mode === 'json') return this.#prepareJson(turn);
     if (mode === 'markdown') return this.#prepareDocument(turn);
-    return (place) => {
-      this.markdown.hide();
-      this.#showFileLines('plain', place);
-      return undefined;
-    };
+    return (place) => this.#showPlain(place);
+  }
+
+  #showPlain(place: Place): undefined {
+    this.markdown.hide();
+    this.#showFileLines('plain', place);
   }
 
   async #prepareDocument(turn: Turn): Promise<Show> {

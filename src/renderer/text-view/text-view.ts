@@ -204,15 +204,23 @@ export class TextView implements MinimapText {
 
   // Files
 
-  /** Shows a file at once, from its open record: nothing is read and nothing waited for. */
-  open(meta: FileOpenMeta & { readonly rows?: Rows }, options: OptionSet = defaults()): void {
+  /**
+   * Shows a file at once, from its open record: nothing is read and nothing waited for. In the mode "markdown" the document
+   * that is on the screen stays before the lines.
+   */
+  open(
+    meta: FileOpenMeta & { readonly rows?: Rows },
+    options: OptionSet = defaults(),
+    mode: 'plain' | 'markdown' = 'plain',
+  ): void {
     const { surface, parts, list } = this;
     const { path, bytes, firstLines, estimatedLines } = meta;
     this.#file = { path, bytes };
     this.#count.estimate(estimatedLines);
     this.#highlight.end();
     const lines = new ServedLines(surface, meta.rows ?? null, meta);
-    this.#show(wholeRows(lines));
+    if (mode === 'plain') parts.markdown?.hide();
+    this.#show(wholeRows(lines, mode));
     parts.json?.reset();
     parts.fog?.reset();
     list.reset();
@@ -254,9 +262,9 @@ export class TextView implements MinimapText {
 
   /** The same lines read otherwise: another encoding, a saved edit. Done when the window shows the new text. */
   reloadContent(): Promise<void> {
-    const { chosen } = this.#rows;
+    const { chosen, mode } = this.#rows;
     const lines = new ServedLines(this.surface, this.rows);
-    this.#show(chosen ? chosenRows(lines, chosen) : wholeRows(lines));
+    this.#show(chosen ? chosenRows(lines, chosen) : wholeRows(lines, mode));
     this.parts.json?.reset();
     return this.list.render(true);
   }
@@ -345,6 +353,11 @@ export class TextView implements MinimapText {
   /** Shows the text's last line at the lower edge, and the true one as soon as the lines are counted. */
   gotoEnd(): void {
     this.#sought.goTo('end');
+  }
+
+  /** How much of the row at the top is above the edge: with `scrollBy`, the very line of a long paragraph stands there again. */
+  get pixelsAbove(): number {
+    return this.list.pixelsAbove(this.list.currentLine);
   }
 
   /** The line of the file at which the reader is; null while that isn't known. */

@@ -6,9 +6,9 @@ import type { ServedLines } from './served-lines.ts';
 import type { ShownRows } from './shown-rows.ts';
 
 /** `mode`: "markdown" while a rendered document stands before them. */
-export function wholeRows(lines: ServedLines, mode: 'plain' | 'markdown' = 'plain'): ShownRows {
+export function wholeRows(lines: ServedLines, mode: ShownRows['mode'] = 'plain'): ShownRows {
   return {
-    mode,
+    mode: mode === 'markdown' ? mode : 'plain',
     lines,
     chosen: null,
     formatted: null,
@@ -26,6 +26,6 @@ export async function showWhole(view: TextSurface, lines: ServedLines, line: Fil
   // When counting fails, the number from before stays.
   if (reply && reply.error === undefined) view.count.correct(reply.count);
   const headerLines = view.parts.table?.headerDepth;
-  view.show(wholeRows(lines), { total: view.count.lines, row: line as number, headerLines });
+  view.show(wholeRows(lines, view.rows.mode), { total: view.count.lines, row: line as number, headerLines });
   return true;
 }

@@ -10,7 +10,6 @@ import { isSameFilePath } from '../../../core/project/identity.ts';
 import { domainOf } from '../../../core/text/domains.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
 import { describePages } from '../../../core/text/pagination.ts';
-import type { QueryLike } from '../../../core/text/query.ts';
 import { metricsOf, valueLabel } from '../../../core/view/options.ts';
 import type { OptionSet } from '../../../core/view/registry.ts';
 import { showLinePreview } from '../../minimap/line-preview.ts';
@@ -26,6 +25,7 @@ import { wireGoToLine } from './go-to-line.ts';
 import { type JsonCheck, wireJsonCheck } from './json-check.ts';
 import { createTextKeys } from './keys.ts';
 import { type MinimapFit, wireMinimapFit } from './minimap-fit.ts';
+import { createReadAgain, type ReadAgain, type Standing } from './read-again.ts';
 import { createIndexStatus } from './size-and-lines.ts';
 import { type Suggestion, wireSuggestion } from './suggestion.ts';
 import type { TextPage, TextViews } from './text-page.ts';
@@ -36,6 +36,7 @@ export interface TextMode extends TextViews {
   readonly viewModes: ViewModes;
   readonly suggestion: Suggestion;
   readonly jsonCheck: JsonCheck;
+  readonly readAgain: ReadAgain;
   /** For what works on the lines: these keys come before those of every text, while there are any. */
   addKeys(rows: () => readonly KeyRow[]): void;
 }
@@ -89,22 +90,15 @@ export function wireTextMode(shell: FilePage): TextMode {
     return isSame ? '这个字号下行距不变，换衬线字体或大一号就能看出差别' : '';
   }
 
+  const readAgain = createReadAgain({ ...page, viewModes });
+  /** How the window showed the text that has just left the screen. */
+  let left: Standing | null = null;
   let rereading = Promise.resolve();
 
-  /** Nothing read before holds. The reader stays at the line. */
-  async function reread(file: TextFile, filter: QueryLike = ''): Promise<void> {
+  /** The rows in force are others than those on the screen. */
+  function reread(file: TextFile, before: Standing): void {
     indexStatus.follow(file);
-    const place = views.modes.place();
-    const steps = [
-      () => views.modes.setViewMode('plain'),
-      () => textView.applyFilter(filter),
-      () => textView.reloadContent(),
-      () => {
-        views.modes.returnTo(place);
-        return viewModes.restoreViewMode(file.meta);
-      },
-    ];
-    for (const step of steps) if (!file.closed.aborted) await step();
+    rereading = readAgain.follow(file.closed, before);
   }
 
   /** The open text, when this is its path. */
@@ -114,7 +108,12 @@ export function wireTextMode(shell: FilePage): TextMode {
   // Before all others who hear of it: what is asked from now on is asked about the rows in force.
   for (const change of ['bigfile:replaced', 'encoding:changed', 'book:content-replaced'] as const) {
     koviReader.on(change, ({ path, rows }) => {
-      if (openAt(path)) textView.followRows(rows);
+      const file = openAt(path);
+      if (!file) return;
+      const before = readAgain.standing();
+      textView.followRows(rows);
+      // Another window has read a changed file again.
+      if (change === 'bigfile:replaced') reread(file, before);
     });
   }
 
@@ -122,22 +121,13 @@ export function wireTextMode(shell: FilePage): TextMode {
   textView.onRefused((rows) => {
     const { file } = state;
     if (file?.kind !== 'text') return;
-    const filter = textView.rows?.query ?? '';
-    const row = textView.list.currentLine;
+    const before = readAgain.standing();
     textView.followRows(rows);
-    rereading = reread(file, filter).then(() => {
-      if (textView.filterActive && !file.closed.aborted) textView.gotoLine(row);
-    });
+    reread(file, before);
     if (rows.reading.encoding === state.encoding?.id) return;
     void koviReader.encoding.info(file.path).then((encoding) => {
       if (!file.closed.aborted && encoding.error === undefined) page.change({ encoding });
     });
-  });
-
-  // Another window has read a changed file again.
-  koviReader.on('bigfile:replaced', ({ path }) => {
-    const file = openAt(path);
-    if (file) rereading = reread(file);
   });
 
   let shownPlace = '';
@@ -165,13 +155,15 @@ export function wireTextMode(shell: FilePage): TextMode {
   });
   addEventListener('beforeunload', () => textFog.flushFog());
 
-  function enter(meta: FileOpenMeta, { closed, options }: Entry): TextFile {
+  function enter(meta: FileOpenMeta, { closed, options, isSame, again }: Entry): TextFile {
     isShown = true;
-    textView.open(meta, options);
+    const before = isSame ? left : null;
+    const mode = before?.mode ?? viewModes.rememberedMode(meta);
+    textView.open(meta, options, again && mode === 'markdown' ? mode : 'plain');
     minimap.reset();
     minimap.setTotalLines(meta.estimatedLines);
     /** The lines show only until the rendered document is there again. */
-    let becomesDocument = viewModes.rememberedMode(meta) === 'markdown';
+    let becomesDocument = mode === 'markdown';
     return {
       kind: 'text',
       meta,
@@ -198,7 +190,9 @@ export function wireTextMode(shell: FilePage): TextMode {
         }
         void textFog.restoreFog();
         // A mode takes over the place that is on the screen.
-        await viewModes.restoreViewMode(meta);
+        if (again && before) await readAgain.comeBack(before);
+        else if (before) await viewModes.renewViewMode(mode);
+        else await viewModes.restoreViewMode(meta);
         becomesDocument = false;
       },
       get options() {
@@ -234,7 +228,7 @@ export function wireTextMode(shell: FilePage): TextMode {
       close() {
         isShown = false;
         textFog.flushFog();
-        textView.parts.markdown?.hide();
+        left = readAgain.standing();
         page.change({ encoding: null, jsonShape: null, viewMode: 'plain' });
         minimap.reset();
         document.body.classList.remove('mm-suppressed');
@@ -247,6 +241,7 @@ export function wireTextMode(shell: FilePage): TextMode {
   page.onChange(['file'], () => {
     const { file } = state;
     if (file?.kind !== 'text') {
+      textView.parts.markdown?.hide();
       suggestion.hideSuggestion();
       viewModes.syncModeSeg();
       return;
@@ -269,6 +264,7 @@ export function wireTextMode(shell: FilePage): TextMode {
     viewModes,
     suggestion,
     jsonCheck,
+    readAgain,
     addKeys: (rows) => void firstKeys.push(rows),
   };
 }

@@ -34,6 +34,8 @@ export interface ViewModes {
   /** The mode in which the file was left, and the way back into it. */
   rememberedMode(meta: FileOpenMeta): SwitchableMode;
   restoreViewMode(meta: FileOpenMeta): Promise<void>;
+  /** The file was read again: the mode that the window has shown it in is made anew, without a word. */
+  renewViewMode(mode: SwitchableMode): Promise<void>;
 }
 
 export function wireViewModes(page: TextPage): ViewModes {
@@ -132,6 +134,12 @@ export function wireViewModes(page: TextPage): ViewModes {
       page.change({ jsonShape: modes.detectJson({ sampleLines, name }) });
     },
     rememberedMode,
+    async renewViewMode(mode) {
+      if (mode === 'plain') return;
+      const result = await modes.setViewMode(mode, { anew: true }).catch(failed);
+      if (!result.cancelled && result.error !== undefined) page.keepStatus(outcomeOf(mode, result));
+      syncModeSeg();
+    },
     async restoreViewMode(meta) {
       const mode = rememberedMode(meta);
       if (mode === 'plain') return;

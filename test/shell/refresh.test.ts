@@ -1,0 +1,146 @@
+// Two windows on one file: what one of them does to read it again changes nothing in how the other one shows it.
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { removeFolder, shareApp } from '../harness.ts';
+import { openIn, type ShellWindow, settled } from './window.ts';
+
+const app = shareApp();
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-refresh-'));
+});
+afterAll(() => removeFolder(folder));
+
+async function twoWindows(name: string, text: string): Promise<[Page, Page, (text: string) => void]> {
+  const file = path.join(folder, name);
+  const write = (text: string) => writeFileSync(file, text);
+  write(text);
+  const [one, two] = [await app.open(file), await app.open()];
+  await openIn(two, file);
+  for (const page of [one, two]) await settled(page);
+  return [one, two, write];
+}
+
+/** All by which a person would notice that the window is another's. */
+const look = (page: Page) =>
+  page.evaluate(() => {
+    const { __textView: view } = window as unknown as ShellWindow;
+    const document_ = document.querySelector<HTMLElement>('#markdown-view:not([hidden])');
+    const host = document_ ?? view.host;
+    const { top } = host.getBoundingClientRect();
+    const first = [...host.querySelectorAll(document_ ? '[data-source-line]' : '.line')].find(
+      (row) => row.getBoundingClientRect().bottom > top + 4,
+    )!;
+    return {
+      mode: view.viewMode,
+      options: view.options,
+      text: first.textContent.slice(0, 20),
+      offset: Math.round(first.getBoundingClientRect().top - top),
+      panel: document.querySelector('.side-tab.on')?.textContent,
+      isPanelOpen: document.body.classList.contains('side-open'),
+    };
+  });
+
+const refresh = async (page: Page) => {
+  await page.evaluate(() => (window as unknown as ShellWindow).__fileChange.refresh());
+  await settled(page);
+};
+
+const paragraphs = (word: string) =>
+  Array.from({ length: 300 }, (_, i) => `${i + 1} ${word}${'雪下了一夜，灯火未眠。'.repeat(120)}`).join('\n');
+
+describe('a refresh', () => {
+  it('keeps place, look and panel of the window that asks for it, and of the other one', async () => {
+    const [one, two, write] = await twoWindows('a.txt', paragraphs('旧'));
+    await one.evaluate(() => (window as unknown as ShellWindow).__switchPreset('read'));
+    await one.keyboard.press('Control+f');
+    await one.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(120));
+    await one.locator('#text-view').hover();
+    await one.mouse.wheel(0, 330);
+    await settled(one);
+    await two.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(40));
+    await settled(two);
+    const before = [await look(one), await look(two)];
+    expect(before[0]).toMatchObject({ isPanelOpen: true, options: { typeface: 'serif' } });
+    expect(before[0]!.offset).toBeLessThan(-100);
+    await refresh(two);
+    await refresh(one);
+    expect([await look(one), await look(two)]).toEqual(before);
+
+    write(paragraphs('新'));
+    await refresh(two);
+    const renewed = before.map((each) => ({ ...each, text: each.text.replace('旧', '新') }));
+    await expect.poll(async () => [await look(one), await look(two)]).toEqual(renewed);
+  });
+
+  it('leaves one window its rendered document, until the new one is there, and the other its source', async () => {
+    const source = (word: string) => paragraphs(word).replaceAll('\n', '\n\n');
+    const [one, two, write] = await twoWindows('a.md', source('旧'));
+    await one.keyboard.press('Control+m');
+    await one.locator('#markdown-view').waitFor();
+    await one.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(240));
+    await one.mouse.move(600, 400);
+    await one.mouse.wheel(0, 130);
+    await two.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(40));
+    for (const page of [one, two]) await settled(page);
+    const before = [await look(one), await look(two)];
+    expect(before.map(({ mode }) => mode)).toEqual(['markdown', 'plain']);
+    await one.evaluate(() => {
+      const view = document.querySelector<HTMLElement>('#markdown-view')!;
+      new MutationObserver(() => {
+        if (view.hidden || view.textContent === '') document.body.dataset.blank = 'yes';
+      }).observe(view, { childList: true, subtree: true, attributes: true });
+    });
+    await refresh(one);
+    await refresh(two);
+    expect([await look(one), await look(two)]).toEqual(before);
+    write(source('新'));
+    await refresh(two);
+    await expect.poll(async () => (await look(one)).text).toContain('新');
+    const renewed = before.map((each) => ({ ...each, text: each.text.replace('旧', '新') }));
+    expect([await look(one), await look(two)]).toEqual(renewed);
+    expect(await one.evaluate(() => document.body.dataset.blank)).toBeUndefined();
+  });
+
+  it('asks again for the lines that match', async () => {
+    const lines = (word: string) => Array.from({ length: 900 }, (_, i) => `${word} ${i + 1}`).join('\n');
+    const [one, two, write] = await twoWindows('b.log', lines('old'));
+    await one.keyboard.press('Control+f');
+    await one.locator('#text-search').fill('7');
+    await one.locator('#text-filter').click();
+    await one.getByText('（过滤后 1/252）').waitFor();
+    await one.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(100));
+    await one.getByText('（过滤后 101/252）').waitFor();
+    await refresh(one);
+    await one.getByText('（过滤后 101/252）').waitFor();
+    write(lines('new'));
+    await refresh(two);
+    await expect.poll(async () => (await look(one)).text).toContain('new');
+    await one.getByText('（过滤后 101/252）').waitFor();
+    await one.locator('#text-filter').click();
+    await one.getByText('/ 900 行').waitFor();
+  });
+
+  it('sorts a table as before', async () => {
+    const table = (city: string) =>
+      ['id,city,amount', ...Array.from({ length: 200 }, (_, i) => `${i},${city},${(i * 37) % 200}`)].join(
+        '\n',
+      );
+    const [one, two, write] = await twoWindows('c.csv', table('Wien'));
+    await one.locator('#table-head .col-head[data-col="2"]').hover();
+    await one.locator('#table-head .col-sort[data-col="2"]').click();
+    await one.getByText('排序：amount 升序').waitFor();
+    const first = () => one.locator('#text-view .cell[data-col="2"]').first().textContent();
+    expect(await first()).toBe('0');
+    await refresh(one);
+    await one.getByText('排序：amount 升序').waitFor();
+    write(table('Graz'));
+    await refresh(two);
+    await expect.poll(() => one.locator('#text-view .cell[data-col="1"]').nth(1).textContent()).toBe('Graz');
+    await one.getByText('排序：amount 升序').waitFor();
+    await expect.poll(first).toBe('0');
+  });
+});
