@@ -72,9 +72,7 @@ export function startApplication(options: ApplicationOptions): Application {
   const revive = createRevival(ctx);
   desktop.onPageDestroyed((page) => {
     revive(page);
-    ctx.comparisons.close(page);
-    ctx.files.releaseViewsOf(page);
-    ctx.workspaces.releaseWindowStores(page);
+    ctx.records.end(page);
   });
 
   ctx.handlers.handle('update:check', () =>

@@ -22,6 +22,7 @@ import { createStartMark, type StartMark } from './recent/start-mark.ts';
 import type { Run } from './run-channel.ts';
 import type { RunTableWork } from './table/work.ts';
 import { createIntents, type Intents } from './windows/intents.ts';
+import { PageRecords } from './windows/records.ts';
 import { startWorkThreads } from './work-threads.ts';
 
 export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
@@ -36,11 +37,10 @@ export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
   isPageAlive(page: PageId): boolean;
   /** Sends a push to every window. */
   broadcast<P extends keyof AllPushes>(channel: P, payload: AllPushes[P]): void;
+  readonly records: PageRecords;
   readonly workspaces: Workspaces;
   readonly recentFolders: RecentFolders;
   readonly startMark: StartMark;
-  /** Windows that show a dialog for opening a file or a folder. */
-  readonly openDialogBusy: Set<PageId>;
   readonly intents: Intents;
   /** The file whose lines the window shows as an extract; null for any other window. */
   extractSourceOf(page: PageId): string | null;
@@ -56,15 +56,17 @@ export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
 export function createContext(desktop: Desktop, run: Run): AppContext {
   const { userDataDir } = run;
   const handlers = createHandlers(desktop.transport);
-  const workspaces = createWorkspaces({ userDataDir });
+  const records = new PageRecords();
+  const workspaces = createWorkspaces({ userDataDir }, records);
   const recentFolders = new RecentFolders(userDataDir);
   const isPageAlive = (page: PageId) => desktop.windowOf(page)?.pageAlive ?? false;
   const intents = createIntents();
-  const watch = createFileWatch(handlers.push);
+  const watch = createFileWatch(handlers.push, records);
   const scanRunner = startScanThreads({ script: path.join(run.folder, 'scan.worker.js') });
   const fileWork: RunFileWork = startWorkThreads(path.join(run.folder, 'files.worker.js'));
   const files = createFileService({
     ...watch,
+    records,
     handlers,
     logError: console.error,
     isPageAlive,
@@ -72,6 +74,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
     fileWork,
   });
   const comparisons = createComparisons({
+    records,
     handlers,
     logError: console.error,
     isPageAlive,
@@ -82,7 +85,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
   return {
     ...createWindowDialogs(systemDialogs(), isPageAlive),
     ...watch,
-    ...createWindowActivity({ recentFolders, workspaces }),
+    ...createWindowActivity({ recentFolders, workspaces }, records),
     handlers,
     run,
     userDataDir,
@@ -93,10 +96,10 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
     broadcast(channel, payload) {
       for (const { page } of desktop.windows()) handlers.push(page, channel, payload);
     },
+    records,
     workspaces,
     recentFolders,
     startMark: createStartMark(userDataDir),
-    openDialogBusy: new Set(),
     intents,
     extractSourceOf(page) {
       const window = desktop.windowOf(page);

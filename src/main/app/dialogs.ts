@@ -6,7 +6,10 @@ import type { PageId } from '../../bridge/transport.ts';
 import { dialogFilters } from '../../core/text/file-types.ts';
 import type { DialogFilter, SystemDialogs } from '../../platform/system/dialogs.ts';
 
-/** Paths are absolute; null means cancelled. A dialog that can't be shown fails with a sentence for the person. */
+/**
+ * Paths are absolute; null means cancelled, also where the window still shows another one for opening something. A dialog that can't be shown fails with a sentence for the
+ * person.
+ */
 export interface WindowDialogs {
   /** One existing file of any type. */
   pickFile(page: PageId): Promise<string | null>;
@@ -32,9 +35,15 @@ export function createWindowDialogs(
     const path = await answer;
     return isPageAlive(page) ? path : null;
   };
+  const choosing = new Set<PageId>();
+  async function oneAtATime(page: PageId, ask: () => Promise<string | null>): Promise<string | null> {
+    if (choosing.has(page)) return null;
+    choosing.add(page);
+    return answerFor(page, ask()).finally(() => choosing.delete(page));
+  }
   return {
-    pickFile: (page) => answerFor(page, system.openFile({ filters: TEXT_FILTERS })),
-    pickFolder: (page, title) => answerFor(page, system.openFolder({ title })),
+    pickFile: (page) => oneAtATime(page, () => system.openFile({ filters: TEXT_FILTERS })),
+    pickFolder: (page, title) => oneAtATime(page, () => system.openFolder({ title })),
     askSavePath: (page, proposed) => answerFor(page, system.saveFile({ proposed, filters: SAVE_FILTERS })),
     messageBox: system.messageBox,
   };

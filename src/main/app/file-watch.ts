@@ -5,6 +5,7 @@ import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import type { FileVersion } from '../../core/app/file-version.ts';
 import { FileWatchRegistry } from '../../core/app/file-watch.ts';
+import { PageRecords } from '../windows/records.ts';
 
 export const POLL_INTERVAL_MS = 1500;
 
@@ -19,7 +20,7 @@ export interface FileWatch {
   rebaseWatch(path: string, version?: FileVersion | null): void;
 }
 
-export function createFileWatch(push: Pusher['push']): FileWatch {
+export function createFileWatch(push: Pusher['push'], records = new PageRecords()): FileWatch {
   const fileWatch = new FileWatchRegistry<PageId>();
   let watchPollTimer: NodeJS.Timeout | undefined;
 
@@ -40,16 +41,19 @@ export function createFileWatch(push: Pusher['push']): FileWatch {
     watchPollTimer = undefined;
   }
 
+  function unwatchFileFor(page: PageId, path?: string): void {
+    fileWatch.unsubscribe(page, path);
+    stopWatchPollIfIdle();
+  }
+  records.onEnd((page) => unwatchFileFor(page));
+
   return {
     watchFileFor(page, path, version = versionAt(path)) {
       if (!path) return;
       fileWatch.subscribe(path, page, version);
       watchPollTimer ??= setInterval(pollWatchedFiles, POLL_INTERVAL_MS).unref();
     },
-    unwatchFileFor(page, path) {
-      fileWatch.unsubscribe(page, path);
-      stopWatchPollIfIdle();
-    },
+    unwatchFileFor,
     fileReadAgain: (page, path, version) => tell(path, version, page),
     rebaseWatch(path, version = versionAt(path)) {
       fileWatch.rebase(path, version);

@@ -13,6 +13,7 @@ import { fileNameOf } from '../files/names.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import type { ProjectStore } from '../project/store.ts';
 import type { Workspaces } from '../project/workspaces.ts';
+import { PageRecords } from '../windows/records.ts';
 import { Comparison, type ComparisonNotices, NOT_COMPARED } from './comparison.ts';
 import type { StartDiff } from './thread.ts';
 
@@ -23,6 +24,8 @@ export interface ComparisonsContext {
   readonly registry: FileRegistry;
   readonly startDiff: StartDiff;
   readonly workspaces: Pick<Workspaces, 'recordsOf'>;
+  /** Where it is absent, comparisons end only by `close`. */
+  readonly records?: PageRecords;
 }
 
 export interface Comparisons {
@@ -32,14 +35,14 @@ export interface Comparisons {
   comparisonOf(page: PageId, pair: DiffPair): Comparison;
   /** What a window compares. */
   pairsOf(page: PageId): readonly DiffPair[];
-  /** One pair of a window, all of a window, or everything. To be called before the files are let go. */
+  /** One pair of a window, all of a window, or everything. */
   close(page?: PageId, pair?: DiffPair): void;
 }
 
 export function createComparisons(ctx: ComparisonsContext): Comparisons {
   const { registry, startDiff } = ctx;
   const { push } = ctx.handlers;
-  const comparisons = new Map<PageId, readonly Comparison[]>();
+  const comparisons = (ctx.records ?? new PageRecords()).part<readonly Comparison[]>((page) => close(page));
   let polling: NodeJS.Timeout | undefined;
 
   const find = (page: PageId, { pathA, pathB }: DiffPair) =>
@@ -76,7 +79,7 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
 
   /** A window watches only the file that it has opened, and that one may lie under the comparison or not be there at all. */
   function tellOfChanges(): void {
-    for (const [page, ofPage] of comparisons) {
+    for (const [page, ofPage] of comparisons.entries()) {
       for (const change of ofPage.flatMap((comparison) => comparison.changedFiles())) {
         push(page, 'file:changed', change);
       }
@@ -84,10 +87,17 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
   }
 
   registry.onChanged((path) => {
-    for (const comparison of [...comparisons.values()].flat()) {
+    for (const comparison of [...comparisons.entries()].flatMap(([, ofPage]) => ofPage)) {
       if (comparison.paths.some((each) => isSameFilePath(each, path))) comparison.compareAgain();
     }
   });
+
+  function close(page?: PageId, pair?: DiffPair): void {
+    for (const each of page === undefined ? [...comparisons.entries()].map(([each]) => each) : [page]) {
+      const wanted = pair ? [find(each, pair)] : [...(comparisons.get(each) ?? [])];
+      for (const comparison of wanted) if (comparison) drop(each, comparison);
+    }
+  }
 
   return {
     async open(page, pair, options) {
@@ -109,12 +119,7 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
       return comparison;
     },
     pairsOf: (page) => (comparisons.get(page) ?? []).map(({ paths: [pathA, pathB] }) => ({ pathA, pathB })),
-    close(page, pair) {
-      for (const each of page === undefined ? [...comparisons.keys()] : [page]) {
-        const wanted = pair ? [find(each, pair)] : [...(comparisons.get(each) ?? [])];
-        for (const comparison of wanted) if (comparison) drop(each, comparison);
-      }
-    },
+    close,
   };
 }
 

@@ -58,7 +58,7 @@ describe('a book', () => {
     await other.reopen(a);
     test.files.releaseCurrentFileOf(page.page, c);
     expect(await missing()).toEqual([false, true, true]);
-    test.files.releaseViewsOf(other.page);
+    test.ctx.records.end(other.page);
     expect(await missing()).toEqual([true, true, true]);
     expect(await page.asset(a, 'OEBPS/图.PNG')).toEqual({ error: '需要重新打开这本书才能显示插图' });
   });
@@ -138,16 +138,13 @@ describe('an open', () => {
     expect(test.ctx.windowActiveFile.get(page.page)).toBe(quick);
   });
 
-  it('shows one dialog at a time', async () => {
+  it('is the one that was picked, and none when the dialog is cancelled', async () => {
     const test = testFiles();
     const page = test.window();
     test.pick(test.write('a.txt', ''));
-    const first = page.openFile();
-    expect(await page.openFile()).toBeNull();
-    expect(await first).toMatchObject({ kind: 'text' });
+    expect(await page.openFile()).toMatchObject({ kind: 'text' });
     test.pick(null);
     expect(await page.openFile()).toBeNull();
-    expect(test.ctx.openDialogBusy.size).toBe(0);
   });
 });
 

@@ -40,7 +40,7 @@ it('stops the scans of a window that has gone, and of a job that was begun again
   const scan = gone.bigfile.scanAllReplace(path, 'hit', 'miss', { jobId: 'a' });
   const first = other.bigfile.scanAll(path, 'none', { jobId: 'b' });
   const second = other.bigfile.scanAll(path, 'none', { jobId: 'b' });
-  test.files.releaseViewsOf(gone.page);
+  test.ctx.records.end(gone.page);
   test.dead.add(gone.page);
   expect(await scan).toMatchObject({ aborted: true, done: false });
   expect(await first).toMatchObject({ aborted: true });

@@ -224,16 +224,16 @@ describe('windows on one file', () => {
       error: '文件尚未打开或已关闭',
     });
     await two.reopen(paths[8]!);
-    const { registry, releaseCurrentFileOf, releaseViewsOf } = test.files;
+    const { registry, releaseCurrentFileOf } = test.files;
     const open = () => paths.filter(registry.isOpen);
     releaseCurrentFileOf(one.page, paths[7]!);
     expect(open()).toEqual([...paths.slice(1, 7), paths[8]]);
     const comparison = registry.hold(paths[1]!, () => {});
-    releaseViewsOf(one.page);
+    test.ctx.records.end(one.page);
     expect(open()).toEqual([paths[1], paths[8]]);
     comparison.release();
     test.dead.add(two.page);
-    releaseViewsOf(two.page);
+    test.ctx.records.end(two.page);
     await two.reopen(paths[0]!);
     expect(open()).toEqual([]);
   });

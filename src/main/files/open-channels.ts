@@ -16,6 +16,7 @@ import { sentenceOf } from '../../core/app/system-errors.ts';
 import { WholeFile } from '../../platform/whole-file.ts';
 import type { FileWatch } from '../app/file-watch.ts';
 import { readOrdinary } from '../ordinary-file.ts';
+import type { Part } from '../windows/records.ts';
 import type { RunFileWork } from './file-work.ts';
 import { sizeOf } from './open-any-file.ts';
 import type { FileService } from './service.ts';
@@ -25,9 +26,7 @@ export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileReadA
   readonly fileWork: RunFileWork;
   isPageAlive(page: PageId): boolean;
   /** The file each window shows. */
-  readonly windowActiveFile: Map<PageId, string>;
-  /** Windows that show a dialog for opening a file or a folder. */
-  readonly openDialogBusy: Set<PageId>;
+  readonly windowActiveFile: Part<string>;
   readonly workspaces: { ensureWorkspaceRootFor(page: PageId, path: string): unknown };
   /** The system's dialog for one existing file; null when it was cancelled. */
   pickFile(page: PageId): Promise<string | null>;
@@ -76,16 +75,12 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
   handle('book:open-path', (page, path, shown) => open(page, normalize(path), shown));
 
   handle('open-file', async (page, options) => {
-    if (ctx.openDialogBusy.has(page)) return null;
-    ctx.openDialogBusy.add(page);
     try {
       const path = await ctx.pickFile(page);
       if (!path) return null;
       return await (options?.selectOnly === true ? read(path) : open(page, path));
     } catch (error) {
       return { error: sentenceOf(error) };
-    } finally {
-      ctx.openDialogBusy.delete(page);
     }
   });
 

@@ -19,6 +19,7 @@ import { messageOf } from '../../core/project/json.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import { detectKind } from '../../core/text/domains.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
+import { PageRecords } from '../windows/records.ts';
 import type { BigFileSession } from './session.ts';
 import { createSessions, type Hold, type Rewritten, type Sessions } from './sessions.ts';
 import { FileView } from './view.ts';
@@ -29,6 +30,8 @@ export interface RegistryContext {
   readonly handlers: Pusher;
   readonly logError: (message: string) => void;
   isPageAlive(page: PageId): boolean;
+  /** Without it the views end only where they are dropped by hand. */
+  readonly records?: PageRecords | undefined;
   /** Where whole-file scans run; default: in slices on this very thread. */
   readonly scanRunner?: ScanRunner | undefined;
 }
@@ -86,7 +89,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
   const sessions = createSessions(ctx.scanRunner);
   const { sessionFor } = sessions;
   /** By window and path, the least recently used first. */
-  const fileViews = new Map<PageId, PathMap<HeldView>>();
+  const fileViews = (ctx.records ?? new PageRecords()).part<PathMap<HeldView>>((page) => dropViews(page));
 
   function viewOf(page: PageId, path: string): FileView {
     const session = sessionFor(path);
@@ -123,7 +126,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
   }
 
   function* viewsOf(path: string): Generator<readonly [PageId, FileView]> {
-    for (const [page, views] of fileViews) {
+    for (const [page, views] of fileViews.entries()) {
       const held = views.get(path);
       if (held) yield [page, held.view];
     }
@@ -240,7 +243,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
 
     closeAll() {
       sessions.closeAll();
-      fileViews.clear();
+      for (const [page] of [...fileViews.entries()]) fileViews.delete(page);
     },
   };
 }

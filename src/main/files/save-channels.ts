@@ -9,6 +9,7 @@ import { refuseSource } from '../../bigfile/new-file.ts';
 import type { SaveAsReply } from '../../bridge/families/replies.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import type { Part } from '../windows/records.ts';
 import { suggestName } from './names.ts';
 import { replyOf } from './replies.ts';
 import type { FileService } from './service.ts';
@@ -20,7 +21,7 @@ export interface SaveContext {
   /** The file whose lines the window shows as an extract; null for any other window. */
   extractSourceOf(page: PageId): string | null;
   /** The file each window shows. */
-  readonly windowActiveFile: ReadonlyMap<PageId, string>;
+  readonly windowActiveFile: Pick<Part<string>, 'get'>;
 }
 
 export function registerSaveChannels(ctx: SaveContext, { registry }: FileService): void {

@@ -5,6 +5,7 @@
 
 import type { OpenResult } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import type { PageRecords } from '../windows/records.ts';
 import { type AskedRows, createAskedRows } from './asked-rows.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
 import type { RunFileWork } from './file-work.ts';
@@ -14,6 +15,7 @@ import { createScanJobs, type ScanJobs } from './scan-jobs.ts';
 
 export interface ServiceContext extends RegistryContext {
   readonly fileWork: RunFileWork;
+  readonly records: PageRecords;
   /** Ends the window's watch of one file, or of all its files. */
   unwatchFileFor(page: PageId, path?: string): void;
 }
@@ -31,20 +33,24 @@ export interface FileService {
   cancelOpen(page: PageId): void;
   /** The file that is being read for the window. */
   openingFileOf(page: PageId): string | undefined;
-  /** Ends the window's views, scans and watches of all files. */
-  releaseViewsOf(page: PageId): void;
   /** Ends the window's view, scans and watch of one file. */
   releaseCurrentFileOf(page: PageId, path: string): void;
   closeAll(): void;
 }
 
 export function createFileService(ctx: ServiceContext): FileService {
+  const { records } = ctx;
   const registry = createFileRegistry(ctx);
   const pictures = createBookPictures(ctx.fileWork);
   const scanJobs = createScanJobs();
-  const latestOpens = new Map<PageId, { readonly path: string }>();
+  /** What is on its way to each window. */
+  const latestOpens = records.part<{ readonly path: string }>();
+  records.onEnd((page) => {
+    pictures.release(page);
+    scanJobs.cancelScanJobs(page);
+  });
 
-  function release(page: PageId, path?: string): void {
+  function releaseCurrentFileOf(page: PageId, path: string): void {
     registry.dropViews(page, path);
     scanJobs.cancelScanJobs(page, path);
     pictures.release(page);
@@ -64,11 +70,7 @@ export function createFileService(ctx: ServiceContext): FileService {
     },
     cancelOpen: (page) => void latestOpens.delete(page),
     openingFileOf: (page) => latestOpens.get(page)?.path,
-    releaseViewsOf(page) {
-      latestOpens.delete(page);
-      release(page);
-    },
-    releaseCurrentFileOf: release,
+    releaseCurrentFileOf,
     closeAll: registry.closeAll,
   };
 }

@@ -12,6 +12,7 @@ import { byteText } from '../../platform/page/byte-text.ts';
 import { SlicedText } from '../../platform/sliced-text.ts';
 import { WholeFile } from '../../platform/whole-file.ts';
 import { workHere } from '../table/test-support.ts';
+import { PageRecords } from '../windows/records.ts';
 import { type FileContext, registerFileChannels } from './channels.ts';
 import { FILE_WORK, type RunFileWork } from './file-work.ts';
 import { createFileService, type FileService } from './service.ts';
@@ -29,7 +30,7 @@ export interface TestPush {
 }
 
 export interface TestFiles {
-  readonly ctx: FileContext;
+  readonly ctx: FileContext & { readonly records: PageRecords };
   readonly files: FileService;
   readonly pushes: TestPush[];
   /** A folder that is gone after the test. */
@@ -60,7 +61,7 @@ export function testFiles(): TestFiles {
     logError: vi.fn(),
     isPageAlive: (page: PageId) => !dead.has(page),
     windowActiveFile: new Map(),
-    openDialogBusy: new Set<PageId>(),
+    records: new PageRecords(),
     workspaces: { ensureWorkspaceRootFor: vi.fn() },
     recordWindowActivity: vi.fn(async () => {}),
     watchFileFor: vi.fn(),

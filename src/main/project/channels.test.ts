@@ -42,7 +42,6 @@ beforeEach(async () => {
     logError: vi.fn(),
     workspaces: createWorkspaces({ userDataDir }),
     windowActiveFile: new Map(),
-    openDialogBusy: new Set(),
     pickFolder,
     files: { cancelOpen: vi.fn() },
     fileWork: fileWorkHere,
@@ -88,13 +87,9 @@ it('keeps the positions of two windows on one folder that close at once', async 
 });
 
 describe('the workspace of a window', () => {
-  it('is the folder that was picked, one dialog at a time', async () => {
-    let pick = (_folder: string | null) => {};
-    pickFolder.mockReturnValueOnce(new Promise((resolve) => (pick = resolve)));
-    const [first, second] = [open(one).openFolder(), open(one).openFolder()];
-    expect(await second).toBeNull();
-    pick(books);
-    expect(await first).toEqual({ root: books, name: 'books', files: [] });
+  it('is the folder that was picked', async () => {
+    pickFolder.mockResolvedValueOnce(books);
+    expect(await open(one).openFolder()).toEqual({ root: books, name: 'books', files: [] });
     expect(ctx.recordWindowActivity).toHaveBeenCalledWith(one);
 
     pickFolder.mockRejectedValueOnce(new Error('no dialog'));

@@ -12,15 +12,14 @@ import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { ProjectSettings } from '../../core/project/settings.ts';
 import type { RunFileWork } from '../files/file-work.ts';
 import type { FileService } from '../files/service.ts';
+import type { Part } from '../windows/records.ts';
 import { type ImportContext, registerImportChannels } from './import-channels.ts';
 import { listProjectFiles } from './listing.ts';
 import { openProject, type ProjectStore } from './store.ts';
 
 export interface ProjectContext extends ImportContext {
   /** The file each window shows. */
-  readonly windowActiveFile: Map<PageId, string>;
-  /** Windows that show a dialog for opening a file or a folder. */
-  readonly openDialogBusy: Set<PageId>;
+  readonly windowActiveFile: Part<string>;
   readonly files: Pick<FileService, 'cancelOpen'>;
   readonly fileWork: RunFileWork;
   /** Ends the window's view, scans and watch of a file. */
@@ -47,17 +46,11 @@ function registerWorkspaceChannels(ctx: ProjectContext): void {
   }
 
   handle('open-folder', async (page) => {
-    if (ctx.openDialogBusy.has(page)) return null;
-    ctx.openDialogBusy.add(page);
-    try {
-      const root = await ctx.pickFolder(page);
-      if (!root) return null;
-      roots.set(page, root);
-      ctx.recordWindowActivity(page).catch(() => {});
-      return { root, name: nameOf(root), files: [] };
-    } finally {
-      ctx.openDialogBusy.delete(page);
-    }
+    const root = await ctx.pickFolder(page);
+    if (!root) return null;
+    roots.set(page, root);
+    ctx.recordWindowActivity(page).catch(() => {});
+    return { root, name: nameOf(root), files: [] };
   });
 
   handle('project:info', async (page) => {

@@ -6,6 +6,7 @@
 import { dirname } from 'node:path';
 import type { PageId } from '../../bridge/transport.ts';
 import { isPathWithin, relativeInProject } from '../../core/project/paths.ts';
+import { PageRecords, type Part } from '../windows/records.ts';
 import type { StoreOptions } from './frame.ts';
 import { type FileRecords, OpenFiles } from './records.ts';
 import { StateFolders } from './state-folders.ts';
@@ -18,7 +19,7 @@ export interface SharedStore {
 
 export interface Workspaces {
   /** Each root exactly as it was chosen. */
-  readonly windowProjectRoot: Map<PageId, string>;
+  readonly windowProjectRoot: Part<string>;
   readonly projectStores: ReadonlyMap<string, SharedStore>;
   /** The window's root, else the file's folder; changes nothing. */
   effectiveRootFor(page: PageId, path?: string | null): string | null;
@@ -37,8 +38,8 @@ export interface Workspaces {
   releaseWindowStores(page: PageId): void;
 }
 
-export function createWorkspaces(options: StoreOptions): Workspaces {
-  const windowProjectRoot = new Map<PageId, string>();
+export function createWorkspaces(options: StoreOptions, records = new PageRecords()): Workspaces {
+  const windowProjectRoot = records.lastingPart<string>();
   const projectStores = new Map<string, SharedStore>();
   const closed = new Set<PageId>();
   const stateFolders = new StateFolders(options.userDataDir);
@@ -66,6 +67,15 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
     hasState: (root) => stateFolders.has(root),
   });
 
+  function releaseWindowStores(page: PageId): void {
+    closed.add(page);
+    openFiles.leave(page);
+    for (const [key, { windows }] of projectStores) {
+      if (windows.delete(page) && windows.size === 0) projectStores.delete(key);
+    }
+  }
+  records.onEnd(releaseWindowStores);
+
   return {
     windowProjectRoot,
     projectStores,
@@ -83,13 +93,7 @@ export function createWorkspaces(options: StoreOptions): Workspaces {
     recordsOf: (page, path) => openFiles.recordsOf(page, path, !closed.has(page)),
     leaveFile: (page) => openFiles.leave(page),
     lookAgain: () => openFiles.lookAgain(),
-    releaseWindowStores(page) {
-      closed.add(page);
-      openFiles.leave(page);
-      for (const [key, { windows }] of projectStores) {
-        if (windows.delete(page) && windows.size === 0) projectStores.delete(key);
-      }
-    },
+    releaseWindowStores,
   };
 }
 

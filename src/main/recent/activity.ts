@@ -7,12 +7,13 @@ import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Workspaces } from '../project/workspaces.ts';
+import { PageRecords, type Part } from '../windows/records.ts';
 import type { RecentFolders } from './recent-folders.ts';
 import type { StartMark } from './start-mark.ts';
 
 export interface WindowActivity {
   /** The file each window shows, as the open request named it. Kept of a window that is gone: the next start may go on with it. */
-  readonly windowActiveFile: Map<PageId, string>;
+  readonly windowActiveFile: Part<string>;
   /** The page of the window that gained the focus last; it may be gone. */
   readonly lastFocused: { wcId: PageId | null };
   /** Notes the window's workspace as the one used last. Completes when it is written; never fails. */
@@ -30,12 +31,12 @@ export interface ActivityContext extends WindowActivity {
   readonly startMark: StartMark;
 }
 
-export function createWindowActivity({
-  recentFolders,
-  workspaces,
-}: Pick<ActivityContext, 'recentFolders' | 'workspaces'>): WindowActivity {
+export function createWindowActivity(
+  { recentFolders, workspaces }: Pick<ActivityContext, 'recentFolders' | 'workspaces'>,
+  records = new PageRecords(),
+): WindowActivity {
   return {
-    windowActiveFile: new Map(),
+    windowActiveFile: records.lastingPart(),
     lastFocused: { wcId: null },
     async recordWindowActivity(page, filePath = null, position = null) {
       const root = workspaces.effectiveRootFor(page, filePath);

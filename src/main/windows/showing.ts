@@ -1,16 +1,16 @@
 /** Finds the window that shows a file or a comparison, or is about to, however the paths are written. */
-import type { PageId } from '../../bridge/transport.ts';
 import type { AppWindow } from '../../platform/types.ts';
 import type { Comparisons } from '../diff/comparisons.ts';
 import { fileIdentityKey } from '../file-identity.ts';
 import type { FileService } from '../files/service.ts';
 import type { Intents } from './intents.ts';
+import type { Part } from './records.ts';
 
 export interface ShowingContext {
   /** The one used last first. */
   readonly windows: () => readonly AppWindow[];
   readonly intents: Pick<Intents, 'unclaimed'>;
-  readonly windowActiveFile: ReadonlyMap<PageId, string>;
+  readonly windowActiveFile: Pick<Part<string>, 'get'>;
   readonly files: Pick<FileService, 'openingFileOf'>;
   readonly comparisons: Pick<Comparisons, 'pairsOf'>;
 }
