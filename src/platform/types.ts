@@ -83,6 +83,8 @@ export interface AppWindow {
   /** Restores a minimised window, brings it to the front and gives it the focus. */
   focus(): Promise<void>;
   memory(): Promise<PageMemory | null>;
+  /** How many times larger than usual the person has the browser show every page. */
+  zoom(): Promise<number | null>;
 
   /** Loads the page again without asking it. */
   reload(): void;

@@ -110,6 +110,8 @@ export const window = {
   toggleMaximize: method('window:toggle-maximize', nothing, reply<boolean>),
   close: method('window:close', nothing, reply<void>),
   isMaximized: method('window:is-maximized', nothing, reply<boolean>),
+  /** How many times larger than usual the browser shows every page. */
+  zoom: method('window:zoom', nothing, reply<number>),
   open: method('window:open', (intent?: WindowIntent) => one(intent), reply<WindowOpenReply>),
   takeIntent: method('window:take-intent', nothing, reply<WindowIntent | null>),
   /** Rows of the extract that the page opens next. */

@@ -31,6 +31,7 @@ export function registerWindowControls({ handlers: { handle }, desktop }: Window
   // Not awaited: the page is asked first, and it may take its time.
   handle('window:close', (page) => void desktop.windowOf(page)?.close());
   handle('window:is-maximized', (page) => desktop.windowOf(page)?.state === 'maximized');
+  handle('window:zoom', async (page) => (await desktop.windowOf(page)?.zoom()) ?? 1);
 }
 
 export function registerWindowChannels(ctx: WindowsContext, createWindow: CreateWindow): void {

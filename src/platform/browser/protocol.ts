@@ -43,6 +43,7 @@ export interface Calls {
   ];
   'Page.close': [undefined, Nothing];
   'Page.enable': [undefined, Nothing];
+  'Page.getLayoutMetrics': [undefined, { cssVisualViewport: { zoom?: number } }];
   'Page.handleJavaScriptDialog': [{ accept: boolean }, Nothing];
   'Page.navigate': [{ url: string }, Nothing];
   'Page.reload': [undefined, Nothing];

@@ -249,6 +249,11 @@ export function createWindow(id: WindowId, host: WindowHost): ShellWindow {
           reservedKB: Math.ceil((heap.totalSize + beside) / 1024),
         };
       }),
+    zoom: () =>
+      whileOpen(async ({ target }) => {
+        const { cssVisualViewport } = await target.session.call('Page.getLayoutMetrics');
+        return cssVisualViewport.zoom ?? 1;
+      }),
     reload() {
       reloading = true;
       void whileOpen(({ target }) => target.session.call('Page.reload'));

@@ -4,6 +4,7 @@
  * quits lead to our own ways of doing so, which ask about unsaved work.
  */
 import { haveLastWord } from './last-word.ts';
+import { isLeftToBrowser } from './left-keys.ts';
 
 export type Key = Pick<
   KeyboardEvent,
@@ -12,7 +13,7 @@ export type Key = Pick<
 
 export function keepBrowserKeysAway(platform: string, onMac: Readonly<Record<'w' | 'q', () => void>>): void {
   haveLastWord('keydown', (event) => {
-    if (event.defaultPrevented || !isBrowserCommand(event, platform)) return;
+    if (event.defaultPrevented || isLeftToBrowser(event) || !isBrowserCommand(event, platform)) return;
     event.preventDefault();
     const { ctrlKey, altKey, metaKey, shiftKey, repeat } = event;
     const name = nameOf(event);

@@ -4,10 +4,12 @@
  * one layer a press, the innermost first.
  */
 
+import { leaveToBrowser } from '../bridge/left-keys.ts';
 import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
 import { focusReading } from './keys/focus.ts';
+import { letterKeys } from './keys/letters.ts';
 import { alt, ctrl, type KeyRow, key, withoutAlt, withoutShift, withShift } from './keys/press.ts';
 import type { Preferences } from './preferences.ts';
 import type { Settings } from './settings.ts';
@@ -47,7 +49,7 @@ function scrolls(element: Element): boolean {
 }
 
 export function wireKeys(page: KeysPage): void {
-  const { state, elements, commands, settings, preferences } = page;
+  const { state, elements, commands, settings } = page;
   const run = (action: string) => () => commands.run(action);
   const isText = () => state.file?.kind === 'text' && !state.over;
 
@@ -94,9 +96,6 @@ export function wireKeys(page: KeysPage): void {
     { meant: withShift(ctrl('T')), act: run('read.toc') },
     { meant: withoutAlt(ctrl('e')), act: run('file.edit') },
     { meant: key('F2'), act: run('file.edit') },
-    { meant: ctrl('=', '+'), act: () => preferences.stepSize(1) },
-    { meant: ctrl('-', '_'), act: () => preferences.stepSize(-1) },
-    { meant: ctrl('0'), act: () => preferences.stepSize(0) },
   ];
 
   const withoutFile: readonly KeyRow[] = [
@@ -117,13 +116,17 @@ export function wireKeys(page: KeysPage): void {
     act: () => state.over?.leave?.(),
   };
 
+  const letters = letterKeys(page.preferences, page.koviReader);
+
   function rowsFor(target: EventTarget | null): readonly KeyRow[] {
     const element = target instanceof Element ? target : null;
     // An open list has keys of its own.
     if (element?.matches('option')) return [];
     // What lies behind an open menu or dialog stays where it is.
     const isBehind = settings.isOpen() || Boolean(element?.closest('[role="menu"]'));
-    const first = [...anywhere, ...((!isBehind && state.over?.keys) || [])];
+    // What a file shows at a size of its own takes these keys for that.
+    const sizes = state.file?.zoom && !state.over ? [] : letters;
+    const first = [...anywhere, ...sizes, ...((!isBehind && state.over?.keys) || [])];
     // The text itself is a field while it is edited: what counts beside it counts there, or is refused aloud.
     if (element?.closest('#edit-view')) return [...first, ...global, ...besideFile];
     if (element?.matches('input, select, textarea')) return [...first, ...inFields];
@@ -144,7 +147,8 @@ export function wireKeys(page: KeysPage): void {
       if (isFree && (pressKeys(press) || moveKeys(press))) focusReading(elements.stage);
       return;
     }
-    press.preventDefault();
+    if (row.isBrowsers) leaveToBrowser(press);
+    else press.preventDefault();
     row.act(press);
   });
 

@@ -15,6 +15,7 @@ export interface Preferences {
   choose(prefs: Pick<AppPrefs, 'theme' | 'size'>): void;
   /** To the next smaller or larger text; 0 for the usual one. */
   stepSize(step: -1 | 0 | 1): void;
+  isLargest(): boolean;
 }
 
 /** The last theme shown, at hand before the main process answers: a window never flashes in another colour. */
@@ -74,6 +75,7 @@ export function wirePreferences(page: PageBase): Preferences {
       if (wanted) choose({ size: wanted.id });
       page.showStatus(`字号：${(wanted ?? FONT_SIZES[now]!).label}`);
     },
+    isLargest: () => state.textSize === FONT_SIZES.at(-1)?.id,
   };
 }
 

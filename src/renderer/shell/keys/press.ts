@@ -55,4 +55,6 @@ export interface KeyRow {
   readonly act: (press: Press) => void;
   /** Always, when absent. */
   readonly possible?: () => boolean;
+  /** The browser answers the press, too. */
+  readonly isBrowsers?: true;
 }
