@@ -161,7 +161,9 @@ function appendPiece(
     appendMarked(parent, text, hits, current);
     return;
   }
-  const piece = element('span', { className: `diff-inline-${kind}` });
+  // Old and new words run together for whoever hears them.
+  const role = kind === INLINE_KIND.DELETE ? 'deletion' : 'insertion';
+  const piece = element('span', { className: `diff-inline-${kind}`, role });
   appendMarked(piece, text, hits, current);
   parent.append(piece);
 }
