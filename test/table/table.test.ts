@@ -191,6 +191,23 @@ it('is cleaned with the keyboard alone', async () => {
   await page.keyboard.press('Control+z');
 });
 
+it('keeps all that a search among many values has found, and copies what is marked in a sheet', async () => {
+  await open('searched.csv', ['id,name', ...rows(2000, (n) => `${n},word ${n}`)].join('\n'));
+  await head(1).hover();
+  await head(1).locator('.col-filter').click();
+  await page.locator('.fp-search').fill('word 1');
+  await page.keyboard.press('Enter');
+  await status().toBe('name（1111 个值） · 显示 1111 / 2000 行');
+
+  await cell(3, 1).click();
+  await head(1).click({ position: { x: 6, y: 6 } });
+  await page.locator('.hp-title').dblclick({ position: { x: 8, y: 8 } });
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.keyboard.press('Control+c');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('name');
+  await page.keyboard.press('Escape');
+});
+
 it('counts values that are not saved yet as they show', async () => {
   await open('counted.csv', people(['a', 'b', 'c', 'd']));
   await cell(5, 3).dblclick();
