@@ -106,3 +106,47 @@ it('offers the reading preset until a preset is chosen, and begins there with th
     });
   expect(above).toBeLessThanOrEqual(0);
 });
+
+it('leads from a rendered document to a line and to a search, also while it is still rendered', async () => {
+  const file = path.join(folder, 'long.md');
+  writeFileSync(file, Array.from({ length: 4000 }, (_, i) => `第 ${i + 1} 段，**雪**。`).join('\n\n'));
+  const page = await app.open(file);
+  const document_ = page.locator('#markdown-view');
+  const field = page.locator('#text-search:focus');
+  await settled(page);
+  await page.keyboard.press('Control+m');
+  await page.keyboard.press('Control+f');
+  await field.waitFor();
+  await page.waitForTimeout(1500);
+  expect([await document_.isVisible(), await field.isVisible()]).toEqual([false, true]);
+
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+m');
+  await document_.waitFor();
+  await page.keyboard.press('Control+g');
+  await page.keyboard.type('4001');
+  await page.keyboard.press('Enter');
+  await eventually(() => settled(page)).toContain('第 2001 段');
+  await page.keyboard.press('Control+f');
+  await field.waitFor();
+  expect(await document_.isVisible()).toBe(false);
+});
+
+it('leaves the keyboard to the text that is edited, and offers it no other view', async () => {
+  const file = path.join(folder, 'edited.md');
+  writeFileSync(file, `${'一段，**雪**。\n\n'.repeat(4000)}`);
+  const page = await app.open(file);
+  await settled(page);
+  await page.keyboard.press('Control+m');
+  await page.keyboard.press('Control+e');
+  const field = page.locator('#edit-input');
+  await field.waitFor();
+  await page.waitForTimeout(1500);
+  await page.keyboard.type('新');
+  expect(await field.inputValue()).toMatch(/^新/);
+  await page.locator('.menu-trigger', { hasText: '视图' }).click();
+  const offered = await page.locator('.menu.open .menu-item').allTextContents();
+  expect(offered.join()).toContain('阅读');
+  expect(offered.join()).not.toMatch(/Markdown|JSON/);
+});

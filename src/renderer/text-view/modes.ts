@@ -65,6 +65,7 @@ export class TextModes {
   readonly #switches: Turns;
   readonly #lints: Turns;
   #jsonLines: JsonLines | null = null;
+  #coming: SwitchableMode | null = null;
   /** The last switch: the place it was made for, and where that led. */
   #last: { readonly from: Place; readonly to: Place } | null = null;
 
@@ -84,6 +85,7 @@ export class TextModes {
       reset: () => {
         this.#switches.end();
         this.#lints.end();
+        this.#coming = null;
         this.#last = null;
         reset(this.json);
       },
@@ -100,6 +102,11 @@ export class TextModes {
   /** Null unless JSON is shown. */
   get #shownJson(): JsonLines | null {
     return this.#surface.rows.formatted === this.#jsonLines ? this.#jsonLines : null;
+  }
+
+  /** The mode that is being prepared and will show in a moment. */
+  get coming(): SwitchableMode | null {
+    return this.#coming;
   }
 
   // Places
@@ -137,8 +144,10 @@ export class TextModes {
       ms: performance.now() - start,
       ...more,
     });
+    this.#coming = null;
     if (mode === this.#surface.rows.mode && !anew) return resultOf(false, { ms: 0 });
     try {
+      this.#coming = mode;
       const show = await this.#prepare(mode, turn);
       turn.check();
       const from = this.#placeToShow();
@@ -150,6 +159,8 @@ export class TextModes {
       if (!(fault instanceof Refusal)) throw fault;
       if (anew) this.#showPlain(this.place());
       return resultOf(false, { error: fault.message });
+    } finally {
+      if (!turn.isOver()) this.#coming = null;
     }
   }
 

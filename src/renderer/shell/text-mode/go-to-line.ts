@@ -17,6 +17,7 @@ export function wireGoToLine({
     if (file?.kind !== 'text') return;
     // Formatted JSON counts its own lines.
     const isJson = textView.viewMode === 'json';
+    const isDocument = textView.viewMode === 'markdown';
     const last = isJson ? textView.list.totalLines : textView.sourceLines;
     const here = isJson ? textView.list.currentLine : textView.fileLine;
     const answer = await dialogs.showPrompt(`跳到第几行？（1–${fmtNum(last)}）`, String((here ?? 0) + 1));
@@ -28,7 +29,7 @@ export function wireGoToLine({
       return;
     }
     const line = number - 1;
-    if (isJson) textView.gotoLine(line);
+    if (isJson || isDocument) textView.gotoLine(line);
     else if (!textView.filterActive) textView.gotoFileLine(line);
     else textView.gotoLine((await koviReader.bigfile.toFilteredIndex(file.path, line)).filteredIndex ?? 0);
   }

@@ -67,6 +67,7 @@ export function createTextKeys(
     edit,
     { meant: ctrl('a', 'A'), act: () => modes.markdown.selectAll() },
     { meant: ctrl('f', 'F', 'h', 'H'), act: run('read.find') },
+    { meant: withoutAlt(ctrl('g', 'G')), act: run('read.go-to-line') },
   ];
 
   const lines: readonly KeyRow[] = [

@@ -190,6 +190,8 @@ export function wireTextMode(shell: FilePage): TextMode {
         }
         void textFog.restoreFog();
         // A mode takes over the place that is on the screen.
+        // Somebody may have asked for the source meanwhile.
+        if (mode === 'markdown' && !becomesDocument) return;
         if (again && before) await readAgain.comeBack(before);
         else if (before) await viewModes.renewViewMode(mode);
         else await viewModes.restoreViewMode(meta);
@@ -222,8 +224,13 @@ export function wireTextMode(shell: FilePage): TextMode {
       },
       get makeRoom() {
         // A rendered document has a measure of its own, and nothing to set or to find.
-        const isDocument = becomesDocument || textView.viewMode === 'markdown';
-        return isDocument ? () => viewModes.switchViewMode('plain') : undefined;
+        const { coming } = views.modes;
+        const isDocument = becomesDocument || (coming ?? textView.viewMode) === 'markdown';
+        if (!isDocument) return undefined;
+        return () => {
+          becomesDocument = false;
+          return viewModes.switchViewMode('plain');
+        };
       },
       close() {
         isShown = false;

@@ -45,12 +45,14 @@ export function wireViewModes(page: TextPage): ViewModes {
   function viewSegments(): readonly ViewSegment[] {
     const { file, jsonShape, preset } = state;
     if (file?.kind !== 'text') return [];
+    // What is edited shows as it stands in the file.
+    const isEdited = state.over?.kind === 'edit';
     return viewLensSegments({
       domain: file.domain,
-      detect: jsonShape,
-      viewMode: textView.viewMode,
+      detect: isEdited ? null : jsonShape,
+      viewMode: isEdited ? 'plain' : textView.viewMode,
       preset,
-      isMarkdown: isMarkdownFile(file.name),
+      isMarkdown: !isEdited && isMarkdownFile(file.name),
     });
   }
 
