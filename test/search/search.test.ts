@@ -211,3 +211,16 @@ it('reads a garbled text rightly in every window, at the same line and with the 
   await eventually(marks).toEqual(['two', 'one']);
   await other.close();
 });
+
+it('leads from the settings to the encodings, every time', async () => {
+  await open(write('settings.txt', 'text'));
+  for (let time = 0; time < 2; time++) {
+    await page.evaluate(() => document.querySelector<HTMLElement>('#btn-settings')!.click());
+    await page.locator('#settings-overlay').getByText('此文件', { exact: true }).first().click();
+    await page.locator('#settings-overlay').getByText('编码与结构', { exact: true }).first().click();
+    await page.locator('#fe-open-encoding').click();
+    await page.locator('#enc-popover').waitFor();
+    await page.keyboard.press('Escape');
+    await page.locator('#enc-popover').waitFor({ state: 'hidden' });
+  }
+});

@@ -7,7 +7,7 @@ import { diffColorsOf, getTheme, rgbaOf, type Tint } from '../../core/paper/them
 import { TEXT_SIZES } from '../../core/paper/typography.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
-import type { Encodings } from '../search/encoding-badge.ts';
+import type { Encodings } from '../encoding/encoding-badge.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { focusReading } from '../shell/keys/focus.ts';
 import { withKeys } from '../shell/keys/names.ts';

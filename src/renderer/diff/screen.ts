@@ -7,7 +7,7 @@ import type { DiffChange, DiffPair, DiffProgress, DiffSummary } from '../../brid
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { element } from '../dom/element.ts';
-import type { Encodings } from '../search/encoding-badge.ts';
+import type { Encodings } from '../encoding/encoding-badge.ts';
 import { lastPartOf, shortenableName } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Over } from '../shell/open-file.ts';

@@ -26,10 +26,15 @@ export function createPopover(sheet: HTMLElement): Popover {
     if (hadFocus) from.focus();
   }
 
-  document.addEventListener('click', (click) => {
-    const path = click.composedPath();
-    if (anchor && !path.includes(sheet) && !path.includes(anchor)) close();
-  });
+  // Before the click does anything: the sheet may open by it.
+  document.addEventListener(
+    'click',
+    (click) => {
+      const path = click.composedPath();
+      if (anchor && !path.includes(sheet) && !path.includes(anchor)) close();
+    },
+    { capture: true },
+  );
   document.addEventListener(
     'keydown',
     (press) => {

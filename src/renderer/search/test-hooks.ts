@@ -3,7 +3,7 @@
 import { fromJSON, queryIdOf } from '../../core/search/keywords.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
-import type { Encodings } from './encoding-badge.ts';
+import type { Encodings } from '../encoding/encoding-badge.ts';
 import type { ExtractedLines } from './extract-view.ts';
 import type { Search } from './search.ts';
 import type { TextPage } from './text-search.ts';

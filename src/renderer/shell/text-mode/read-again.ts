@@ -3,10 +3,12 @@
  * were chosen, and the very line at the top. A rendered document stays on the screen until the new one is there.
  */
 
+import type { EncodingInfo } from '../../../bridge/families/encoding.ts';
 import type { Rows } from '../../../core/app/reading.ts';
 import type { SwitchableMode } from '../../../core/view/modes.ts';
 import type { Place } from '../../text-view/json/json-rows.ts';
 import type { FileLine, ScreenRow } from '../../text-view/numberings.ts';
+import type { TextFile } from '../open-file.ts';
 import type { TextPage } from './text-page.ts';
 import type { ViewModes } from './view-modes.ts';
 
@@ -28,6 +30,8 @@ export interface ReadAgain {
   comeBack(to: Standing): Promise<void>;
   /** The rows in force are others, and the screen still shows the old ones. Ends early with the file. */
   follow(closed: AbortSignal, before: Standing): Promise<void>;
+  /** The same lines in another encoding, which all windows of the file read them in. */
+  readAs(file: TextFile, encoding: EncodingInfo): Promise<void>;
   /** Calls back when the text shows as before: what else was made of its rows can be made again. */
   onBack(listener: (before: Standing) => void): void;
 }
@@ -45,7 +49,24 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
     for (const tell of listeners) tell(to);
   }
 
+  let changes = 0;
+
+  async function readAs(file: TextFile, encoding: EncodingInfo): Promise<void> {
+    const change = ++changes;
+    const mode = textView.viewMode;
+    const steps = [
+      // It was made from the old text. A rendered document stays until the new one is there.
+      async () => mode === 'json' && viewModes.switchViewMode('plain'),
+      () => textView.reloadContent(),
+      () => textView.filterAgain(),
+      async () => page.change({ encoding, jsonShape: modes.detectJson({ name: file.path }) }),
+      async () => mode === 'markdown' && viewModes.renewViewMode(mode),
+    ];
+    for (const step of steps) if (!file.closed.aborted && change === changes) await step();
+  }
+
   return {
+    readAs,
     standing: () => ({
       mode: textView.viewMode,
       rows: textView.rows,

@@ -117,6 +117,11 @@ export function wireTextMode(shell: FilePage): TextMode {
     });
   }
 
+  koviReader.on('encoding:changed', ({ path, encoding }) => {
+    const file = openAt(path);
+    if (file) void readAgain.readAs(file, encoding);
+  });
+
   // The window's rows went with an open that came to nothing, or others came while the file was on its way to the screen.
   textView.onRefused((rows) => {
     const { file } = state;

@@ -4,10 +4,10 @@
  */
 
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
-import { isSameFilePath } from '../../core/project/identity.ts';
 import { type EncodingId, encodingBadgeText } from '../../core/text/encodings.ts';
+import type { FilePage } from '../shell/file-page.ts';
+import type { TextMode } from '../shell/text-mode/text-mode.ts';
 import type { EncodingActions } from './encoding-popover.ts';
-import type { TextPage } from './text-search.ts';
 
 /**
  * The share of characters on the screen above which a text counts as read wrongly. Some bad bytes may be in the file
@@ -31,9 +31,9 @@ export interface Encodings {
   transcodeTo(id: EncodingId, path?: string): Promise<void>;
 }
 
-export function wireEncodings(page: TextPage): Encodings {
-  const { state, koviReader } = page;
-  const { textView, viewModes, modes } = page.text;
+export function wireEncodings(page: FilePage & { readonly text: TextMode }): Encodings {
+  const { state } = page;
+  const { textView } = page.text;
   const badge = page.elements['text-encoding'];
 
   function renderEncodingBadge(): void {
@@ -62,22 +62,6 @@ export function wireEncodings(page: TextPage): Encodings {
     requestAnimationFrame(() => {
       if (drawn && drawn === state.encoding) renderEncodingBadge();
     });
-  });
-
-  koviReader.on('encoding:changed', async ({ path, encoding }) => {
-    const { file } = state;
-    if (file?.kind !== 'text' || !isSameFilePath(path, file.path)) return;
-    const isOvertaken = () => file !== state.file || textView.rows?.reading.encoding !== encoding.id;
-    const mode = textView.viewMode;
-    // It was made from the old text. A rendered document stays until the new one is there.
-    if (mode === 'json') await viewModes.switchViewMode('plain');
-    if (isOvertaken()) return;
-    await textView.reloadContent();
-    if (isOvertaken()) return;
-    await textView.filterAgain();
-    if (isOvertaken()) return;
-    page.change({ encoding, jsonShape: modes.detectJson({ name: path }) });
-    if (mode === 'markdown') await viewModes.renewViewMode(mode);
   });
 
   let loading: Promise<EncodingActions> | null = null;
