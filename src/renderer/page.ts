@@ -30,7 +30,7 @@ import { findElements } from './shell/elements.ts';
 import { wireFileActions } from './shell/file-actions.ts';
 import { wireFileChanges } from './shell/file-changes.ts';
 import type { FilePage } from './shell/file-page.ts';
-import { wireFileTree } from './shell/file-tree.ts';
+import { FileTree } from './shell/file-tree.ts';
 import { nameKeysIn } from './shell/keys/names.ts';
 import { wireKeys } from './shell/keys.ts';
 import { wireLeaving } from './shell/leaving.ts';
@@ -46,6 +46,7 @@ import { wireTextMode } from './shell/text-mode/text-mode.ts';
 import { wireUnreadable } from './shell/unreadable.ts';
 import { wireWelcome } from './shell/welcome.ts';
 import { wireWindowChrome } from './shell/window-chrome.ts';
+import { wireWorkspace } from './shell/workspace.ts';
 import { wireTables } from './table/wire.ts';
 import { wireNarration } from './voice/narration.ts';
 
@@ -80,6 +81,7 @@ const leaving = wireLeaving(base);
 wireWindowChrome({ ...base, leaving });
 const conflictBanner = wireConflictBanner(base);
 const options = wireDisplayOptions({ ...base, conflictBanner });
+const workspace = wireWorkspace(base);
 const opening = wireOpening({ ...base, leaving, options, positions });
 const page: FilePage = { ...base, leaving, conflictBanner, options, positions, opening };
 
@@ -102,10 +104,10 @@ wireUnreadable(base);
 const changeModes = wireChangeModes({ ...page, ...text });
 const fileChanges = wireFileChanges({ ...page, changeModes });
 const editing = wireEditing({ ...page, ...text });
-const fileTree = wireFileTree(page);
-const welcome = wireWelcome({ ...page, fileTree });
+const fileTree = new FileTree({ ...page, workspace });
+const welcome = wireWelcome({ ...page, workspace });
 const diff = wireDiff({ ...page, encodings, welcome });
-const fileActions = wireFileActions({ ...page, fileTree, welcome });
+const fileActions = wireFileActions({ ...page, workspace, welcome });
 const preferences = wirePreferences(base);
 wireReadingBar({ ...page, preferences });
 const settings = wireSettings({ ...page, fileActions, about: wireAbout(base), preferences, narration });
@@ -120,7 +122,7 @@ if (koviReader.testMode) {
   installTestHooks({
     ...page,
     ...{ text, search, encodings, tables, editing, changeModes, diff },
-    ...{ fileTree, fileChanges, fileActions, sidePanel, panelWidths },
+    ...{ workspace, fileTree, fileChanges, fileActions, sidePanel, panelWidths },
   });
 }
-void boot({ ...page, preferences, fileTree, welcome, search, diff });
+void boot({ ...page, preferences, workspace, welcome, search, diff });

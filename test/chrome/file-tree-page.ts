@@ -4,8 +4,9 @@ import type { DirListing } from '../../src/core/project/listing.ts';
 import { createCommands } from '../../src/renderer/shell/commands.ts';
 import { findElements } from '../../src/renderer/shell/elements.ts';
 import type { FilePage } from '../../src/renderer/shell/file-page.ts';
-import { wireFileTree } from '../../src/renderer/shell/file-tree.ts';
+import { FileTree } from '../../src/renderer/shell/file-tree.ts';
 import { createStateStore } from '../../src/renderer/shell/state.ts';
+import { wireWorkspace } from '../../src/renderer/shell/workspace.ts';
 
 interface Question {
   readonly root: string | null;
@@ -34,7 +35,6 @@ const page = {
   ...createStateStore(),
   elements: findElements(document),
   commands: createCommands(() => true),
-  options: { invalidateViewCache() {} },
   koviReader: {
     project: {
       listDir: (root: string | null, dir: string) =>
@@ -43,4 +43,5 @@ const page = {
   },
 };
 
-export const tree = wireFileTree(page as unknown as FilePage);
+export const workspace = wireWorkspace(page as unknown as FilePage);
+new FileTree({ ...(page as unknown as FilePage), workspace });

@@ -17,7 +17,7 @@ beforeEach(async () => {
 });
 
 const openRoot = (root: string) =>
-  page.evaluate((root) => treePage.tree.ftSetRoot(root, null, { expand: true }), root);
+  page.evaluate((root) => treePage.workspace.setFolder(root, { isChosen: true }), root);
 const asked = () => page.evaluate(() => treePage.questions.map(({ root, dir }) => `${root}:${dir}`));
 const answer = (folders: Record<string, readonly string[]>) =>
   page.evaluate((folders) => treePage.answerFrom(folders), folders);

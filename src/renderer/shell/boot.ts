@@ -9,13 +9,13 @@ import { nextFrame } from '../dom/next-frame.ts';
 import type { Search } from '../search/search.ts';
 import { lastPartOf } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
-import type { FileTree } from './file-tree.ts';
 import type { Preferences } from './preferences.ts';
 import type { Welcome } from './welcome.ts';
+import type { Workspace } from './workspace.ts';
 
 type BootPage = FilePage & {
   readonly preferences: Preferences;
-  readonly fileTree: FileTree;
+  readonly workspace: Workspace;
   readonly welcome: Welcome;
   readonly search: Search;
   readonly diff: Diff;
@@ -33,8 +33,8 @@ export async function boot(page: BootPage): Promise<void> {
   if (intent?.kind === 'file') await opening.open(reopen(intent.path), { failure: '无法打开' });
   else if (intent?.kind === 'restore') {
     const { root, filePath, position } = intent;
-    page.fileTree.ftSetRoot(root, lastPartOf(root));
-    if (filePath === null) void page.fileTree.syncWorkspaceRoot();
+    page.workspace.setFolder(root);
+    if (filePath === null) void page.workspace.follow();
     // A file that is gone is no reason for a message: the welcome page lists what else there is.
     else await opening.open(reopen(filePath), { failure: null, place: position });
   } else if (intent?.kind === 'extract') {

@@ -4,9 +4,9 @@ import type { OpenFolderReply } from '../../bridge/families/project.ts';
 import type { ImportReport } from '../../core/project/import.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { FilePage } from './file-page.ts';
-import type { FileTree } from './file-tree.ts';
 import type { OpenFile } from './open-file.ts';
 import type { Welcome } from './welcome.ts';
+import type { Workspace } from './workspace.ts';
 
 export interface FileActions {
   chooseAndOpen(): Promise<OpenFile | null>;
@@ -19,7 +19,7 @@ export interface FileActions {
   exportNotes(): Promise<void>;
 }
 
-type ActionsPage = FilePage & { readonly fileTree: FileTree; readonly welcome: Welcome };
+type ActionsPage = FilePage & { readonly workspace: Workspace; readonly welcome: Welcome };
 
 export function wireFileActions(page: ActionsPage): FileActions {
   const { state, koviReader, elements } = page;
@@ -41,7 +41,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
     if (!(await page.leaving.confirmLeave('切换项目文件夹'))) return null;
     try {
       const folder = await koviReader.openFolder();
-      if (folder) page.fileTree.ftSetRoot(folder.root, folder.name, { expand: true });
+      if (folder) page.workspace.setFolder(folder.root, { name: folder.name, isChosen: true });
       if (folder && !state.file) elements['file-tree-list'].focus();
       return folder;
     } catch (error) {
@@ -61,7 +61,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
     // A file opened meanwhile has brought its own folder.
     if (state.file) return;
     // Also forgets the project and the options kept for its files.
-    page.fileTree.ftSetRoot(null);
+    page.workspace.setFolder(null);
     await koviReader.project.closeRoot().catch(() => {});
     page.welcome.updateWelcomeVisibility();
   }

@@ -1,258 +1,184 @@
 /**
- * The panel that lists the window's workspace, one folder at a time. It follows the workspace that the main process keeps:
- * a file opened elsewhere moves it, and the open file is the one selected.
+ * The panel that lists the window's workspace, one folder at a time. It follows the workspace, and the open file is the one
+ * selected.
  */
 
 import { isSameFilePath } from '../../core/project/identity.ts';
-import type { DirListing } from '../../core/project/listing.ts';
-import { relativeInProject } from '../../core/project/paths.ts';
-import { lastPartOf } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
 import { drawItem } from './file-tree/draw.ts';
+import { TreeFolders } from './file-tree/folders.ts';
 import { bindTreeKeys } from './file-tree/keys.ts';
-import { scanForFilter } from './file-tree/scan.ts';
-import { createTree, queryOf, type Tree, treeItems } from './file-tree/tree.ts';
+import { treeItems } from './file-tree/tree.ts';
 import { focusReading } from './keys/focus.ts';
-
-export interface FileTree {
-  /** Null for no root. Also makes it the window's project. */
-  ftSetRoot(root: string | null, name?: string | null, options?: { readonly expand?: boolean }): void;
-  setFileTree(open: boolean): void;
-  /** By a key: whoever opens it chooses a file next. */
-  toggleByKey(): void;
-  syncWorkspaceRoot(): Promise<void>;
-}
+import type { Workspace } from './workspace.ts';
 
 /** Below this inner width, in px, the panel floats over the text instead of taking room from it. */
 export const FT_NARROW_PX = 800;
 
 const NAME_WITHOUT_ROOT = '文件';
 
-export function wireFileTree(page: FilePage): FileTree {
-  const { state, elements, koviReader } = page;
-  const panel = elements['file-tree'];
-  const list = elements['file-tree-list'];
-  const filter = elements['ft-filter'];
-  const toggle = elements['btn-tree'];
-  let tree = createTree(null);
-  let workspaceSyncVersion = 0;
-  let filterScanJob = 0;
+type TreePage = FilePage & { readonly workspace: Workspace };
 
-  const narrow = matchMedia(`(width < ${FT_NARROW_PX}px)`);
-  const isNarrow = () => narrow.matches;
+export class FileTree {
+  readonly #page: TreePage;
+  readonly #panel: HTMLElement;
+  readonly #list: HTMLElement;
+  readonly #narrow = matchMedia(`(width < ${FT_NARROW_PX}px)`);
+  #folders: TreeFolders;
+  #shownPath: string | null = null;
 
-  // Listings
+  constructor(page: TreePage) {
+    const { elements, onChange, commands, state } = page;
+    this.#page = page;
+    this.#panel = elements['file-tree'];
+    this.#list = elements['file-tree-list'];
+    this.#folders = this.#foldersOf(null);
 
-  const listDir = (of: Tree, rel: string) =>
-    koviReader.project.listDir(of.root, rel).catch((): DirListing => ({ status: 'error', entries: [] }));
+    const filter = elements['ft-filter'];
+    this.#list.addEventListener('click', ({ target }) => {
+      const row = target instanceof Element && target.closest<HTMLElement>('.ft-row');
+      if (row) this.#activate(row);
+    });
+    bindTreeKeys(this.#list, filter, {
+      select: (rel) => this.#select(rel),
+      toggleDir: (rel) => this.#folders.toggle(rel),
+      activate: (row) => this.#activate(row),
+      leave: () => (this.#narrow.matches ? this.setFileTree(false) : focusReading(elements.stage)),
+    });
+    const applyFilter = () => this.#folders.filter(filter.value);
+    // Half a word of an input method finds nothing.
+    filter.addEventListener('input', (event) => {
+      if (!(event as InputEvent).isComposing) applyFilter();
+    });
+    filter.addEventListener('compositionend', applyFilter);
+    elements['ft-close'].addEventListener('click', () => this.setFileTree(false));
+    elements['btn-tree'].addEventListener('click', () => this.setFileTree(!state.treeOpen));
+    commands.add({
+      'read.toggle-tree': () => {
+        if (state.project) this.setFileTree(!state.treeOpen);
+      },
+    });
 
-  /** One that is there is asked for again only by `refresh`, whatever it says. */
-  async function fetchDir(of: Tree, rel: string): Promise<DirListing> {
-    const known = of.loaded.get(rel);
-    if (known) return known;
-    const listing = await listDir(of, rel);
-    of.loaded.set(rel, listing);
-    return listing;
+    // Whoever comes back from another program may have moved files there.
+    addEventListener('focus', () => this.#refresh());
+    this.#narrow.addEventListener('change', ({ matches }) => {
+      if (matches) this.setFileTree(false);
+      this.#showAffordances();
+    });
+    onChange(['project'], () => this.#followWorkspace());
+    onChange(['file'], () => void this.#followFile());
   }
 
-  /**
-   * Other programs may have changed the folders. Those that show are read again, all others when they are opened. Rows
-   * are drawn anew only for a change: a click that has begun on one still ends there.
-   */
-  async function refresh(): Promise<void> {
-    const of = tree;
-    if (!state.treeOpen || !of.loaded.has('')) return;
-    const old = [...of.loaded.keys()];
-    const folders = ['', ...of.expanded].filter((rel) => of.loaded.has(rel));
-    const before = JSON.stringify(folders.map((rel) => of.loaded.get(rel)));
-    const listings = await Promise.all(folders.map((rel) => listDir(of, rel)));
-    const isChanged = JSON.stringify(listings) !== before;
-    // What a filter has found stands in folders that nobody has opened.
-    if (of !== tree || (!isChanged && queryOf(of) !== '')) return;
-    for (const rel of old) of.loaded.delete(rel);
-    folders.forEach((rel, i) => void of.loaded.set(rel, listings[i]!));
-    if (isChanged) applyFilter();
+  setFileTree(open: boolean): void {
+    if (!open) this.#readOn();
+    this.#panel.hidden = !open;
+    this.#page.change({ treeOpen: open });
+    this.#showAffordances();
+    this.#render();
+    this.#showSelected();
+    this.#refresh();
   }
 
-  async function loadDir(rel: string): Promise<void> {
-    const of = tree;
-    render();
-    await fetchDir(of, rel);
-    if (of === tree) render();
+  /** By a key: whoever opens it chooses a file next. */
+  toggleByKey(): void {
+    this.setFileTree(!this.#page.state.treeOpen);
+    if (this.#page.state.treeOpen) this.#list.focus();
+  }
+
+  // What it follows
+
+  #foldersOf(root: string | null): TreeFolders {
+    const { koviReader } = this.#page;
+    return new TreeFolders(root, {
+      listDir: (root, rel) => koviReader.project.listDir(root, rel),
+      changed: (folders) => {
+        if (folders === this.#folders) this.#render();
+      },
+    });
+  }
+
+  #followWorkspace(): void {
+    const { elements, state } = this.#page;
+    const { project } = state;
+    this.#folders = this.#foldersOf(project?.root ?? null);
+    elements['ft-filter'].value = '';
+    elements['ft-name'].textContent = project?.name ?? NAME_WITHOUT_ROOT;
+    this.setFileTree(project?.isChosen === true && !this.#narrow.matches);
+  }
+
+  /** A file that is only read again leaves the tree to who is in it. */
+  async #followFile(): Promise<void> {
+    const path = this.#page.state.file?.path ?? null;
+    const isSame = isSameFilePath(path, this.#shownPath);
+    this.#shownPath = path;
+    if (path === null || isSame) return;
+    this.#readOn();
+    await this.#page.workspace.followed();
+    await this.#reveal(path);
+  }
+
+  async #reveal(path: string): Promise<void> {
+    if (await this.#folders.reveal(path)) this.#showSelected();
+  }
+
+  #refresh(): void {
+    if (this.#page.state.treeOpen) void this.#folders.refresh();
   }
 
   // Rows
 
   /** A closed tree waits until it opens: a folder of thousands would be drawn anew with every file. */
-  function render(): void {
-    if (!state.treeOpen) return;
-    list.replaceChildren(...treeItems(tree).map(drawItem));
+  #render(): void {
+    if (this.#page.state.treeOpen) this.#list.replaceChildren(...treeItems(this.#folders.tree).map(drawItem));
   }
 
-  function select(rel: string): void {
-    tree.selected = rel;
-    render();
-    showSelected();
+  #select(rel: string): void {
+    this.#folders.select(rel);
+    this.#showSelected();
   }
 
-  const showSelected = () => list.querySelector('.sel')?.scrollIntoView({ block: 'nearest' });
-
-  function toggleDir(rel: string): void {
-    if (tree.expanded.delete(rel)) render();
-    else {
-      tree.expanded.add(rel);
-      void loadDir(rel);
-    }
+  #showSelected(): void {
+    this.#list.querySelector('.sel')?.scrollIntoView({ block: 'nearest' });
   }
 
-  /** The path under which the main process knows a file of the workspace. */
-  function pathOf(rel: string): string {
-    const { project } = state;
-    return project ? `${project.root.replace(/[\\/]+$/, '')}/${rel}` : rel;
-  }
-
-  function activate(row: HTMLElement): void {
-    const { rel, type } = row.dataset;
-    tree.selected = rel!;
-    if (type === 'dir') {
-      toggleDir(rel!);
+  #activate({ dataset }: HTMLElement): void {
+    const rel = dataset.rel!;
+    if (dataset.type === 'dir') {
+      this.#folders.tree.selected = rel;
+      this.#folders.toggle(rel);
       return;
     }
-    render();
-    void openFile(rel!);
-    if (isNarrow()) setFileTree(false);
+    this.#folders.select(rel);
+    void this.#openFile(rel);
+    if (this.#narrow.matches) this.setFileTree(false);
   }
 
-  async function openFile(rel: string): Promise<void> {
-    if (await page.opening.openByPath(pathOf(rel))) {
-      readOn();
+  async #openFile(rel: string): Promise<void> {
+    const { opening, state } = this.#page;
+    const folders = this.#folders;
+    // The path under which the main process knows a file of the workspace.
+    if (await opening.openByPath(`${folders.tree.root!.replace(/[\\/]+$/, '')}/${rel}`)) {
+      this.#readOn();
       return;
     }
     // It may be gone. The file that still shows is the one selected, unless another was chosen meanwhile.
-    await refresh();
+    await folders.refresh();
     const path = state.file?.path;
-    if (path && tree.selected === rel) await reveal(path);
+    if (path && folders.tree.selected === rel) await this.#reveal(path);
   }
 
   /** Who has chosen a file reads it next: the keys go there with it. */
-  function readOn(): void {
-    if (panel.contains(document.activeElement)) focusReading(elements.stage);
+  #readOn(): void {
+    if (this.#panel.contains(document.activeElement)) focusReading(this.#page.elements.stage);
   }
 
-  async function reveal(path: string): Promise<void> {
-    const of = tree;
-    const rel = of.root === null ? null : relativeInProject(of.root, path);
-    if (!rel) return;
-    const folders = rel.split('/').slice(0, -1);
-    for (let depth = 1; depth <= folders.length; depth++) {
-      const folder = folders.slice(0, depth).join('/');
-      of.expanded.add(folder);
-      await fetchDir(of, folder);
-    }
-    if (of === tree) select(rel);
-  }
-
-  // The panel
-
-  function setFileTree(open: boolean): void {
-    if (!open) readOn();
-    panel.hidden = !open;
-    page.change({ treeOpen: open });
-    showAffordances();
-    render();
-    showSelected();
-    void refresh();
-  }
-
-  function toggleByKey(): void {
-    setFileTree(!state.treeOpen);
-    if (state.treeOpen) list.focus();
-  }
-
-  function showAffordances(): void {
-    const floats = isNarrow() && state.treeOpen && tree.root !== null;
+  #showAffordances(): void {
+    const { elements, state } = this.#page;
+    const toggle = elements['btn-tree'];
+    const floats = this.#narrow.matches && state.treeOpen && state.project !== null;
     elements.main.classList.toggle('ft-overlay-host', floats);
-    panel.classList.toggle('ft-overlay', floats);
-    toggle.hidden = tree.root === null;
+    this.#panel.classList.toggle('ft-overlay', floats);
+    toggle.hidden = state.project === null;
     toggle.ariaPressed = String(state.treeOpen);
   }
-
-  function ftSetRoot(
-    root: string | null,
-    name: string | null = null,
-    options: { readonly expand?: boolean } = {},
-  ): void {
-    tree = createTree(root);
-    filter.value = '';
-    elements['ft-name'].textContent = name ?? NAME_WITHOUT_ROOT;
-    page.change({ project: root === null ? null : { root, name: name ?? lastPartOf(root) } });
-    page.options.invalidateViewCache();
-    setFileTree(options.expand === true && !isNarrow());
-    if (root !== null) void loadDir('');
-  }
-
-  async function syncWorkspaceRoot(): Promise<void> {
-    const version = ++workspaceSyncVersion;
-    const info = await koviReader.project.info().catch(() => null);
-    if (version !== workspaceSyncVersion || !info?.root) return;
-    if (!isSameFilePath(info.root, state.project?.root)) ftSetRoot(info.root, info.name);
-  }
-
-  list.addEventListener('click', ({ target }) => {
-    const row = target instanceof Element && target.closest<HTMLElement>('.ft-row');
-    if (row) activate(row);
-  });
-  bindTreeKeys(list, filter, {
-    select,
-    toggleDir,
-    activate,
-    leave: () => (isNarrow() ? setFileTree(false) : focusReading(elements.stage)),
-  });
-
-  function applyFilter(): void {
-    const of = tree;
-    const job = ++filterScanJob;
-    of.filter = filter.value;
-    void scanForFilter(of, {
-      fetchDir: (rel) => fetchDir(of, rel),
-      isWanted: () => of === tree && job === filterScanJob,
-      onProgress: render,
-    });
-  }
-  // Half a word of an input method finds nothing.
-  filter.addEventListener('input', (event) => {
-    if (!(event as InputEvent).isComposing) applyFilter();
-  });
-  filter.addEventListener('compositionend', applyFilter);
-  elements['ft-close'].addEventListener('click', () => setFileTree(false));
-  toggle.addEventListener('click', () => setFileTree(!state.treeOpen));
-
-  // Whoever comes back from another program may have moved files there.
-  addEventListener('focus', () => void refresh());
-
-  let wasNarrow = isNarrow();
-  addEventListener('resize', () => {
-    if (isNarrow() && !wasNarrow) setFileTree(false);
-    wasNarrow = isNarrow();
-    showAffordances();
-  });
-
-  let shownPath: string | null = null;
-  /** An open may have moved the workspace. A file that is only read again leaves the tree to who is in it. */
-  page.onChange(['file'], async () => {
-    const path = state.file?.path ?? null;
-    const isSame = isSameFilePath(path, shownPath);
-    shownPath = path;
-    if (path === null || isSame) return;
-    readOn();
-    await syncWorkspaceRoot();
-    await reveal(path);
-  });
-  page.commands.add({
-    'read.toggle-tree'() {
-      if (state.project) setFileTree(!state.treeOpen);
-    },
-  });
-
-  return { ftSetRoot, setFileTree, toggleByKey, syncWorkspaceRoot };
 }

@@ -53,7 +53,7 @@ export function wireKeys(page: KeysPage): void {
   const run = (action: string) => () => commands.run(action);
   const isText = () => state.file?.kind === 'text' && !state.over;
 
-  const anywhere: readonly KeyRow[] = [{ meant: ctrl('b'), act: page.fileTree.toggleByKey }];
+  const anywhere: readonly KeyRow[] = [{ meant: ctrl('b'), act: () => page.fileTree.toggleByKey() }];
 
   /** Nothing else counts while a person types or chooses. */
   const inFields: readonly KeyRow[] = [

@@ -15,6 +15,8 @@ export interface Project {
   /** In the platform's own form. */
   readonly root: string;
   readonly name: string;
+  /** By a person, who wants to see what is in it; else it has come with a file. */
+  readonly isChosen: boolean;
 }
 
 export interface PageState {

@@ -29,7 +29,7 @@ import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
 import { optKey } from './options/memory.ts';
 import type { TextMode } from './text-mode/text-mode.ts';
-import { openWorkspace } from './welcome/workspace.ts';
+import type { Workspace } from './workspace.ts';
 
 export type TestHooks = ReturnType<typeof testHooks>;
 
@@ -42,6 +42,7 @@ type HooksPage = FilePage & {
   readonly changeModes: ChangeModes;
   readonly diff: Diff;
   readonly fileTree: FileTree;
+  readonly workspace: Workspace;
   readonly fileChanges: FileChanges;
   readonly fileActions: FileActions;
   readonly sidePanel: SidePanel;
@@ -159,10 +160,10 @@ function testHooks(page: HooksPage) {
       openProject(root: string) {
         // Whoever waits for the rows of the new folder must not find those of the old one.
         elements['file-tree-list'].replaceChildren();
-        void openWorkspace(page, root);
+        void page.workspace.openFolder(root);
       },
       toggle: () => page.fileTree.setFileTree(!state.treeOpen),
-      setOpen: page.fileTree.setFileTree,
+      setOpen: (open: boolean) => page.fileTree.setFileTree(open),
       getRows: () =>
         [...elements['file-tree-list'].querySelectorAll<HTMLElement>('.ft-row')].map(
           ({ dataset, ariaLevel }) => ({

@@ -7,9 +7,8 @@ import type { RecentWorkspace } from '../../bridge/families/app.ts';
 import { element } from '../dom/element.ts';
 import { lastPartOf, shortenableName } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
-import type { FileTree } from './file-tree.ts';
 import { wireDrops } from './welcome/drops.ts';
-import { openWorkspace } from './welcome/workspace.ts';
+import type { Workspace } from './workspace.ts';
 
 export interface Welcome {
   showWelcome(): Promise<void>;
@@ -18,7 +17,7 @@ export interface Welcome {
 
 const MOST_SHOWN = 8;
 
-export function wireWelcome(page: FilePage & { readonly fileTree: FileTree }): Welcome {
+export function wireWelcome(page: FilePage & { readonly workspace: Workspace }): Welcome {
   const { state, koviReader, elements } = page;
   const list = elements['welcome-projects'];
 
@@ -30,7 +29,7 @@ export function wireWelcome(page: FilePage & { readonly fileTree: FileTree }): W
   }
 
   async function openRecent({ root, filePath }: RecentWorkspace): Promise<void> {
-    if (!(await openWorkspace(page, root)) || filePath === null) return;
+    if (!(await page.workspace.openFolder(root)) || filePath === null) return;
     if ((await page.opening.openByPath(filePath)) === null) updateWelcomeVisibility();
   }
 

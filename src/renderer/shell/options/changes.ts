@@ -11,7 +11,7 @@ import type { OptionChange } from '../open-file.ts';
 import { viewModeOf } from '../state.ts';
 import { createOptionMemory, type FileMeta, type OptionMemory } from './memory.ts';
 
-export interface DisplayOptions extends Pick<OptionMemory, 'invalidateViewCache' | 'isCached'> {
+export interface DisplayOptions extends Pick<OptionMemory, 'isCached'> {
   /** Brings what the project keeps for a file, unless something else was chosen meanwhile. Never fails. */
   prefetch(path: string, isWanted: () => boolean): Promise<void>;
   /** What a file starts with, and the preset that this is or sets out from. */
@@ -37,6 +37,8 @@ export function wireDisplayOptions(
     file.setOptions(opts);
     page.change({ options: file.options, preset });
   });
+  // They are kept with the project.
+  page.onChange(['project'], () => memory.invalidateViewCache());
 
   function follow(preset: PresetId | null = null): void {
     const { file } = state;
@@ -50,7 +52,6 @@ export function wireDisplayOptions(
   }
 
   const options: DisplayOptions = {
-    invalidateViewCache: memory.invalidateViewCache,
     isCached: memory.isCached,
     follow: () => follow(),
     async prefetch(path, isWanted) {

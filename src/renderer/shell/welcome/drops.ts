@@ -2,11 +2,10 @@
 
 import { messageOf } from '../../../core/project/json.ts';
 import type { FilePage } from '../file-page.ts';
-import type { FileTree } from '../file-tree.ts';
 import { isReadable } from '../sent-bytes.ts';
-import { openWorkspace } from './workspace.ts';
+import type { Workspace } from '../workspace.ts';
 
-export function wireDrops(page: FilePage & { readonly fileTree: FileTree }): void {
+export function wireDrops(page: FilePage & { readonly workspace: Workspace }): void {
   const { koviReader } = page;
   const { showAlert } = page.dialogs;
   const marks = document.body.classList;
@@ -15,7 +14,7 @@ export function wireDrops(page: FilePage & { readonly fileTree: FileTree }): voi
     const path = koviReader.pathForFile(file);
     if (path === '') await openWithoutPlace(file);
     else if (await isFile(file, path)) await page.opening.openByPath(path);
-    else if (await page.leaving.confirmLeave('切换项目文件夹')) await openWorkspace(page, path);
+    else if (await page.leaving.confirmLeave('切换项目文件夹')) await page.workspace.openFolder(path);
   }
 
   /** A folder comes as a file, too, which can't be read; nor can a file to which the browser isn't let in. */

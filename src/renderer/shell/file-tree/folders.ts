@@ -1,0 +1,110 @@
+/**
+ * Reads the folders of one workspace, each when it is needed, and keeps what the tree knows of them. A workspace that takes
+ * its place gets another one: what comes late stays with the folders it was asked for.
+ */
+
+import type { DirListing } from '../../../core/project/listing.ts';
+import { relativeInProject } from '../../../core/project/paths.ts';
+import { scanForFilter } from './scan.ts';
+import { createTree, queryOf, type Tree } from './tree.ts';
+
+export interface FoldersWorld {
+  listDir(root: string | null, rel: string): Promise<DirListing>;
+  /** There is more, or something else, to show. */
+  changed(folders: TreeFolders): void;
+}
+
+export class TreeFolders {
+  readonly tree: Tree;
+  readonly #world: FoldersWorld;
+  #latestFilter = 0;
+
+  constructor(root: string | null, world: FoldersWorld) {
+    this.tree = createTree(root);
+    this.#world = world;
+    if (root !== null) void this.#open('');
+  }
+
+  toggle(rel: string): void {
+    if (this.tree.expanded.delete(rel)) this.#changed();
+    else {
+      this.tree.expanded.add(rel);
+      void this.#open(rel);
+    }
+  }
+
+  select(rel: string): void {
+    this.tree.selected = rel;
+    this.#changed();
+  }
+
+  /** Opens the folders that lead to a file, and selects it. False where it lies elsewhere. */
+  async reveal(path: string): Promise<boolean> {
+    const { root, expanded } = this.tree;
+    const rel = root === null ? null : relativeInProject(root, path);
+    if (!rel) return false;
+    const folders = rel.split('/').slice(0, -1);
+    for (let depth = 1; depth <= folders.length; depth++) {
+      const folder = folders.slice(0, depth).join('/');
+      expanded.add(folder);
+      await this.#fetch(folder);
+    }
+    this.select(rel);
+    return true;
+  }
+
+  /** Looks for files by their name, also in folders that nobody has opened; "" ends that. */
+  filter(text: string): void {
+    const turn = ++this.#latestFilter;
+    this.tree.filter = text;
+    void scanForFilter(this.tree, {
+      fetchDir: (rel) => this.#fetch(rel),
+      isWanted: () => turn === this.#latestFilter,
+      onProgress: () => this.#changed(),
+    });
+  }
+
+  /**
+   * Other programs may have changed the folders. Those that show are read again, all others when they are opened. Rows
+   * are drawn anew only for a change: a click that has begun on one still ends there.
+   */
+  async refresh(): Promise<void> {
+    const { loaded, expanded } = this.tree;
+    if (!loaded.has('')) return;
+    const old = [...loaded.keys()];
+    const folders = ['', ...expanded].filter((rel) => loaded.has(rel));
+    const before = JSON.stringify(folders.map((rel) => loaded.get(rel)));
+    const listings = await Promise.all(folders.map((rel) => this.#listDir(rel)));
+    const isChanged = JSON.stringify(listings) !== before;
+    // What a filter has found stands in folders that nobody has opened.
+    if (!isChanged && queryOf(this.tree) !== '') return;
+    for (const rel of old) loaded.delete(rel);
+    folders.forEach((rel, i) => void loaded.set(rel, listings[i]!));
+    if (isChanged) this.filter(this.tree.filter);
+  }
+
+  async #open(rel: string): Promise<void> {
+    this.#changed();
+    await this.#fetch(rel);
+    this.#changed();
+  }
+
+  /** One that is there is asked for again only by `refresh`, whatever it says. */
+  async #fetch(rel: string): Promise<DirListing> {
+    const known = this.tree.loaded.get(rel);
+    if (known) return known;
+    const listing = await this.#listDir(rel);
+    this.tree.loaded.set(rel, listing);
+    return listing;
+  }
+
+  #listDir(rel: string): Promise<DirListing> {
+    return this.#world
+      .listDir(this.tree.root, rel)
+      .catch((): DirListing => ({ status: 'error', entries: [] }));
+  }
+
+  #changed(): void {
+    this.#world.changed(this);
+  }
+}
