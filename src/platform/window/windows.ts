@@ -9,7 +9,7 @@ import type { Connection } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
 import { ORIGIN } from '../origin.ts';
 import type { Bounds, DesktopOptions, WindowId, WindowOptions } from '../types.ts';
-import { createWindow, type ShellWindow, type Target, type WindowHost } from './window.ts';
+import { ShellWindow, type Target, type WindowHost } from './window.ts';
 
 export interface Windows {
   open(options?: WindowOptions): ShellWindow;
@@ -108,7 +108,7 @@ export function createWindows(options: WindowsOptions): Windows {
   return {
     open({ near } = {}) {
       const id = ++lastWindowId as WindowId;
-      const window = createWindow(id, {
+      const window = new ShellWindow(id, {
         ...options.host,
         browser,
         newPageId: () => ++lastPageId as PageId,
