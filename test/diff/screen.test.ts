@@ -181,6 +181,37 @@ it('copies from one pane the lines of its file, and tells files of one name apar
   expect(await copied('b')).toBe(`1,"a, ""c"""\n3,${long}\nnew,row\n4`);
 });
 
+it('cuts long names in the middle without a gap, whatever room there is', async () => {
+  const page = await running.open();
+  const name = '一份名字很长的记录从中间让出地方来';
+  await compare(page, write(`${name}一.txt`, ['雪']), write(`${name}二.txt`, ['雨']));
+  for (const width of [700, 705, 711]) {
+    await page.setViewportSize({ width, height: 600 });
+    // The name follows in the frame after.
+    await page.waitForTimeout(100);
+    const shot = await page.locator('#diff-pair .file-name').first().screenshot();
+    expect(await widestGap(page, shot), `at ${width} px`).toBeLessThan(9);
+  }
+});
+
+/** Between two columns of a picture that hold any ink, in px. */
+const widestGap = (page: Page, picture: Buffer) =>
+  page.evaluate(
+    async (picture) => {
+      const bytes = Uint8Array.from(picture);
+      const image = await createImageBitmap(new Blob([bytes]));
+      const { width, height } = image;
+      const canvas = new OffscreenCanvas(width, height).getContext('2d')!;
+      canvas.drawImage(image, 0, 0);
+      const { data } = canvas.getImageData(0, 0, width, height);
+      const hasInk = (x: number) =>
+        Array.from({ length: height }, (_, y) => data[4 * (y * width + x)]!).some((red) => red < 160);
+      const inked = Array.from({ length: width }, (_, x) => x).filter(hasInk);
+      return Math.max(...inked.slice(1).map((x, at) => x - inked[at]!));
+    },
+    [...picture],
+  );
+
 it('opens from the command line of any folder, and goes with its window', async () => {
   write('old.csv', ['id,n', '1,2', '2,3']);
   write('new.csv', ['id,n', '1,2', '2,4']);

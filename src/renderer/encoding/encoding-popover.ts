@@ -69,7 +69,10 @@ export function createEncodingActions({
     };
     const item = (text: string, act: () => Promise<void>, isCurrent = false) => {
       const button = element('button', { type: 'button', className: 'enc-item' }, text);
-      if (isCurrent) button.ariaCurrent = 'true';
+      if (isCurrent) {
+        button.ariaCurrent = 'true';
+        button.prepend(element('span', {}, '✓ '));
+      }
       button.addEventListener('click', choose(act));
       return button;
     };
@@ -82,8 +85,7 @@ export function createEncodingActions({
       element('h2', {}, '以此编码重新打开（不改文件）'),
       ...selectable.map((choice) => {
         const isCurrent = choice.id === id;
-        const text = isCurrent ? `✓ ${choice.label}` : choice.label;
-        return item(text, () => changeEncoding(choice.id, path), isCurrent);
+        return item(choice.label, () => changeEncoding(choice.id, path), isCurrent);
       }),
       element('hr'),
       element('h2', {}, '转换并另存为新文件'),

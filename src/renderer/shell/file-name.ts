@@ -1,6 +1,7 @@
 /** Names of files and folders as the page shows them. */
 
 import { element } from '../dom/element.ts';
+import { closeCutGap } from '../dom/even-cut.ts';
 
 /** The name of a file or a folder by its path; a root like "/" is its own name. */
 export function lastPartOf(path: string): string {
@@ -23,5 +24,7 @@ export function shortenableName(name: string): HTMLElement {
   const end = dot > 0 && name.length - dot <= LONGEST_EXTENSION ? dot : name.length;
   const cut = end - [...name.slice(0, end)].slice(-KEPT).join('').length;
   const parts = [name.slice(0, cut), name.slice(cut)].map((part) => element('span', {}, part));
-  return element('span', { className: 'file-name' }, ...parts);
+  const shown = element('span', { className: 'file-name' }, ...parts);
+  closeCutGap(shown);
+  return shown;
 }
