@@ -13,6 +13,7 @@ import { type ColumnSpec, parseBy } from './grammar.ts';
 import type { CsvProfile } from './profile.ts';
 import { detectKeyColumn } from './references.ts';
 import { shownNames, type TableSchema } from './schema.ts';
+import { areAmounts } from './sort.ts';
 import { computeColumnWidths } from './widths.ts';
 
 export interface ColumnDescription {
@@ -38,6 +39,8 @@ export interface TableDescription
   readonly names: readonly string[];
   /** Of as many columns as the widest line has, in character cells, from the whole table: they hold wherever it is scrolled. */
   readonly widths: readonly number[];
+  /** The columns of numbers, which stand flush right. */
+  readonly amounts: readonly boolean[];
   /** −1 when no column names the rows. */
   readonly keyColumn: number;
   /** Null: up to the key column. */
@@ -73,6 +76,7 @@ export function describeTable(
     names,
     declaredTypes,
     widths,
+    amounts: widths.map((_, col) => areAmounts(filledValues(schema, col, MAX_SAMPLE_PER_COLUMN))),
     keyColumn: detectKeyColumn({ names }, schema.dataRows, keyColumn),
     freezeCols: freezeCols ?? null,
     headerRows: header.map((cells) => widths.map((_, col) => cells[col] ?? '')),

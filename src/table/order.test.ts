@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { buildFacet, describeFilters, EMPTY_KEY, positionsKept, searchFacetValues } from './facet.ts';
-import { looksNumeric, type SortDirection, sortRows } from './sort.ts';
+import { areAmounts, looksNumeric, type SortDirection, sortRows } from './sort.ts';
 
 const sorted = (keys: readonly string[], dir: SortDirection) =>
   [...sortRows(Uint32Array.from(keys.keys()), keys, dir)].map((at) => keys[at]);
@@ -26,6 +26,16 @@ it('takes a column for numbers when four of five are', () => {
     false,
   ]);
   expect(looksNumeric(['', ' '])).toBe(false);
+});
+
+it.each([
+  [['¥1,204.50', '98', '-3.5e4', ''], true],
+  [['+5.9%', '−10 %', '0.3‰'], true],
+  [['1,2', '3,4'], false],
+  [['2026-03-01', '12:30'], false],
+  [['', ' '], false],
+])('knows whether %j are amounts', (values, are) => {
+  expect(areAmounts(values)).toBe(are);
 });
 
 it('counts values, finds them, and keeps rows by them', () => {

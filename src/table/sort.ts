@@ -16,17 +16,24 @@ export function nextSortState(dir: SortDirection): SortDirection {
   return dir === 'asc' ? 'desc' : dir === 'desc' ? 'none' : 'asc';
 }
 
-export function looksNumeric(keys: readonly string[]): boolean {
+export function looksNumeric(keys: readonly string[], isNumber = isNumeral): boolean {
   let filled = 0;
   let numeric = 0;
   for (const key of keys) {
     const text = key.trim();
     if (text === '') continue;
     filled++;
-    if (isNumeral(text)) numeric++;
+    if (isNumber(text)) numeric++;
   }
   return filled > 0 && numeric / filled >= NUMERIC_COLUMN_RATIO;
 }
+
+/** A number as people write it: 「¥1,204.50」, 「+5.9%」. */
+const AMOUNT = /^[+−-]?[¥￥$€£]?\s?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?\s?[%％‰]?$/;
+
+/** Whether a column's values stand under each other by their last digits. */
+export const areAmounts = (values: readonly string[]): boolean =>
+  looksNumeric(values, (text) => isNumeral(text) || AMOUNT.test(text));
 
 /** Digits count by their value, letters whatever their case and accents. */
 export const compareTexts = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' }).compare;

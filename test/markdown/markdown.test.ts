@@ -150,6 +150,16 @@ it('lets no link leave by itself', async () => {
   expect([site.page.url(), site.page.context().pages().length]).toEqual([address, 1]);
 });
 
+it('has columns of numbers flush right, unless the writer has aligned them', async () => {
+  await open('|项目|人数|收入|\n|---|---|:--|\n|甲|7|7|\n|乙|1,204|12|');
+  const sides = await site.page
+    .locator('tr:first-child > *, tr:last-child > *')
+    .evaluateAll((cells) => cells.map((cell) => getComputedStyle(cell).textAlign));
+  expect(new Set(sides.map((side, at) => `${at % 3} ${side}`))).toEqual(
+    new Set(['0 start', '1 right', '2 left']),
+  );
+});
+
 it('keeps its place by line', async () => {
   const paragraph = `${'一段足够长的文字，'.repeat(20)}\n\n`;
   await open(`${paragraph.repeat(50)}结尾`, 40);

@@ -93,6 +93,29 @@ it('sorts and filters by the cells that a person sees', async () => {
   expect(await order(2)).toEqual(['2', '3']);
 });
 
+it('has numbers flush right under their heading, and words flush left', async () => {
+  await open('amounts.csv', people(['甲', '乙', '丙', '丁']));
+  const edges = await page.evaluate(() => {
+    const edgesOf = (text: Element) => {
+      const range = document.createRange();
+      range.selectNodeContents(text);
+      const { left, right } = range.getBoundingClientRect();
+      return [left, right].map(Math.round);
+    };
+    return [1, 3].map((col) => {
+      const cells = [...document.querySelectorAll(`.line .cell[data-col="${col}"]`)].slice(1, 20);
+      const all = [document.querySelector(`#table-head [data-col="${col}"] .col-name`)!, ...cells].map(
+        edgesOf,
+      );
+      return all[0]!.map((_, side) => new Set(all.map((each) => each[side])).size === 1);
+    });
+  });
+  expect(edges).toEqual([
+    [true, false],
+    [false, true],
+  ]);
+});
+
 it('tells what is selected, and copies it from the file', async () => {
   await open('copied.csv', people(['a "b"', 'c', 'd', 'e']).replaceAll('"a "b""', '"a ""b"""'));
   await page.evaluate(() => {

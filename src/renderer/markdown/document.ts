@@ -5,6 +5,7 @@
 
 import createSanitiser, { type Config } from 'dompurify';
 import { isEnglish, isRagged } from '../../core/paper/passage.ts';
+import { areAmounts } from '../../table/sort.ts';
 
 const PLACEHOLDER_ATTRIBUTES = ['data-md-src', 'data-md-alt', 'data-source-line'];
 
@@ -48,6 +49,9 @@ export function createDocument(html: string): DocumentFragment {
   const fragment = createSanitiser(window).sanitize(html, ALLOWED) ?? new DocumentFragment();
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) keepAlignment(element);
   for (const link of fragment.querySelectorAll('a')) restrictLink(link);
+  for (const table of fragment.querySelectorAll<HTMLTableElement>('table:not(.md-fm-fields)')) {
+    alignAmounts(table);
+  }
   for (const block of fragment.querySelectorAll<HTMLElement>(BLOCKS)) setScript(block);
   for (const words of fragment.querySelectorAll('em')) {
     if (/\p{Script=Han}/u.test(words.textContent)) words.classList.add('md-dotted');
@@ -76,6 +80,16 @@ function keepAlignment(element: HTMLElement): void {
   const { textAlign } = element.style;
   element.removeAttribute('style');
   if (/^(?:left|right|center)$/.test(textAlign)) element.style.textAlign = textAlign;
+}
+
+/** Columns of numbers stand flush right, unless the writer has aligned them. */
+function alignAmounts({ rows }: HTMLTableElement): void {
+  const [head, ...body] = [...rows].map(({ cells }) => [...cells]);
+  for (const [col, name] of (head ?? []).entries()) {
+    const cells = body.flatMap((row) => row[col] ?? []);
+    if (name.style.textAlign || !areAmounts(cells.map(({ textContent }) => textContent))) continue;
+    for (const cell of [name, ...cells]) cell.style.textAlign = 'right';
+  }
 }
 
 function restrictLink(link: HTMLAnchorElement): void {

@@ -33,6 +33,7 @@ function setCells(
     const cell = element('span', { className: 'cell' });
     cell.dataset.col = String(col);
     cell.style.setProperty('--cw', String(widthOf(table, col)));
+    if (table.description.amounts[col]) cell.classList.add('cell-amount');
     if (col < frozen) {
       cell.classList.add('cell-frozen');
       if (col === frozen - 1) cell.classList.add('cell-frozen-last');
