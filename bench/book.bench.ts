@@ -1,18 +1,22 @@
-/** A novel of three million characters: its first page against the same text as a plain file, and its page turns. */
+/** Long novels, of few chapters and of very many: the first page against the same text as a plain file, and page turns. */
 
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
+import type { DocumentModel } from '../src/core/book/document.ts';
 import type { ReaderView } from '../src/renderer/book/reader-view.ts';
 import { epubOf } from '../test/books/epub.ts';
 import { novel } from '../test/books/novel.ts';
 import { launchApp, removeFolder } from '../test/launch.ts';
 import type { ShellWindow } from '../test/shell/window.ts';
 
-export const name = 'A novel of three million characters';
+export const name = 'Long novels';
 
-const CHARACTERS = 3_000_000;
+const NOVELS = [
+  { characters: 4_000_000, chapters: 1500 },
+  { characters: 3_000_000, chapters: 375 },
+];
 const ROUNDS = 5;
 const TURNS = 40;
 /** For what the window does after it has shown a file. */
@@ -25,24 +29,14 @@ declare const __reader: ReaderView;
 
 export async function run(): Promise<void> {
   const folder = mkdtempSync(path.join(tmpdir(), 'book-'));
-  const [book, text] = [path.join(folder, 'novel.epub'), path.join(folder, 'novel.txt')];
-  const doc = novel(CHARACTERS);
-  writeFileSync(book, epubOf(doc));
-  writeFileSync(text, doc.chapters.flatMap(({ title, paragraphs }) => [title, ...paragraphs]).join('\n'));
   const app = await launchApp({ main: path.resolve('dist/main.js') });
   try {
     const page = await app.nextPage();
-    const times: Record<string, number[]> = { [book]: [], [text]: [] };
-    for (let round = 0; round < ROUNDS; round++) {
-      for (const file of [text, book]) {
-        await page.waitForTimeout(SETTLE_MS);
-        times[file]!.push(await openMs(page, file));
-      }
+    for (const { characters, chapters } of NOVELS) {
+      const more = await moreMs(page, folder, novel(characters, characters / chapters));
+      const label = `${characters / 1_000_000} million characters in ${chapters} chapters`;
+      console.log(`  ${label}: ${more} ms more than as a plain file (aim: at most ${OPEN_AIM_MS})`);
     }
-    const more = median(times[book]!) - median(times[text]!);
-    console.log(
-      `  first page  ${Math.round(more)} ms more than as a plain file (aim: at most ${OPEN_AIM_MS})`,
-    );
     const turns = await turnMs(page);
     const [usual, worst] = [median(turns), Math.max(...turns)].map(Math.round);
     console.log(`  page turns  ${usual} ms, the slowest ${worst} ms (aim: at most ${TURN_AIM_MS})`);
@@ -50,6 +44,21 @@ export async function run(): Promise<void> {
     await app.stop();
     await removeFolder(folder);
   }
+}
+
+/** How much later the first page of a book comes than that of the same text in a plain file. */
+async function moreMs(page: Page, folder: string, doc: DocumentModel): Promise<number> {
+  const [book, text] = [path.join(folder, 'novel.epub'), path.join(folder, 'novel.txt')];
+  writeFileSync(book, epubOf(doc));
+  writeFileSync(text, doc.chapters.flatMap(({ title, paragraphs }) => [title, ...paragraphs]).join('\n'));
+  const times: Record<string, number[]> = { [book]: [], [text]: [] };
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const file of [text, book]) {
+      await page.waitForTimeout(SETTLE_MS);
+      times[file]!.push(await openMs(page, file));
+    }
+  }
+  return Math.round(median(times[book]!) - median(times[text]!));
 }
 
 const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!;

@@ -119,6 +119,8 @@ const ATTRIBUTE = /\s*(?:([^\s"'=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')|[^\s"']+|"[^"
 
 /** The value as written, its entities included; null without the attribute. Letter case of the name doesn't count. */
 export function attrOf(attributes: string, name: string): string | null {
+  // Most elements of a novel have none.
+  if (attributes === '') return null;
   ATTRIBUTE.lastIndex = 0;
   for (let match = ATTRIBUTE.exec(attributes); match; match = ATTRIBUTE.exec(attributes)) {
     if (match[1]?.toLowerCase() === name) return match[2] ?? match[3] ?? '';

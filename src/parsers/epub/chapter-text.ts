@@ -89,12 +89,15 @@ interface Inline {
   readonly span: OpenSpan | null;
 }
 
+/** In most documents there are neither formulas nor drawings. */
+const NONE: ReadonlyMap<number, never> = new Map<number, never>();
+
 /** `path` is the document's entry name. */
 export function xhtmlToBlocks(source: string, path = ''): ChapterText {
   const body = bodyOf([...readTags(source)]);
   const scan = new ChapterScan(path, findNotes(body, path));
-  const formulas = findFormulas(body);
-  const drawings = findDrawings(body, source);
+  const formulas = /math/i.test(source) ? findFormulas(body) : NONE;
+  const drawings = /svg/i.test(source) ? findDrawings(body, source) : NONE;
   for (let at = 0; at < body.length; at += 1) {
     scan.take(body[at]!, at);
     const formula = formulas.get(at);
@@ -416,8 +419,10 @@ function newFrame(
   around?: Frame,
 ): Frame {
   return {
-    ...begun,
     tag,
+    id: begun.id,
+    from: begun.from,
+    term: begun.term,
     isNote: around?.isNote || isNoteMark(attributes),
     centred: isCentredStyle(attributes),
     quotations: (around?.quotations ?? 0) + (tag === 'blockquote' ? 1 : 0),

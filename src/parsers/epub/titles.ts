@@ -45,8 +45,11 @@ const PASSED_MAX_LENGTH = 12;
 const NUMBER =
   /^\s*(?:第\s*[\d〇零一二三四五六七八九十百千万两]+\s*[章回节卷部篇集折幕话]|(?:chapter|part|book)\s+(?:\d+|[ivxlc]+)\b|(?:[\d〇零一二三四五六七八九十百]+|[ivxlc]+)(?=[\s.．、:：]))/i;
 
+const NUMBER_MAX_LENGTH = 40;
+
 /** Also where only one of them has a number. */
 function saysTitle(text: string, title: string): boolean {
+  if (text.length > 2 * title.length + NUMBER_MAX_LENGTH) return false;
   const [said, wanted] = [comparable(text), comparable(title)];
   const name = comparable(title.replace(NUMBER, ''));
   return (
