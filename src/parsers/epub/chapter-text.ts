@@ -89,19 +89,17 @@ interface Inline {
   readonly span: OpenSpan | null;
 }
 
-/** In most documents there are neither formulas nor drawings. */
-const NONE: ReadonlyMap<number, never> = new Map<number, never>();
-
 /** `path` is the document's entry name. */
 export function xhtmlToBlocks(source: string, path = ''): ChapterText {
   const body = bodyOf([...readTags(source)]);
   const scan = new ChapterScan(path, findNotes(body, path));
-  const formulas = /math/i.test(source) ? findFormulas(body) : NONE;
-  const drawings = /svg/i.test(source) ? findDrawings(body, source) : NONE;
+  // In most documents there are neither formulas nor drawings.
+  const formulas = /math/i.test(source) ? findFormulas(body) : null;
+  const drawings = /svg/i.test(source) ? findDrawings(body, source) : null;
   for (let at = 0; at < body.length; at += 1) {
     scan.take(body[at]!, at);
-    const formula = formulas.get(at);
-    const drawing = drawings.get(at);
+    const formula = formulas?.get(at);
+    const drawing = drawings?.get(at);
     if (formula) scan.takeFormula(formula);
     if (drawing) scan.takePicture(drawing.picture);
     at = formula?.to ?? drawing?.to ?? at;
