@@ -19,6 +19,24 @@ test('sentences of a book know their place', () => {
   expect(units.map(({ index }) => index)).toEqual([0, 1, 2, 3, 4]);
 });
 
+test('numbers of notes and readings beside the text are passed over', () => {
+  const note = { chapter: 0, from: 1, to: 2 };
+  const look = {
+    references: [{ start: 2, end: 3, note }],
+    spans: [{ start: 5, end: 9, kind: 'rt' as const }],
+  };
+  const spoken = buildDocUnits([
+    { title: '', paragraphs: ['春眠1不觉xiǎo晓。', '注'], looks: [look, null] },
+    { title: '', paragraphs: ['处处[1]闻。', '[1] 注'] },
+  ]);
+  expect(spoken.map(({ text, start, end }) => [text.replace(/ +/g, ' '), start, end])).toEqual([
+    ['春眠 不觉 晓。', 0, 11],
+    ['注', 0, 1],
+    ['处处 闻。', 0, 7],
+    ['[1] 注', 0, 5],
+  ]);
+});
+
 test.each([
   [0, 0, 1, 1],
   // The paragraph has become shorter, or empty; the chapter has no sentence; the book ends before.

@@ -3,7 +3,8 @@
  * place holds no text, so after a change of the book it leads to what stands there now.
  */
 
-import type { DocumentModel } from '../book/document.ts';
+import type { DocumentModel, TextSpan, TextSpanKind } from '../book/document.ts';
+import { noteReferences } from '../book/footnotes.ts';
 import type { DocAnchor } from '../project/narration.ts';
 import { sentencesIn } from '../text/sentences.ts';
 import { cleanLineForSpeech } from './clean.ts';
@@ -17,11 +18,28 @@ export interface DocSpeechUnit extends SpeechUnit, DocAnchor {
   readonly end: number;
 }
 
+/** What a reader would pass over: readings of characters that are read themselves, and what isn't seen. */
+const UNSPOKEN: ReadonlySet<TextSpanKind> = new Set(['rt', 'rp', 'hidden']);
+
+/** As long as the text. The number of a note in the middle of a sentence belongs to none. */
+function silenced(text: string, stretches: readonly Pick<TextSpan, 'start' | 'end'>[]): string {
+  let spoken = '';
+  for (const { start, end } of stretches.toSorted((a, b) => a.start - b.start)) {
+    // One may lie within another.
+    spoken += text.slice(spoken.length, start);
+    spoken += ' '.repeat(Math.max(0, end - spoken.length));
+  }
+  return spoken + text.slice(spoken.length);
+}
+
 export function buildDocUnits(chapters: DocumentModel['chapters']): DocSpeechUnit[] {
   const units: DocSpeechUnit[] = [];
-  chapters.forEach(({ paragraphs }, chapter) => {
+  chapters.forEach(({ paragraphs, looks }, chapter) => {
+    const references = noteReferences({ title: '', chapters }, chapter);
     paragraphs.forEach((whole, paragraph) => {
-      const spoken = cleanLineForSpeech(whole);
+      const beside = looks?.[paragraph]?.spans?.filter(({ kind }) => UNSPOKEN.has(kind)) ?? [];
+      const silent = [...(references.get(paragraph) ?? []), ...beside];
+      const spoken = cleanLineForSpeech(silenced(whole, silent));
       let sentence = 0;
       for (const [from, to] of sentencesIn(whole)) {
         if (spoken.slice(from, to).trim() === '') continue;
