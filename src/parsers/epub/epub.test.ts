@@ -204,8 +204,9 @@ describe('references', () => {
     const files = entries(
       {
         'a.xhtml':
-          '<body><h1>甲</h1><p>一<a id="r" href="n.xhtml#n1">1</a>二<a href="m.xhtml#m1"><img src="i.png"/></a>三</p></body>',
-        'n.xhtml': '<body><p id="n1"><a href="a.xhtml#r">1</a> 注一</p></body>',
+          '<body><h1>甲</h1><p>一<a id="r" href="n.xhtml#n1">1</a>二<a href="m.xhtml#m1"><img src="i.png"/></a>三<a id="q" href="n.xhtml#n2"><img src="i.png"/></a></p></body>',
+        'n.xhtml':
+          '<body><p id="n1"><a href="a.xhtml#r">1</a> 注一</p><p id="n2"><a href="a.xhtml#q">↑</a>注三</p></body>',
         'cover.xhtml': page('封'),
         'unseen.xhtml': page('无人'),
         'more.xhtml': '<body><h1>附录</h1><p>图</p></body>',
@@ -218,13 +219,13 @@ describe('references', () => {
     const beside = opf.replace(/idref="c[1-4]"/g, '$& linear="no"');
     const book = parseEpub(new Map([...files, ['OEBPS/a.opf', beside]]));
     expect(book.chapters.map(({ title, paragraphs }) => [title, ...paragraphs])).toEqual([
-      ['a', '甲', '一1二', '', '三'],
+      ['a', '甲', '一1二', '', '三', ''],
       ['b', '乙', '四'],
-      ['注释', '1 注一'],
+      ['注释', '1 注一', '↑注三'],
       ['more', '附录', '图'],
       ['注释', '[1] 注二'],
     ]);
-    expect(references(book)).toEqual(['一[1] 2: 1 注一', '[] 4: [1] 注二']);
+    expect(references(book)).toEqual(['一[1] 2: 1 注一', '[] 4: [1] 注二', '[] 2: ↑注三']);
     expect(rows(book)).toEqual(['- a 0:0', '- more 3:0', '- b 1:0', '- 注释 2:0', '- 注释 4:0']);
   });
 });

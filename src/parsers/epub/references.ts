@@ -71,9 +71,13 @@ export function findReferences(texts: readonly LinkedText[]): ReadonlyMap<Block,
   for (const { link, from, text, note } of links) {
     const block = text.blocks[from]!;
     const target = byChapter.get(note.chapter)!.blocks[note.from]!;
+    /** A picture has parted its text: the id may stand before it. */
+    const places = block.look?.joins === 'line' ? [from, from - 1] : [from];
     const leadsBack = () => {
       for (let at = note.from; at < note.to; at += 1) {
-        if (known.has(keyOf(note.chapter, at, { chapter: text.chapter, from }))) return true;
+        const isLink = (place: number) =>
+          known.has(keyOf(note.chapter, at, { chapter: text.chapter, from: place }));
+        if (places.some(isLink)) return true;
       }
       return false;
     };

@@ -37,11 +37,18 @@ export function currentRow(rows: readonly ContentsRow[], reader: ReaderView): nu
   const chapters = rows.filter(({ section }) => section === 'chapters');
   const { chapter, paragraph } = reader.currentPosition();
   const places = chapters.map(({ data }) => ({ chapter: Number(data.ch), paragraph: Number(data.p ?? 0) }));
-  let current = places.findLastIndex(
-    (place) => place.chapter < chapter || (place.chapter === chapter && place.paragraph <= paragraph),
-  );
+  // Contents may have an order of their own.
+  let current = -1;
+  for (const [row, place] of places.entries()) {
+    const isReached = !isBefore({ chapter, paragraph }, place);
+    if (isReached && !(current >= 0 && isBefore(place, places[current]!))) current = row;
+  }
   const isOnScreen = (place?: ParagraphPlace) =>
     place !== undefined && reader.isParagraphOnScreen(place.chapter, place.paragraph);
   for (let step = 0; step < MOST_BELOW && isOnScreen(places[current + 1]); step++) current++;
   return current;
+}
+
+function isBefore(one: ParagraphPlace, other: ParagraphPlace): boolean {
+  return one.chapter < other.chapter || (one.chapter === other.chapter && one.paragraph < other.paragraph);
 }
