@@ -7,7 +7,7 @@
 import { MINIMAP_WIDTH_PX } from '../core/minimap/budget.ts';
 import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { wireBookMode } from './book/book-mode.ts';
-import { showAlert, showConfirm, showPrompt } from './dialogs/dialogs.ts';
+import { keepKeysFromBehind, showAlert, showConfirm, showPrompt } from './dialogs/dialogs.ts';
 import { wireFieldMenu } from './dialogs/field-menu.ts';
 import { wireDiff } from './diff/diff.ts';
 import { wireEncodings } from './encoding/encoding-badge.ts';
@@ -70,6 +70,7 @@ const base: PageBase = {
   commands: createCommands((action) => store.state.over?.allows?.(action) ?? true),
 };
 wireFieldMenu();
+keepKeysFromBehind();
 
 // The open file, whatever its kind.
 const positions = wirePositions(base);

@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import iconv from 'iconv-lite';
@@ -223,4 +223,44 @@ it('leads from the settings to the encodings, every time', async () => {
     await page.keyboard.press('Escape');
     await page.locator('#enc-popover').waitFor({ state: 'hidden' });
   }
+});
+
+it('searches for whole words of an input method, and leaves it the keyboard when a chip is pressed', async () => {
+  await open(write('words.txt', '雪\nxue\nxue'));
+  await search('');
+  const client = await page.context().newCDPSession(page);
+  await client.send('Input.imeSetComposition', { text: 'xue', selectionStart: 3, selectionEnd: 3 });
+  await page.waitForTimeout(500);
+  expect(await page.locator('#side-hits').textContent()).toBe('');
+  await client.send('Input.insertText', { text: '雪' });
+  await textOf('#side-hits').toMatch(/^1 条/);
+  await page.locator('#mode-regex').click();
+  await page.keyboard.type('|x');
+  await textOf('#side-hits').toMatch(/^3 条/);
+  await page.locator('#mode-regex').click();
+});
+
+it('says that there may be more hits when the file has grown', async () => {
+  const file = write('growing.log', 'hit\n'.repeat(5));
+  await open(file);
+  await search('hit');
+  await textOf('#side-hits').toMatch(/^5 条/);
+  appendFileSync(file, 'hit\n');
+  await textOf('#side-hits').toBe('5+ 条');
+});
+
+it('closes the preview of a replacement with Escape, whatever has the keyboard, and nothing behind it', async () => {
+  await open(write('replaced.txt', 'old\n'.repeat(250)));
+  await search('old');
+  const preview = page.locator('#replace-preview');
+  if (!(await preview.isVisible())) await page.locator('#text-search').press('Control+h');
+  await preview.click();
+  const more = page.locator('#pv-more');
+  await eventually(() => page.locator('.pv-item').count()).toBeGreaterThan(199);
+  if (await more.isVisible()) await more.click();
+  await more.waitFor({ state: 'hidden' });
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await page.keyboard.press('Escape');
+  await page.locator('#preview-overlay').waitFor({ state: 'hidden' });
+  expect(await page.locator('#side-panel').isVisible()).toBe(true);
 });

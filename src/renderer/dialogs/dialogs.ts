@@ -21,6 +21,18 @@ export function showPrompt(message: string, initial = '', passage?: Range): Prom
   return inTurn(() => show({ message, canCancel: true, initial, passage }));
 }
 
+/** While a dialog is open no key reaches the page behind it, also when a click or a button that went has left it none. */
+export function keepKeysFromBehind(): void {
+  addEventListener(
+    'keydown',
+    (press) => {
+      const isInDialog = press.target instanceof Element && press.target.closest('dialog') !== null;
+      if (!isInDialog && document.querySelector('dialog:modal')) press.stopImmediatePropagation();
+    },
+    { capture: true },
+  );
+}
+
 let last: Promise<unknown> = Promise.resolve();
 
 function inTurn<T>(open: () => Promise<T>): Promise<T> {

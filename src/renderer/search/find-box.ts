@@ -24,6 +24,14 @@ export function createFindBox({ field, findBox, chips, queryError, tools, replac
   const wholeFile = [tools.filter, tools.extract, replace.preview, replace.current, replace.all];
   const busy = new Set<HTMLButtonElement>();
   let kept: HTMLButtonElement | null = null;
+  /** What stood there before an input method began to put a word together: until that is done, it is the query. */
+  let settled: string | null = null;
+  field.addEventListener('compositionstart', () => {
+    settled = field.value;
+  });
+  field.addEventListener('compositionend', () => {
+    settled = null;
+  });
 
   const isLit = (chip: HTMLElement) => chip.classList.contains('on');
 
@@ -38,7 +46,7 @@ export function createFindBox({ field, findBox, chips, queryError, tools, replac
   }
 
   const query = (): QuerySpec => ({
-    text: field.value,
+    text: settled ?? field.value,
     mode: isLit(chips.regex) ? 'regex' : 'plain',
     ignoreCase: !isLit(chips.case),
   });

@@ -14,7 +14,7 @@ import { createTabElements, type TabElements } from './markup.ts';
 import { createMemory, type Memory } from './memory.ts';
 import { wireReplace } from './replace.ts';
 import type { SearchSurface } from './surface.ts';
-import { createTextSearch, type TextPage, type TextSearch, type TextSearchTab } from './text-search.ts';
+import { type TextPage, TextSearch, type TextSearchTab } from './text-search.ts';
 import { wireTools } from './tools.ts';
 
 export interface SearchPanel {
@@ -54,7 +54,7 @@ export function createSearchPanel(page: TextPage, body: HTMLElement, field: HTML
       page.elements['text-hits'].textContent = text;
     },
   };
-  const text = createTextSearch(page, tab);
+  const text = new TextSearch(page, tab);
   let surface: SearchSurface = text;
 
   wireReplace(page, elements, { findBox, search: text, memory, tools: wholeFile });
@@ -132,7 +132,10 @@ export function createSearchPanel(page: TextPage, body: HTMLElement, field: HTML
     move.act();
   }
 
-  field.addEventListener('input', () => surface.queryChanged(false));
+  field.addEventListener('input', (event) => {
+    if (!(event as InputEvent).isComposing) surface.queryChanged(false);
+  });
+  field.addEventListener('compositionend', () => surface.queryChanged(false));
   field.addEventListener('keydown', (event) => {
     // Not claimed: the same press leaves the field.
     if (event.key === 'Escape' && !event.isComposing) setSearchDrawer(null);
@@ -150,8 +153,11 @@ export function createSearchPanel(page: TextPage, body: HTMLElement, field: HTML
   });
   hits.previous.addEventListener('click', () => step(-1));
   hits.next.addEventListener('click', () => step(1));
-  elements.chips.regex.addEventListener('click', () => toggleMode('regex'));
-  elements.chips.case.addEventListener('click', () => toggleMode('case'));
+  for (const chip of ['regex', 'case'] as const) {
+    elements.chips[chip].addEventListener('click', () => toggleMode(chip));
+    // Whoever types goes on typing.
+    elements.chips[chip].addEventListener('mousedown', (press) => press.preventDefault());
+  }
   // Over the list itself the browser scrolls.
   body.addEventListener(
     'wheel',

@@ -15,20 +15,12 @@ import type { FilePage } from '../shell/file-page.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import type { TextMode } from '../shell/text-mode/text-mode.ts';
 import type { FileLine } from '../text-view/numberings.ts';
-import { createHitTexts } from './hit-texts.ts';
-import { createFullScan, type ScanEnd } from './scan.ts';
+import { createHitTexts, type HitTexts } from './hit-texts.ts';
+import { createFullScan, type FullScan, type ScanEnd } from './scan.ts';
 import type { SearchSurface, SearchTab } from './surface.ts';
-import { createTextRows } from './text-rows.ts';
+import { createTextRows, type TextRows } from './text-rows.ts';
 
 export type TextPage = FilePage & { readonly text: TextMode };
-
-export interface TextSearch extends SearchSurface {
-  /** Searches now. Done when the first hits are in the list; false when something else was searched for meanwhile. */
-  doSearch(): Promise<boolean>;
-  gotoHit(step: number): void;
-  /** The line of the current hit; null without one. */
-  currentLine(): FileLine | null;
-}
 
 export interface TextSearchTab extends SearchTab {
   readonly list: HTMLElement;
@@ -42,270 +34,323 @@ const TYPING_PAUSE_MS = 220;
 /** A rare word in a large file may take long to turn up: until then the old hits would pass for the new ones. */
 const SLOW_SEARCH_MS = 300;
 
-export function createTextSearch(page: TextPage, tab: TextSearchTab): TextSearch {
-  const { state, koviReader } = page;
-  const { bigfile } = koviReader;
-  const { textView, minimap } = page.text;
+export class TextSearch implements SearchSurface {
+  readonly placeholder = '搜索（Enter 下一个）';
+  readonly keyHint = withKeys('Enter 下一个 · ↓↑ 逐条 · PageDown 翻屏 · Ctrl+H 替换');
+  readonly missHint = withKeys('换一个词，或按 Alt+R 用正则；大小写角标在输入框右侧');
+  readonly caseCounts = true;
 
-  let hits = new HitLines();
-  let hitCursor = -1;
-  let hitsTruncated = false;
-  let lastQueryId = '';
-  let notice: SearchSurface['notice'] = null;
-  /** Raised by every search, and by every step: what was asked for before is void. */
-  let searchToken = 0;
-  let navToken = 0;
-  let searchDebounce: ReturnType<typeof setTimeout> | undefined;
-  let searching = Promise.resolve(false);
-  let file = pathOf();
+  readonly #page: TextPage;
+  readonly #tab: TextSearchTab;
+  readonly #texts: HitTexts;
+  readonly #rows: TextRows;
+  readonly #scan: FullScan;
 
-  const texts = createHitTexts(readLine, () => textView.matcher);
-  const rows = createTextRows(tab.list, () => hits.lines, texts);
-  const scan = createFullScan({
-    koviReader,
-    memory: tab.memory,
-    path: pathOf,
-    queryId: () => queryIdOf(tab.query()),
-    held: () => hits.length,
-    add: (batch) => hits.add(batch),
-    started: () => showProgress(0, 0),
-    progressed(scanned, total) {
-      paintTextHits('scanning');
-      showProgress(scanned, total);
-    },
-    repaint: showMoreHits,
-    ended: endScan,
-    after(ms, act) {
-      const timer = setTimeout(act, ms);
-      return () => clearTimeout(timer);
-    },
-  });
+  #hits = new HitLines();
+  #cursor = -1;
+  /** More hits may follow those that are held. */
+  #isPart = false;
+  #notice: SearchSurface['notice'] = null;
+  /** What was searched for last; "" for nothing. */
+  #queryId = '';
+  #path: string | null;
+  /** The search and the step under way: what was asked for before them is void. */
+  #search: object | null = null;
+  #step: object | null = null;
+  #typing: ReturnType<typeof setTimeout> | undefined;
+  #searching = Promise.resolve(false);
 
-  function pathOf(): string | null {
-    return state.file?.kind === 'text' ? state.file.path : null;
+  constructor(page: TextPage, tab: TextSearchTab) {
+    this.#page = page;
+    this.#tab = tab;
+    this.#path = this.#openPath;
+    this.#texts = createHitTexts(
+      (line) => this.#readLine(line),
+      () => page.text.textView.matcher,
+    );
+    this.#rows = createTextRows(tab.list, () => this.#hits.lines, this.#texts);
+    this.#scan = this.#createScan();
+    this.#followFile();
+  }
+
+  get total(): number {
+    return this.#hits.length;
+  }
+
+  get cursor(): number {
+    return this.#cursor;
+  }
+
+  get query(): string {
+    return this.#queryId === '' ? '' : this.#tab.query().text.trim();
+  }
+
+  get notice(): SearchSurface['notice'] {
+    return this.#notice;
+  }
+
+  get #openPath(): string | null {
+    const { file } = this.#page.state;
+    return file?.kind === 'text' ? file.path : null;
   }
 
   // Searching
 
-  function doSearch(): Promise<boolean> {
-    clearTimeout(searchDebounce);
-    searching = searchNow();
-    return searching;
+  queryChanged(atOnce: boolean): void {
+    clearTimeout(this.#typing);
+    this.#tab.refreshQueryValidity();
+    if (atOnce) void this.doSearch();
+    else this.#typing = setTimeout(() => void this.doSearch(), TYPING_PAUSE_MS);
   }
 
-  async function searchNow(): Promise<boolean> {
+  /** Searches now. Done when the first hits are in the list; false when something else was searched for meanwhile. */
+  doSearch(): Promise<boolean> {
+    clearTimeout(this.#typing);
+    this.#searching = this.#searchNow();
+    return this.#searching;
+  }
+
+  async #searchNow(): Promise<boolean> {
+    const tab = this.#tab;
+    const { textView } = this.#page.text;
     const query = tab.query();
     const id = queryIdOf(query);
-    const isNew = id !== lastQueryId;
-    lastQueryId = id;
-    const token = ++searchToken;
-    notice = null;
-    stopFullScan();
-    if (tab.refreshQueryValidity() !== 'ok' || pathOf() === null) {
-      showNothing();
-      if (pathOf() !== null) void textView.search('').catch(() => {});
+    const isNew = id !== this.#queryId;
+    const search = {};
+    this.#queryId = id;
+    this.#search = search;
+    this.#notice = null;
+    this.#stopScan();
+    if (tab.refreshQueryValidity() !== 'ok' || this.#openPath === null) {
+      this.#showNothing();
+      if (this.#openPath !== null) void textView.search('').catch(() => {});
       return true;
     }
     const started = performance.now();
     const slow = setTimeout(() => {
-      if (token !== searchToken) return;
-      notice = [`正在查找「${query.text.trim()}」`, ''];
-      if (isNew) take(NOTHING, true);
+      if (search !== this.#search) return;
+      this.#notice = [`正在查找「${query.text.trim()}」`, ''];
+      if (isNew) this.#take(NOTHING, true);
       tab.setHits('搜索中…');
     }, SLOW_SEARCH_MS);
     const reply = await textView
       .search(query, { limit: SCAN_FIRST_PAGE })
       .catch((error): SearchPage => ({ hits: [], truncated: false, error: messageOf(error) }));
     clearTimeout(slow);
-    if (token !== searchToken) return false;
-    notice = reply.error ? ['查找失败', reply.error] : null;
+    if (search !== this.#search) return false;
+    this.#notice = reply.error ? ['查找失败', reply.error] : null;
     const ms = `${Math.round(performance.now() - started)}ms`;
-    take(reply, isNew);
+    this.#take(reply, isNew);
     tab.setHits(
-      reply.error ? `查找失败：${reply.error}` : `${hitLabel(-1, hits.length, hitsTruncated)} · ${ms}`,
+      reply.error ? `查找失败：${reply.error}` : `${hitLabel(-1, this.total, this.#isPart)} · ${ms}`,
     );
     const { nextByte, nextLine = 0 } = reply;
-    if (hitsTruncated && nextByte !== undefined) scan.start(query, { nextByte, nextLine });
+    if (this.#isPart && nextByte !== undefined) this.#scan.start(query, { nextByte, nextLine });
     return true;
   }
 
-  function showNothing(): void {
-    notice = null;
-    take(NOTHING, true);
-    tab.setHits('');
+  #showNothing(): void {
+    this.#notice = null;
+    this.#take(NOTHING, true);
+    this.#tab.setHits('');
   }
 
   /** The first page of a search, or nothing. */
-  function take({ hits: found, truncated, error }: SearchPage, fromTop: boolean): void {
-    hits = new HitLines();
-    hits.add(error ? [] : found);
-    hitCursor = -1;
-    hitsTruncated = truncated && !error;
-    texts.clear();
-    rows.setLineCount(pathOf() === null ? 0 : textView.sourceLines);
-    tab.repaintList(fromTop);
-    minimap.setLandmarks(hits.lines, hitsTruncated);
+  #take({ hits, truncated, error }: SearchPage, fromTop: boolean): void {
+    this.#hits = new HitLines();
+    this.#hits.add(error ? [] : hits);
+    this.#cursor = -1;
+    this.#isPart = truncated && !error;
+    this.#texts.clear();
+    this.#rows.setLineCount(this.#openPath === null ? 0 : this.#page.text.textView.sourceLines);
+    this.#tab.repaintList(fromTop);
+    this.#markPlaces();
   }
 
-  function showMoreHits(): void {
-    tab.growList();
-    minimap.setLandmarks(hits.lines, hitsTruncated);
+  #markPlaces(): void {
+    this.#page.text.minimap.setLandmarks(this.#hits.lines, this.#isPart);
   }
 
   // The whole file
 
-  function showProgress(scanned: number, total: number): void {
-    const unguarded = tab.memory.isBroken ? ' · 内存未知' : '';
-    const suffix = scanStatusSuffix('scanning', { scanned, total });
-    tab.gate.showProgress(`已取回 ${fmtNum(hits.length)} 条${suffix}${unguarded}`);
-  }
-
-  function endScan(end: ScanEnd): void {
-    tab.gate.showProgress(null);
-    paintTextHits(end.state);
-    showMoreHits();
-    if (end.state === 'stopped' && end.reason) page.keepStatus(`没有找完：${end.reason}`);
-    if (end.state !== 'gated') return;
-    tab.gate.open({
-      usedKB: end.usedKB,
-      matched: hits.length,
-      resume: end.resume,
-      extract: () => void tab.saveAllMatchesToFile(),
+  #createScan(): FullScan {
+    return createFullScan({
+      koviReader: this.#page.koviReader,
+      memory: this.#tab.memory,
+      path: () => this.#openPath,
+      queryId: () => queryIdOf(this.#tab.query()),
+      held: () => this.total,
+      add: (batch) => this.#hits.add(batch),
+      started: () => this.#showProgress(0, 0),
+      progressed: (scanned, total) => {
+        this.#paintCount('scanning');
+        this.#showProgress(scanned, total);
+      },
+      repaint: () => this.#showMoreHits(),
+      ended: (end) => this.#endScan(end),
+      after(ms, act) {
+        const timer = setTimeout(act, ms);
+        return () => clearTimeout(timer);
+      },
     });
   }
 
-  function stopFullScan(): void {
-    scan.stop();
-    tab.gate.showProgress(null);
-    tab.gate.close();
+  #showMoreHits(): void {
+    this.#tab.growList();
+    this.#markPlaces();
+  }
+
+  #showProgress(scanned: number, total: number): void {
+    const unguarded = this.#tab.memory.isBroken ? ' · 内存未知' : '';
+    const suffix = scanStatusSuffix('scanning', { scanned, total });
+    this.#tab.gate.showProgress(`已取回 ${fmtNum(this.total)} 条${suffix}${unguarded}`);
+  }
+
+  #endScan(end: ScanEnd): void {
+    const { gate } = this.#tab;
+    gate.showProgress(null);
+    this.#paintCount(end.state);
+    this.#showMoreHits();
+    if (end.state === 'stopped' && end.reason) this.#page.keepStatus(`没有找完：${end.reason}`);
+    if (end.state !== 'gated') return;
+    gate.open({
+      usedKB: end.usedKB,
+      matched: this.total,
+      resume: end.resume,
+      extract: () => void this.#tab.saveAllMatchesToFile(),
+    });
+  }
+
+  #stopScan(): void {
+    this.#scan.stop();
+    this.#tab.gate.showProgress(null);
+    this.#tab.gate.close();
+  }
+
+  stop(): void {
+    this.#scan.stop();
+    this.#tab.gate.showProgress(null);
+    this.#paintCount('stopped');
   }
 
   /** Only a scan that has found everything ends without "+". */
-  function paintTextHits(scanState: ScanState): void {
-    hitsTruncated = scanState !== 'done';
-    tab.setHits(hitLabel(hitCursor, hits.length, hitsTruncated));
+  #paintCount(state: ScanState): void {
+    this.#isPart = state !== 'done';
+    this.#tab.setHits(hitLabel(this.#cursor, this.total, this.#isPart));
   }
 
   // Going to hits
 
-  async function gotoHitAt(index: number): Promise<void> {
-    const line = hits.lines[index] as FileLine | undefined;
-    const path = pathOf();
-    if (line === undefined || path === null) return;
-    hitCursor = index;
-    tab.setHits(hitLabel(index, hits.length, hitsTruncated));
-    tab.markCurrent();
-    const token = ++navToken;
-    // Formatted, a line may have thousands of rows: its matches tell which of them is meant.
-    if (textView.viewMode === 'json') await texts.read([line]);
-    const row = textView.filterActive ? await rowUnderFilter(path, line) : textView.viewLineOf(line);
-    // Of several quick steps only the last one lands.
-    if (token !== navToken) return;
-    textView.gotoLine(row, 'center');
-    textView.setCurrentHit(line, ordinalInLine(hits.lines, index), texts.of(line)?.matches);
+  async enter(step: 1 | -1): Promise<void> {
+    // Right after typing, Enter goes to a hit of what was typed, never to one of the old query.
+    if (queryIdOf(this.#tab.query()) !== this.#queryId) void this.doSearch();
+    if (await this.#searching) this.gotoHit(step);
   }
 
-  async function rowUnderFilter(path: string, line: number): Promise<number> {
-    const reply = await bigfile.toFilteredIndex(path, line).catch(() => null);
+  gotoHit(step: number): void {
+    this.goTo(stepCursor(this.#cursor, step, this.total));
+  }
+
+  goTo(index: number): void {
+    void this.#goTo(index);
+  }
+
+  async #goTo(index: number): Promise<void> {
+    const { textView } = this.#page.text;
+    const line = this.#hits.lines[index] as FileLine | undefined;
+    const path = this.#openPath;
+    if (line === undefined || path === null) return;
+    this.#cursor = index;
+    this.#tab.setHits(hitLabel(index, this.total, this.#isPart));
+    this.#tab.markCurrent();
+    const step = {};
+    this.#step = step;
+    // Formatted, a line may have thousands of rows: its matches tell which of them is meant.
+    if (textView.viewMode === 'json') await this.#texts.read([line]);
+    const row = textView.filterActive ? await this.#rowUnderFilter(path, line) : textView.viewLineOf(line);
+    // Of several quick steps only the last one lands.
+    if (step !== this.#step) return;
+    textView.gotoLine(row, 'center');
+    textView.setCurrentHit(line, ordinalInLine(this.#hits.lines, index), this.#texts.of(line)?.matches);
+  }
+
+  /** The line of the current hit; null without one. */
+  currentLine(): FileLine | null {
+    return (this.#hits.lines[this.#cursor] as FileLine | undefined) ?? null;
+  }
+
+  async #rowUnderFilter(path: string, line: number): Promise<number> {
+    const reply = await this.#page.koviReader.bigfile.toFilteredIndex(path, line).catch(() => null);
     return reply?.filteredIndex ?? line;
   }
 
-  function gotoHit(step: number): void {
-    void gotoHitAt(stepCursor(hitCursor, step, hits.length));
+  // The list
+
+  drawHit(index: number): readonly HTMLElement[] {
+    return this.#rows.draw(index);
+  }
+
+  rowsShown(rows: readonly HTMLElement[]): void {
+    void this.#rows.fill(rows);
   }
 
   /** Null for a line that a filter hides. */
-  async function readLine(line: number): Promise<string | null> {
-    const path = pathOf();
+  async #readLine(line: number): Promise<string | null> {
+    const { textView } = this.#page.text;
+    const path = this.#openPath;
     if (path === null) return null;
     // What the text view has read need not come again: a line may be tens of megabytes long.
     const isPlain = textView.viewMode === 'plain';
     const known = isPlain ? textView.originalTextOf(textView.viewLineOf(line) as number) : null;
     if (known !== null) return known;
-    const row = textView.filterActive ? await rowUnderFilter(path, line) : line;
-    const { lines, originalLineNumbers } = await bigfile.readLines(path, row, 1);
+    const row = textView.filterActive ? await this.#rowUnderFilter(path, line) : line;
+    const { lines, originalLineNumbers } = await this.#page.koviReader.bigfile.readLines(path, row, 1);
     return originalLineNumbers[0] === line ? (lines[0] ?? null) : null;
   }
 
   // The file
 
-  /** The same lines read otherwise: the old hits stay until the new ones are there. */
-  function renew(): void {
-    stopFullScan();
-    texts.clear();
-    if (lastQueryId !== '') void doSearch();
+  #followFile(): void {
+    const { state, koviReader, text, onChange } = this.#page;
+    const isOpen = (path: string) => isSameFilePath(path, this.#openPath);
+    onChange(['file'], () => this.#takeFile());
+    // The line of the hit has become many rows, of which the first one shows.
+    onChange(['viewMode'], () => {
+      const isAtHit = this.#cursor >= 0 && text.textView.fileLine === this.currentLine();
+      if (state.viewMode === 'json' && isAtHit) this.goTo(this.#cursor);
+    });
+    koviReader.on('encoding:changed', ({ path }) => {
+      if (isOpen(path)) this.#renew();
+    });
+    // A resume point is a place in the old content, and nobody has looked through the new one.
+    for (const change of ['file:changed', 'book:content-replaced'] as const) {
+      koviReader.on(change, ({ path }) => {
+        if (!isOpen(path)) return;
+        this.#stopScan();
+        if (this.total > 0) this.#paintCount('stopped');
+      });
+    }
   }
 
-  page.onChange(['file'], () => {
-    const path = pathOf();
-    const isSame = path !== null && isSameFilePath(path, file);
-    file = path;
+  #takeFile(): void {
+    const path = this.#openPath;
+    const isSame = path !== null && isSameFilePath(path, this.#path);
+    this.#path = path;
     if (isSame) {
-      renew();
+      this.#renew();
       return;
     }
-    clearTimeout(searchDebounce);
-    searchToken++;
-    navToken++;
-    lastQueryId = '';
-    stopFullScan();
-    showNothing();
-  });
-  // The line of the hit has become many rows, of which the first one shows.
-  page.onChange(['viewMode'], () => {
-    const isAtHit = hitCursor >= 0 && textView.fileLine === hits.lines[hitCursor];
-    if (state.viewMode === 'json' && isAtHit) void gotoHitAt(hitCursor);
-  });
-  koviReader.on('encoding:changed', ({ path }) => {
-    if (isSameFilePath(path, pathOf())) renew();
-  });
-  // A resume point is a place in the old content.
-  for (const change of ['file:changed', 'book:content-replaced'] as const) {
-    koviReader.on(change, ({ path }) => {
-      if (!isSameFilePath(path, pathOf())) return;
-      stopFullScan();
-      if (hits.length > 0) paintTextHits(hitsTruncated ? 'stopped' : 'done');
-    });
+    clearTimeout(this.#typing);
+    this.#search = this.#step = null;
+    this.#queryId = '';
+    this.#stopScan();
+    this.#showNothing();
   }
 
-  return {
-    placeholder: '搜索（Enter 下一个）',
-    keyHint: withKeys('Enter 下一个 · ↓↑ 逐条 · PageDown 翻屏 · Ctrl+H 替换'),
-    missHint: withKeys('换一个词，或按 Alt+R 用正则；大小写角标在输入框右侧'),
-    caseCounts: true,
-    get total() {
-      return hits.length;
-    },
-    get cursor() {
-      return hitCursor;
-    },
-    get query() {
-      return lastQueryId === '' ? '' : tab.query().text.trim();
-    },
-    get notice() {
-      return notice;
-    },
-    drawHit: rows.draw,
-    rowsShown: (shown) => void rows.fill(shown),
-    queryChanged(atOnce) {
-      clearTimeout(searchDebounce);
-      tab.refreshQueryValidity();
-      if (atOnce) void doSearch();
-      else searchDebounce = setTimeout(() => void doSearch(), TYPING_PAUSE_MS);
-    },
-    async enter(step) {
-      // Right after typing, Enter goes to a hit of what was typed, never to one of the old query.
-      if (queryIdOf(tab.query()) !== lastQueryId) void doSearch();
-      if (await searching) gotoHit(step);
-    },
-    goTo: (index) => void gotoHitAt(index),
-    stop() {
-      scan.stop();
-      tab.gate.showProgress(null);
-      paintTextHits('stopped');
-    },
-    doSearch,
-    gotoHit,
-    currentLine: () => (hits.lines[hitCursor] as FileLine | undefined) ?? null,
-  };
+  /** The same lines read otherwise: the old hits stay until the new ones are there. */
+  #renew(): void {
+    this.#stopScan();
+    this.#texts.clear();
+    if (this.#queryId !== '') void this.doSearch();
+  }
 }
