@@ -61,6 +61,20 @@ describe('the current hit is in the viewport, and copied as the word it is', () 
   });
 });
 
+it('says where a hit is that no scrolling sideways reaches', async () => {
+  const told = await page.evaluate(async () => {
+    const { view, open, write } = harness;
+    write(['short', `${'0123456789'.repeat(600_000)}end`]);
+    open('written');
+    await view.fetchLinesFor(0, 2);
+    await view.search('end');
+    const notice = new Promise((resolve) => view.onNotice(resolve));
+    view.setCurrentHit(1, 0);
+    return notice;
+  });
+  expect(told).toMatch(/^这处匹配在第 2 行第 6,000,001 个字符，横向滚动到不了那么远/);
+});
+
 describe('a selection', () => {
   beforeEach(() => page.evaluate(() => harness.open('log')));
 

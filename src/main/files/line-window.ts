@@ -58,7 +58,9 @@ export async function readRows(index: LineIndex, rows: Uint32Array): Promise<Win
 async function readAlone(index: LineIndex, line: number, wanted: number): Promise<WindowLines> {
   const long = await index.readLongLine(line, LONGEST_LINE_BYTES);
   if (!long) return { lines: [], cut: false };
-  return { lines: [new SlicedText(long.slices)], cut: long.cut || wanted > 1 };
+  // It may take seconds, in which a person searches or scrolls elsewhere.
+  const text = new SlicedText(long.slices, { canWait: true });
+  return { lines: [text], cut: long.cut || wanted > 1 };
 }
 
 /** The index reads what lies between two rows along with them, up to this many lines. */

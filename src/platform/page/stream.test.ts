@@ -53,4 +53,25 @@ describe('the stream to a page', () => {
     }
     expect(taken.join('')).toBe(Array.from({ length: 50 }, (_, n) => `${n};`.repeat(20_000)).join(''));
   });
+
+  it('lets a long text that can wait be overtaken, and brings it whole', async () => {
+    const sent: string[] = [];
+    const answers: (() => void)[] = [];
+    const call = (_: string, { expression }: { expression: string }) => {
+      sent.push(expression);
+      return new Promise<void>((resolve) => answers.push(resolve));
+    };
+    const stream = createPageStream({ call } as unknown as Session, 1);
+    const slices = Array.from({ length: 40 }, (_, n) => `${n};`.repeat(20_000));
+    stream.send({ is: 'reply', id: 1, value: { text: new SlicedText(slices, { canWait: true }) } });
+    stream.send({ is: 'reply', id: 2, value: 'short' });
+    while (answers.length > 0) {
+      answers.shift()!();
+      await new Promise(setImmediate);
+    }
+    const received = sent.filter((each) => each.includes('.receive('));
+    expect(received.map((each) => each.includes('short'))).toEqual([true, false]);
+    const boarded = sent.flatMap((each) => /board\(1,(.*)\)$/.exec(each)?.[1] ?? []);
+    expect(boarded.map((piece) => JSON.parse(piece)).join('')).toBe(slices.join(''));
+  });
 });

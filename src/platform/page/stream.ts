@@ -1,5 +1,6 @@
 /**
- * One load of a page, as the main process speaks to it: messages arrive whole and in the order sent. All pages share
+ * One load of a page, as the main process speaks to it: messages arrive whole and in the order sent, but for those with a
+ * text that can wait. All pages share
  * one pipe to the browser, so each sends small pieces and waits for its page to take them; the rest stays in the
  * page's own queue here. Ends with the load, and drops what still waits.
  */
@@ -34,6 +35,12 @@ interface Waiting {
   readonly slices?: Iterator<string>;
 }
 
+interface Lane {
+  readonly queue: Waiting[];
+  /** How much of the first text in it has gone. */
+  position: number;
+}
+
 interface PassengerFile {
   readonly name: number;
   readonly path: string;
@@ -49,12 +56,14 @@ function nextPiece(text: string, from: number): { readonly length: number; reado
 }
 
 export function createPageStream(session: Session, contextId: number): PageStream {
-  const queue: Waiting[] = [];
+  const inOrder: Lane = { queue: [], position: 0 };
+  /** Goes on while nothing else is to be sent. */
+  const patient: Lane = { queue: [], position: 0 };
   /** What the message that is being encoded takes along. */
   let files: PassengerFile[] = [];
   let texts: Waiting[] = [];
+  let canWait = false;
   let lastPassenger = 0;
-  let position = 0;
   let unanswered = 0;
   let handingOver = false;
   let ended = false;
@@ -75,6 +84,7 @@ export function createPageStream(session: Session, contextId: number): PageStrea
       if (typeof value === 'string') texts.push({ text: value, files: [], passenger: ++lastPassenger });
       else if (value instanceof SlicedText) {
         const slices = value.slices[Symbol.iterator]();
+        canWait ||= value.canWait;
         texts.push({ text: '', files: [], passenger: ++lastPassenger, slices });
       } else if (value instanceof WholeFile) files.push({ name: ++lastPassenger, path: value.path });
       else return undefined;
@@ -102,9 +112,8 @@ export function createPageStream(session: Session, contextId: number): PageStrea
   const settled = (work: Promise<unknown>, then: () => void) => void work.catch(() => {}).finally(then);
 
   /** Puts the next slice of the first text in the queue in the place of the one that has gone. */
-  function nextSlice(slices: Iterator<string>): void {
+  function nextSlice({ queue }: Lane, slices: Iterator<string>): void {
     const next = slices.next();
-    position = 0;
     if (next.done) {
       queue.shift();
       return;
@@ -113,8 +122,17 @@ export function createPageStream(session: Session, contextId: number): PageStrea
     waiting += next.value.length;
   }
 
+  /** The pieces of a message follow each other, those of its texts need not. */
+  function nextLane(): Lane {
+    const isInMessage = patient.position > 0 && patient.queue[0]!.passenger === undefined;
+    return isInMessage || inOrder.queue.length === 0 ? patient : inOrder;
+  }
+
   function pump(): void {
-    while (!ended && !handingOver && queue.length > 0 && unanswered < MOST_UNANSWERED) {
+    while (!ended && !handingOver && unanswered < MOST_UNANSWERED) {
+      const lane = nextLane();
+      const { queue, position } = lane;
+      if (queue.length === 0) break;
       const { text, passenger, files, slices } = queue[0]!;
       if (position === 0 && files.length > 0) {
         handingOver = true;
@@ -126,16 +144,17 @@ export function createPageStream(session: Session, contextId: number): PageStrea
         return;
       }
       if (slices && position === text.length) {
-        nextSlice(slices);
+        lane.position = 0;
+        nextSlice(lane, slices);
         continue;
       }
       const { length, content } = nextPiece(text, position);
-      position += length;
+      lane.position += length;
       waiting -= length;
-      const last = position === text.length;
+      const last = lane.position === text.length;
       if (last && !slices) {
         queue.shift();
-        position = 0;
+        lane.position = 0;
       }
       unanswered++;
       const take = passenger === undefined ? `receive(${content},${last})` : `board(${passenger},${content})`;
@@ -152,7 +171,9 @@ export function createPageStream(session: Session, contextId: number): PageStrea
       if (ended) return undefined;
       files = [];
       texts = [];
+      canWait = false;
       const text = codec.encode(message);
+      const { queue } = canWait ? patient : inOrder;
       for (const next of [...texts, { text, files }]) {
         queue.push(next);
         waiting += next.text.length;
@@ -167,7 +188,7 @@ export function createPageStream(session: Session, contextId: number): PageStrea
     },
     end() {
       ended = true;
-      queue.length = 0;
+      inOrder.queue.length = patient.queue.length = 0;
       endBacklog();
     },
   };

@@ -1,11 +1,14 @@
 /** The match that a reader is at: which one it is, and how it comes into the viewport. */
 
+import { fmtNum } from '../../core/text/numbers.ts';
 import type { LineMatch } from '../../core/text/query.ts';
 import type { CurrentHit } from './highlight.ts';
-import { widthBefore } from './long-lines.ts';
+import { isInReach, widthBefore } from './long-lines.ts';
 import type { FileLine } from './numberings.ts';
 import { bringIn } from './reading-point.ts';
 import type { TextSurface } from './seams.ts';
+
+const SLOW_MS = 500;
 
 /** What the reader has an eye on: the line last clicked, else the current hit. Null when neither is in sight. */
 export function regardedHit(view: TextSurface): CurrentHit | null {
@@ -38,8 +41,19 @@ export function hitOf(
   return { line, ordinal: before, row };
 }
 
+/** Marks the current hit and brings it into view. A line of many megabytes takes seconds to come, which is told. */
+export async function showCurrentHit(view: TextSurface): Promise<void> {
+  const slow = setTimeout(() => view.notify('这一行很长，正在读入，读完就转到这处匹配'), SLOW_MS);
+  try {
+    await view.list.render(true);
+    await revealCurrentHit(view);
+  } finally {
+    clearTimeout(slow);
+  }
+}
+
 /** Clears the current hit of fog and scrolls to it: the row it stands in may be taller than a screen, or far wider. */
-export async function revealCurrentHit(view: TextSurface): Promise<void> {
+async function revealCurrentHit(view: TextSurface): Promise<void> {
   const { host, list } = view;
   if (!currentMark(view)) await bringPartIn(view);
   const mark = currentMark(view)?.getBoundingClientRect();
@@ -61,6 +75,7 @@ async function bringPartIn(view: TextSurface): Promise<void> {
   const { current, matcher } = highlight;
   if (!current || !matcher || rows.formatted) return;
   const row = rows.rowOf(current.line);
+  if (rows.textOf(row) === null) await rows.lines.completeFirstLine();
   const text = rows.textOf(row);
   const match = text ? (await matcher.find(text))[current.ordinal] : undefined;
   // The marks of an expression may have come with the answer, and the reader may have gone on.
@@ -68,7 +83,13 @@ async function bringPartIn(view: TextSurface): Promise<void> {
   if (look.options.fog === 'on') parts.fog?.revealAt(current.line, match.start, match.end);
   if (currentMark(view)) return;
   if (!list.flow) {
-    host.scrollLeft = widthBefore(view, text, match.start) - host.clientWidth / 2;
+    const x = widthBefore(view, text, match.start);
+    if (!isInReach(view, x)) {
+      const place = `第 ${fmtNum(current.line + 1)} 行第 ${fmtNum(match.start + 1)} 个字符`;
+      view.notify(`这处匹配在${place}，横向滚动到不了那么远；把「长行」设为回绕就能看到`);
+      return;
+    }
+    host.scrollLeft = x - host.clientWidth / 2;
     return list.render(true);
   }
   bringIn(view, { row, offset: match.start });

@@ -22,15 +22,12 @@ export interface CurrentHit {
 
 export class Highlight {
   readonly #view: TextSurface;
-  readonly #ranAway: () => void;
   #query: QuerySpec | null = null;
   #matcher: Matcher | null = null;
   #current: CurrentHit | null = null;
 
-  /** `ranAway`: an expression takes too long to be marked. */
-  constructor(view: TextSurface, ranAway: () => void) {
+  constructor(view: TextSurface) {
     this.#view = view;
-    this.#ranAway = ranAway;
   }
 
   /** Null without a search, or with one that can't be understood. */
@@ -70,8 +67,13 @@ export class Highlight {
   }
 
   #markWith(query: CompiledQuery | null): void {
+    const { list, notify } = this.#view;
     this.#matcher?.end();
-    const found = () => void this.#view.list.render(true);
-    this.#matcher = query && createMatcher(query, { found, ranAway: this.#ranAway });
+    this.#matcher =
+      query &&
+      createMatcher(query, {
+        found: () => void list.render(true),
+        ranAway: () => notify('这个正则表达式运算量过大，不再标出匹配的文字'),
+      });
   }
 }

@@ -13,6 +13,9 @@ const LONG_LINE_CHARS = 1500;
 /** Of one character in so many, the distance from the beginning of its line is kept. */
 const STEP = 512;
 
+/** No browser lays out more sideways, in px. */
+const LONGEST_ROW = 2 ** 25;
+
 const TAB_COLUMNS = 8;
 
 /** So many characters without a width (marks over a letter, joiners) stand on each other; each further one gets room. */
@@ -70,6 +73,9 @@ function placeRun(view: TextSurface, body: HTMLElement, { text, from }: LineRun)
 export function widthBefore(view: TextSurface, text: string, offset: number): number {
   return stopsOf(view, text)[Math.floor(offset / STEP)]!;
 }
+
+/** Whether a place in an unwrapped line can be scrolled to. */
+export const isInReach = ({ host }: TextSurface, x: number): boolean => x < LONGEST_ROW - host.clientWidth;
 
 /** Whether the viewport is about to leave the parts that are drawn. */
 export function hasLeftRuns({ host, longLines }: TextSurface): boolean {

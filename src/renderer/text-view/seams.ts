@@ -40,6 +40,8 @@ export interface TextSurface {
   readonly show: (rows: ShownRows, place?: RowsPlace) => void;
   /** Tells the page what is shown now. */
   readonly emit: () => void;
+  /** A sentence for the reader. */
+  readonly notify: (sentence: string) => void;
   /** A line may show another text than before: whoever draws lines paints anew. */
   readonly textsChanged: () => void;
   /** The main process serves these rows, not those that were asked about. */

@@ -25,7 +25,6 @@ const endsOf = (selection: Selection): DomEnds => [
 
 export class TextSelection {
   readonly #view: TextSurface;
-  readonly #refuse: (message: string) => void;
   readonly #listening = new AbortController();
   readonly #pointer: MarkingPointer;
   #selected: Ends | null = null;
@@ -35,10 +34,8 @@ export class TextSelection {
   #painted: number;
   #numbering: number;
 
-  /** `refuse` gets a sentence for the reader when nothing could be copied. */
-  constructor(view: TextSurface, refuse: (message: string) => void) {
+  constructor(view: TextSurface) {
     this.#view = view;
-    this.#refuse = refuse;
     this.#painted = view.list.painted;
     this.#numbering = view.list.numbering;
     const { signal } = this.#listening;
@@ -122,7 +119,7 @@ export class TextSelection {
     event.preventDefault();
     if (to.row - from.row >= MAX_COPIED_LINES) {
       const most = fmtNum(MAX_COPIED_LINES);
-      this.#refuse(`一次最多复制 ${most} 行；更多内容请用「提取」另存为文件`);
+      this.#view.notify(`一次最多复制 ${most} 行；更多内容请用「提取」另存为文件`);
       return;
     }
     const text = textBetween(this.#view, from, to);
@@ -130,7 +127,7 @@ export class TextSelection {
     else {
       text
         .then((read) => navigator.clipboard.writeText(read))
-        .catch((error: Error) => this.#refuse(`复制失败：${error.message}`));
+        .catch((error: Error) => this.#view.notify(`复制失败：${error.message}`));
     }
   }
 }

@@ -54,6 +54,7 @@ export class ServedLines {
   #limit = this.#normalLimit;
   /** A row of the first screen that holds only the start of its line. */
   #cutRow: ViewRow | null = null;
+  #completing: Promise<void> | null = null;
   /** What the list asked for last: never dropped, it may be on the screen. */
   #onScreen = { start: 0, end: 0 };
 
@@ -214,10 +215,16 @@ export class ServedLines {
     this.#trim();
   }
 
-  /** The open record may hold only the start of a very long line: reads the rest of it. */
+  /** The open record may hold only the start of a very long line: reads the rest of it, which may take seconds. */
   async completeFirstLine(): Promise<void> {
-    const row = this.#cutRow;
-    if (row === null || this.#view.rows.formatted) return;
+    if (this.#cutRow === null || this.#view.rows.formatted) return;
+    this.#completing ??= this.#complete(this.#cutRow).finally(() => {
+      this.#completing = null;
+    });
+    await this.#completing;
+  }
+
+  async #complete(row: ViewRow): Promise<void> {
     const completed = await this.#readMissing(row, 1).catch(() => null);
     if (!completed || this.#cutRow !== null) return;
     this.#view.textsChanged();

@@ -30,7 +30,7 @@ import { defaults, diffImpact, type OptionImpact } from '../../core/view/options
 import type { OptionSet } from '../../core/view/registry.ts';
 import { type Align, VirtualList } from '../virtual-list/virtual-list.ts';
 import { chosenRows } from './chosen-rows.ts';
-import { hitOf, revealCurrentHit } from './current-hit.ts';
+import { hitOf, showCurrentHit } from './current-hit.ts';
 import { applyFilter } from './filtered-rows.ts';
 import { Highlight } from './highlight.ts';
 import { LineCount, setTotal, syncGutterWidth } from './line-count.ts';
@@ -100,12 +100,10 @@ export class TextView implements MinimapText {
       keepsRows: () => shownTable(this.surface) !== null,
     });
     this.surface = this.#createSurface(api);
-    this.#highlight = new Highlight(this.surface, () =>
-      this.#noticeListener?.('这个正则表达式运算量过大，不再标出匹配的文字'),
-    );
+    this.#highlight = new Highlight(this.surface);
     this.#sought = new SoughtLine(this.surface);
     this.#rows = wholeRows(new ServedLines(this.surface, null));
-    this.#selection = new TextSelection(this.surface, (message) => this.#noticeListener?.(message));
+    this.#selection = new TextSelection(this.surface);
     this.list.onChange(() => this.#onListChange());
     const scrolled = () => {
       this.parts.table?.scrolled();
@@ -140,6 +138,7 @@ export class TextView implements MinimapText {
       },
       show: (rows, place) => this.#show(rows, place),
       emit: () => this.#emit(),
+      notify: (sentence) => this.#noticeListener?.(sentence),
       textsChanged: () => this.#textVersion++,
       refused: (rows) => {
         for (const tell of this.#refusedListeners) tell(rows);
@@ -417,7 +416,7 @@ export class TextView implements MinimapText {
     const hit = Number.isInteger(line) ? hitOf(this.surface, line, ordinal, matches) : null;
     this.#highlight.stepTo(hit);
     if (hit?.row !== undefined) this.list.gotoLine(hit.row, 'center');
-    void this.list.render(true).then(() => revealCurrentHit(this.surface));
+    void showCurrentHit(this.surface);
   }
 
   applyFilter(query: QueryLike): Promise<FilterReply> {
