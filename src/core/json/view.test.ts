@@ -1,14 +1,15 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { detectJsonShape } from './detect.ts';
+import { createJsonState, errorAt, type JsonViewState, notesAt, storeLint } from './state.ts';
 import * as view from './view.ts';
 import { expandRows, readWholeText } from './whole.ts';
 
 const rows = (...texts: string[]) => texts.map((text, line) => ({ line, text }));
 const expandWhole = (...texts: string[]) => view.acceptExpansion(state, expandRows(rows(...texts)));
-let state: view.JsonViewState;
+let state: JsonViewState;
 
 beforeEach(() => {
-  state = view.createJsonState();
+  state = createJsonState();
 });
 
 it('answers for itself while there is nothing', () => {
@@ -17,7 +18,7 @@ it('answers for itself while there is nothing', () => {
   expect([view.toViewLine(state, 7), view.windowRowToViewLine(state, 7), view.windowTotal(state)]).toEqual([
     7, 7, 0,
   ]);
-  expect([view.errorAt(state, 0), view.notesAt(state, 0)]).toEqual([null, []]);
+  expect([errorAt(state, 0), notesAt(state, 0)]).toEqual([null, []]);
 });
 
 describe('a whole expansion', () => {
@@ -27,9 +28,9 @@ describe('a whole expansion', () => {
       viewLines: 2,
       error: { line: 1, code: 'trailing-comma' },
     });
-    expect(view.errorAt(state, 1)).not.toBeNull();
+    expect(errorAt(state, 1)).not.toBeNull();
     expect(expandWhole('{"a":1,"a":2}')).toEqual({ ok: true, viewLines: 4, error: null });
-    expect([state.errors.size, view.notesAt(state, 0).length]).toEqual([0, 1]);
+    expect([state.errors.size, notesAt(state, 0).length]).toEqual([0, 1]);
   });
 
   it('is refused when the formatted lines do not read back to the same value', () => {
@@ -68,15 +69,15 @@ describe('the block window', () => {
     view.windowRecord(state, 0, projection);
     view.windowTrim(state, { max: 0 });
     view.windowRecord(state, 0, projection);
-    expect([view.notesAt(state, 0).length, view.errorAt(state, 1)?.code]).toEqual([1, 'unexpected-char']);
+    expect([notesAt(state, 0).length, errorAt(state, 1)?.code]).toEqual([1, 'unexpected-char']);
   });
 });
 
 it('replaces all other issues by those of a check', () => {
   expandWhole('{"a":1,"a":1}');
   const found = view.lintWhole(rows('{"a":1}', '{"a":1}'));
-  expect(view.storeLint(state, found, 'none')).toMatchObject({ ok: false, checked: 1, shape: 'none' });
-  expect([view.notesAt(state, 0), view.errorAt(state, 1)?.code]).toEqual([[], 'trailing-content']);
+  expect(storeLint(state, found, 'none')).toMatchObject({ ok: false, checked: 1, shape: 'none' });
+  expect([notesAt(state, 0), errorAt(state, 1)?.code]).toEqual([[], 'trailing-content']);
 });
 
 it('checks line-wise JSON row by row, strictly or not', () => {

@@ -1,13 +1,12 @@
 /**
- * The state of the text view's JSON mode, one for each text view and emptied for every file, with all that is done to
- * it. A whole JSON text is expanded once and can be folded; line-wise JSON goes through the block window. The two exclude
+ * What is done to the state of the text view's JSON mode while it shows. A whole JSON text is expanded once and can be folded; line-wise JSON goes through the block window. The two exclude
  * each other. Lines of the file and view lines count from 0.
  */
 
-import type { JsonShapeDetection } from './detect.ts';
 import { type FoldRanges, foldRanges, visibleLines } from './fold.ts';
 import { type JsonIssue, type JsonLintResult, lintJson, lintJsonLines, type SourceRow } from './lint.ts';
 import { type JsonProjection, projectJson, type ViewLines } from './project.ts';
+import { addIssues, createJsonState, type JsonViewState } from './state.ts';
 import type { WholeExpansion } from './whole.ts';
 import {
   anchorAt,
@@ -29,43 +28,12 @@ import {
 } from './window.ts';
 
 export { foldSummary } from './fold.ts';
-
-export type StoredLint = JsonLintResult & { readonly shape: string };
-
-export interface JsonViewState {
-  detect: JsonShapeDetection | null;
-  /** The expansion of a whole text. Never set together with `window`. */
-  expanded: JsonProjection | null;
-  window: JsonWindowState | null;
-  /** By file line; a later error of a line replaces the earlier one. */
-  errors: Map<number, JsonIssue>;
-  notes: Map<number, JsonIssue[]>;
-  lint: StoredLint | null;
-  /** View lines of the collapsed heads: in a whole text all view lines have the same file line. */
-  collapsed: Set<number>;
-  /** Of `expanded`, made when first asked for. */
-  foldRanges: FoldRanges | null;
-}
+export type { JsonViewState } from './state.ts';
 
 export interface ExpandResult {
   readonly ok: boolean;
   readonly viewLines: number;
   readonly error: Pick<JsonIssue, 'message'> | null;
-}
-
-export const createJsonState = (): JsonViewState => ({
-  detect: null,
-  expanded: null,
-  window: null,
-  errors: new Map(),
-  notes: new Map(),
-  lint: null,
-  collapsed: new Set(),
-  foldRanges: null,
-});
-
-export function reset(state: JsonViewState): void {
-  Object.assign(state, createJsonState());
 }
 
 // Whole expansion.
@@ -209,29 +177,6 @@ export function lintWhole(
   const text = rows.map((row) => row.text).join('\n');
   return { ...lintJson(text, { offsetLine: rows[0]?.line, tolerant: !strict }), checked: 1 };
 }
-
-/** Replaces all issues, also those that expanding had found. */
-export function storeLint(state: JsonViewState, result: JsonLintResult, shape: string): StoredLint {
-  state.lint = { ...result, shape };
-  state.errors.clear();
-  state.notes.clear();
-  addIssues(state, result);
-  return state.lint;
-}
-
-function addIssues({ errors, notes }: JsonViewState, found: Pick<JsonLintResult, 'errors' | 'notes'>): void {
-  for (const error of found.errors) errors.set(error.line, error);
-  for (const note of found.notes) {
-    const known = notes.get(note.line);
-    if (known) known.push(note);
-    else notes.set(note.line, [note]);
-  }
-}
-
-export const errorAt = ({ errors }: JsonViewState, line: number): JsonIssue | null =>
-  errors.get(line) ?? null;
-export const notesAt = ({ notes }: JsonViewState, line: number): readonly JsonIssue[] =>
-  notes.get(line) ?? [];
 
 // Lines of the file and view lines.
 

@@ -4,7 +4,7 @@
  */
 
 import type { OpenSuccess } from '../../bridge/families/files.ts';
-import { errorAt, notesAt } from '../../core/json/view.ts';
+import { errorAt, notesAt } from '../../core/json/state.ts';
 import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { DOMAIN } from '../../core/text/domains.ts';

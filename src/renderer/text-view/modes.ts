@@ -13,14 +13,13 @@ import {
   notesAt,
   reset,
   storeLint,
-} from '../../core/json/view.ts';
+} from '../../core/json/state.ts';
 import { normalizeMode, type SwitchableMode } from '../../core/view/modes.ts';
 import { isMarkdownFile } from '../../parsers/markdown/source.ts';
 import { MarkdownView } from '../markdown/markdown-view.ts';
-import { type JsonFacts, prepareJson } from './json/entry.ts';
+import type { JsonFacts } from './json/entry.ts';
 import { type JsonLines, jsonRows, type Place } from './json/json-rows.ts';
-import { lintFile, type ShapedLint } from './json/lint.ts';
-import { awaitRowCount } from './json/reading.ts';
+import type { ShapedLint } from './json/lint.ts';
 import { REASON, Refusal } from './json/refusal.ts';
 import { shapeOfStart } from './json/shape.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
@@ -197,8 +196,9 @@ export class TextModes {
     const surface = this.#surface;
     const { json } = this;
     if (surface.rows.chosen) throw new Refusal(REASON.filteredJson);
-    const total = await awaitRowCount(this.#view, turn.check);
-    const prepared = await prepareJson(surface, total, this.#placeToShow(), turn);
+    // Loaded with the first JSON that is shown.
+    const { prepareJson } = await import('./json/entry.ts');
+    const prepared = await prepareJson(this.#view, () => this.#placeToShow(), turn);
     return (place) => {
       this.markdown.hide();
       // The last check still holds for a whole text; line-wise JSON is marked anew while it is read.
@@ -244,6 +244,7 @@ export class TextModes {
     if (this.#surface.rows.chosen) throw new Refusal(REASON.filteredLint);
     const turn = this.#lints.begin();
     try {
+      const { lintFile } = await import('./json/lint.ts');
       const { shape: expected } = json.detect ?? this.detectJson();
       const { shape, ...found } = await lintFile(this.#view, expected, strict, turn);
       const result = storeLint(json, found, shape);

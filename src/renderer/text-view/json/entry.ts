@@ -7,23 +7,19 @@
 import { canExpandWhole, SNIFF_LINES } from '../../../core/json/budget.ts';
 import type { JsonShapeDetection } from '../../../core/json/detect.ts';
 import type { SourceRow } from '../../../core/json/lint.ts';
-import {
-  acceptExpansion,
-  createJsonState,
-  enterWindow,
-  foldInfoAt,
-  type JsonViewState,
-} from '../../../core/json/view.ts';
+import { createJsonState, type JsonViewState } from '../../../core/json/state.ts';
+import { acceptExpansion, enterWindow, foldInfoAt } from '../../../core/json/view.ts';
 import type { WholeExpansion } from '../../../core/json/whole.ts';
 import { isEstimateConfident } from '../../../core/json/window.ts';
 import { availableModes } from '../../../core/view/modes.ts';
 import { readWhole } from '../../json/reader.ts';
 import type { TextSurface } from '../seams.ts';
+import type { TextView } from '../text-view.ts';
 import type { Turn } from '../turns.ts';
 import { createBlockReader } from './blocks.ts';
 import type { JsonLines, Place } from './json-rows.ts';
 import { findPlaces, lastUpTo } from './places.ts';
-import { createBreath, readAllRows, readSomeRows, rowsAtHand } from './reading.ts';
+import { awaitRowCount, createBreath, readAllRows, readSomeRows, rowsAtHand } from './reading.ts';
 import { REASON, Refusal } from './refusal.ts';
 import { shapeOfStart } from './shape.ts';
 import { createWholeLines } from './whole-lines.ts';
@@ -45,13 +41,15 @@ export interface JsonFacts {
   readonly estimated?: boolean;
 }
 
-/** `total` rows are in the file; `place` will be shown first. */
+/** `placeToShow`: asked for once all rows of the file are counted. */
 export async function prepareJson(
-  view: TextSurface,
-  total: number,
-  place: Place,
+  text: TextView,
+  placeToShow: () => Place,
   turn: Turn,
 ): Promise<PreparedJson> {
+  const { surface: view } = text;
+  const total = await awaitRowCount(text, turn.check);
+  const place = placeToShow();
   if (total <= 0) throw new Refusal(REASON.noRows);
   const { path, bytes } = view.file;
   const file = { name: path ?? '', byteSize: bytes };
