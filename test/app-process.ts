@@ -84,11 +84,11 @@ export function startProcess(
     await until(fresh, 'open a window');
     const page = fresh()!;
     seen.add(page);
-    // The application's own page is driven by what it puts there once its scripts have run.
+    // The application's own page, which can be driven, shows first what its window was made for.
     await page.waitForFunction(() => {
       if (document.readyState === 'loading' || !('koviReader' in window)) return false;
       const isDriven = document.querySelector('#text-view') !== null && window.koviReader.testMode;
-      return !isDriven || '__lifecycle' in window;
+      return !isDriven || document.querySelector('#drop-hint[hidden]') === null;
     });
     return page;
   }
