@@ -39,7 +39,8 @@ export interface NarrationUi {
   refreshNarrationSettings(): Promise<void>;
 }
 
-interface Session {
+/** What is read aloud, from the first press to the last sentence. */
+interface Narration {
   /** Another object once the file was read anew. */
   file: OpenFile;
   narrated: Narrated;
@@ -58,9 +59,9 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   const mark = createSentenceMark();
   const bar = createNarrationBar({
     play: toggle,
-    stop: () => session?.controller.stop(),
-    next: () => session?.controller.next(),
-    prev: () => session?.controller.prev(),
+    stop: () => narration?.controller.stop(),
+    next: () => narration?.controller.next(),
+    prev: () => narration?.controller.prev(),
     choose: () => page.commands.run('help.narration'),
   });
   const place = createReadingPlace(voices);
@@ -74,16 +75,16 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
 
   const openVoices = () => page.commands.run('help.voices');
 
-  let session: Session | null = null;
+  let narration: Narration | null = null;
   let isStarting = false;
-  const turn = createSpeakingTurn(() => session?.controller.pause());
+  const turn = createSpeakingTurn(() => narration?.controller.pause());
 
   function isNarrating(): boolean {
-    return session?.controller.active ?? false;
+    return narration?.controller.active ?? false;
   }
 
   function toggle(): void {
-    const controller = session?.controller;
+    const controller = narration?.controller;
     if (controller?.state === PLAYING) controller.pause();
     else if (controller?.state === PAUSED) controller.resume();
     else if (!controller?.active) void start();
@@ -106,7 +107,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
       const source = await place.sourceFor(file, narrated);
       if (file.closed.aborted) return;
       const controller = createController(new SpeechEngine(engineLine(voices), choice.manifest));
-      session = { file, narrated, controller };
+      narration = { file, narrated, controller };
       if (koviReader.testMode) Object.assign(window, { __narration: controller });
       bindMediaKeys({
         play: () => controller.state !== PLAYING && toggle(),
@@ -137,12 +138,12 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
       makeAudio: () => new AudioOutput(),
       sid: choice.sid,
       speed: choice.speed,
-      sourceFrom: (unit) => session!.narrated.sourceFrom(unit),
-      sourceAfter: (unit) => session!.narrated.sourceAfter(unit),
+      sourceFrom: (unit) => narration!.narrated.sourceFrom(unit),
+      sourceAfter: (unit) => narration!.narrated.sourceAfter(unit),
       onUnit(unit) {
         mark.show(unit);
         if (!unit) return;
-        const { file, narrated } = session!;
+        const { file, narrated } = narration!;
         narrated.clearFog(unit);
         bar.say(unit.text.replace(BEFORE_WORDS, ''));
         place.reached(file, narrated.placeOf(unit));
@@ -161,7 +162,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
     if (next === LOADING) bar.hint('正在准备朗读…');
     if (isNarrating()) return;
     // Heard to the end, it begins at its beginning the next time.
-    if (next === DONE) place.reached(session!.file, session!.narrated.beginning);
+    if (next === DONE) place.reached(narration!.file, narration!.narrated.beginning);
     place.save();
     if (next === DONE) bar.hint('已读完');
     if (next === ERROR) bar.hint(error || '朗读出错');
@@ -170,9 +171,9 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   /** From the next sentence that is spoken. */
   function applyChoice(): void {
     bar.describe(choice.describe());
-    if (!session) return;
-    session.controller.speed = choice.speed;
-    session.controller.sid = choice.sid;
+    if (!narration) return;
+    narration.controller.speed = choice.speed;
+    narration.controller.sid = choice.sid;
   }
 
   async function refreshNarrationSettings(): Promise<void> {
@@ -184,14 +185,14 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   }
 
   function follow(file: OpenFile | null, isSame: boolean): void {
-    if (session && canNarrate(file) && isSame && isNarrating()) {
-      session.file = file;
-      session.narrated = narratedOf(file, page);
-      mark.follow(session.narrated);
+    if (narration && canNarrate(file) && isSame && isNarrating()) {
+      narration.file = file;
+      narration.narrated = narratedOf(file, page);
+      mark.follow(narration.narrated);
       return;
     }
-    session?.controller.stop();
-    session = null;
+    narration?.controller.stop();
+    narration = null;
     // What lies over the file may change its lines.
     place.forgetUnsaved();
   }
@@ -200,10 +201,11 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   // A click on a sentence goes on there; one that selects, or presses something in the text, does only that.
   page.elements.stage.addEventListener('click', (event) => {
     const { target, clientX, clientY, defaultPrevented } = event;
-    const isInText = target instanceof Element && session?.narrated.host.contains(target);
+    const isInText = target instanceof Element && narration?.narrated.host.contains(target);
     if (!isInText || defaultPrevented || !isNarrating() || target.closest('a, button')) return;
-    const source = document.getSelection()?.isCollapsed && session!.narrated.sourceAtPoint(clientX, clientY);
-    if (source) void session!.controller.jump(source);
+    const source =
+      document.getSelection()?.isCollapsed && narration!.narrated.sourceAtPoint(clientX, clientY);
+    if (source) void narration!.controller.jump(source);
   });
 
   return { toggle, follow, refreshNarrationSettings };
