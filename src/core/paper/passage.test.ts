@@ -4,6 +4,7 @@ import { isEnglish, isRagged } from './passage.ts';
 it.each([
   ['那天早上天还没有亮，老张就从床上爬了起来。', false, false],
   ['他用 TypeScript 和 Node.js 写过一个小工具。', false, false],
+  ['他念道：“It was a cold day in the early spring,”又停下来。', false, true],
   ['地址是 https://example.com/a/long/path ，请看。', false, true],
   ['“You are early,” said the boy who had been waiting.', true, true],
   ['“Ni hao,” he said, “is written 你好 in Chinese characters, of which each is a word.”', true, true],

@@ -8,16 +8,18 @@ const CHINESE = /[\u3400-\u9fff]/;
 /** In a line that is filled up, the one before it would be torn apart. */
 const LONG_WORD = /[!-~\u00c0-\u024f]{16}/;
 
-/** Fewer than a tenth of the characters are as wide as a Chinese one. */
-export function isNarrow(text: string): boolean {
+/** Of the characters, those as wide as a Chinese one. */
+function wideShare(text: string): number {
   const length = Math.min(text.length, SAMPLE_LENGTH);
   let wide = 0;
   for (let at = 0; at < length; at++) {
     const code = text.charCodeAt(at);
     if (code >= 0x2e80 && code < 0xfff0) wide++;
   }
-  return wide < length / 10;
+  return length === 0 ? 1 : wide / length;
 }
+
+export const isNarrow = (text: string): boolean => wideShare(text) < 0.1;
 
 /** English, or another language in the same letters: it has their quotation marks, and spaces between its words. */
 export const isEnglish = (text: string): boolean =>
@@ -28,4 +30,4 @@ export const isEnglish = (text: string): boolean =>
  * characters, those of English holes between the words: the browser hyphenates none.
  */
 export const isRagged = (text: string): boolean =>
-  isNarrow(text) || !CHINESE.test(text) || LONG_WORD.test(text);
+  wideShare(text) < 0.3 || !CHINESE.test(text) || LONG_WORD.test(text);

@@ -5,6 +5,7 @@
  * tells the offset at which it begins.
  */
 
+import { isEnglish, isRagged } from '../../core/paper/passage.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { drawRuns } from './long-lines.ts';
 import { appendHighlighted, appendMarked } from './marks.ts';
@@ -24,10 +25,6 @@ const LEVEL_STYLE = [
 
 /** A level stands at a line's beginning: a line of a million characters isn't searched for one. */
 const LEVEL_WITHIN = 2000;
-
-const CHINESE = /[\u3400-\u9fff]/;
-/** In the measure of a book, the line before it would be torn apart to fill up. */
-const LONG_WORD = /[!-~\u00c0-\u024f]{16}/;
 
 export function renderLine(view: TextSurface, lineText: string, row: ScreenRow): HTMLElement {
   const { parts, look, highlight, rows } = view;
@@ -92,8 +89,9 @@ function drawLine(
     appendMarked(parent, piece, from, matches, current);
   const draw = (parent: HTMLElement, run: LineRun) => {
     const shown = text.slice(run.from, run.to);
-    const isBook = options.measure === 'comfortable';
-    if (isBook && (!CHINESE.test(shown) || LONG_WORD.test(shown))) parent.classList.add('ragged');
+    if (options.measure === 'comfortable' && isRagged(shown)) parent.classList.add('ragged');
+    // A line that is drawn in parts was measured without it.
+    if (shown.length === text.length && isEnglish(text)) parent.lang = 'en';
     if (fog) fog.draw(parent, run, fileLine as FileLine, drawPlain);
     else drawPlain(parent, shown, run.from);
   };

@@ -25,6 +25,7 @@ import { wireGoToLine } from './go-to-line.ts';
 import { type JsonCheck, wireJsonCheck } from './json-check.ts';
 import { createTextKeys } from './keys.ts';
 import { type MinimapFit, wireMinimapFit } from './minimap-fit.ts';
+import { wireOwnParagraphs } from './own-paragraphs.ts';
 import { createReadAgain, type ReadAgain, type Standing } from './read-again.ts';
 import { createIndexStatus } from './size-and-lines.ts';
 import { type Suggestion, wireSuggestion } from './suggestion.ts';
@@ -51,6 +52,7 @@ export function wireTextMode(shell: FilePage): TextMode {
   const suggestion = wireSuggestion(page);
   const jsonCheck = wireJsonCheck({ ...page, suggestion });
   wireGoToLine(page);
+  const ownParagraphs = wireOwnParagraphs(page);
   const keys = createTextKeys(page, { viewModes, suggestion });
 
   const firstKeys: (() => readonly KeyRow[])[] = [];
@@ -267,7 +269,11 @@ export function wireTextMode(shell: FilePage): TextMode {
 
   page.opening.add({
     takes: (answer) => answer.channel === 'indexed',
-    prepare: (answer) => (entry) => enter(answer as IndexedOpen, entry),
+    prepare: (answer) => (entry) => {
+      const opened = answer as IndexedOpen;
+      ownParagraphs.show(opened.firstLines);
+      return enter(opened, entry);
+    },
   });
 
   return {
