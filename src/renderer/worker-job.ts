@@ -15,48 +15,13 @@ export interface JobLimits {
   readonly signal?: AbortSignal;
 }
 
-type Script = `${string}.worker.js`;
-
-interface Started {
-  readonly worker: Worker;
-  readonly ready: Promise<void>;
-}
-
-/** Those that wait for their job. */
-const ahead = new Map<Script, Started>();
-const LONGEST_WAIT_MS = 10_000;
-
-/** For a job that is expected: a worker takes its time to start. */
-export function startAhead(script: Script): void {
-  if (ahead.has(script)) return;
-  const started = start(script);
-  ahead.set(script, started);
-  setTimeout(() => {
-    if (ahead.get(script) === started) take(script).worker.terminate();
-  }, LONGEST_WAIT_MS);
-}
-
-function start(script: Script): Started {
-  const worker = new Worker(new URL(script, import.meta.url), { type: 'module' });
-  const ready = new Promise<void>((resolve) => {
-    worker.addEventListener('message', () => resolve(), { once: true });
-  });
-  return { worker, ready };
-}
-
-function take(script: Script): Started {
-  const started = ahead.get(script) ?? start(script);
-  ahead.delete(script);
-  return started;
-}
-
 /** `script`: the built worker. Fails with a sentence to show. */
 export function runInWorker<Result>(
-  script: Script,
+  script: `${string}.worker.js`,
   request: unknown,
   { longestMs, gaveUp, signal }: JobLimits,
 ): Promise<Result> {
-  const { worker, ready } = take(script);
+  const worker = new Worker(new URL(script, import.meta.url), { type: 'module' });
   let limit: ReturnType<typeof setTimeout> | undefined;
   return new Promise<Result>((resolve, reject) => {
     signal?.throwIfAborted();
@@ -65,14 +30,12 @@ export function runInWorker<Result>(
     worker.addEventListener('error', giveUp);
     worker.addEventListener('messageerror', giveUp);
     worker.addEventListener('message', ({ data }: MessageEvent<WorkerAnswer<Result>>) => {
-      if (data === 'ready') return;
-      if ('error' in data) reject(new Error(data.error));
+      if (data === 'ready') {
+        // From now on: that a busy machine starts it slowly is no fault of the file.
+        limit = setTimeout(giveUp, longestMs);
+        worker.postMessage(request);
+      } else if ('error' in data) reject(new Error(data.error));
       else resolve(data.result);
-    });
-    void ready.then(() => {
-      // From now on: that a busy machine starts it slowly is no fault of the file.
-      limit = setTimeout(giveUp, longestMs);
-      worker.postMessage(request);
     });
   }).finally(() => {
     clearTimeout(limit);

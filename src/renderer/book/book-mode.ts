@@ -3,20 +3,15 @@
  * its book when the window shows something else, until the file is closed.
  */
 
-import { detectKind } from '../../core/text/domains.ts';
-import { isZipKind } from '../../parsers/kind.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { BookDesk } from './book-desk.ts';
-import { type BookSource, expectBook, parseBook } from './parse.ts';
+import { type BookSource, parseBook } from './parse.ts';
 
 export function wireBookMode(page: FilePage): void {
   let desk: BookDesk | null = null;
 
   page.opening.add({
     takes: ({ channel }) => channel === undefined || channel === 'whole',
-    expect(path) {
-      if (isZipKind(detectKind(path))) expectBook();
-    },
     async prepare(answer, given) {
       const [doc, { createBookDesk }] = await Promise.all([
         parseBook(answer as BookSource, given),

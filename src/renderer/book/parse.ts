@@ -3,7 +3,7 @@
 import type { BookOpen, WholeOpen } from '../../bridge/families/files.ts';
 import type { DocumentModel } from '../../core/book/document.ts';
 import type { DroppedBook } from '../shell/open-file.ts';
-import { runInWorker, startAhead } from '../worker-job.ts';
+import { runInWorker } from '../worker-job.ts';
 
 /** What the worker gets. */
 export type BookSource =
@@ -15,14 +15,9 @@ export type BookSource =
 const LONGEST_PARSE_MS = 5000;
 const CHARS_PER_LIMIT = 20_000_000;
 
-const WORKER = 'book.worker.js';
-
-/** A book was asked for, and is on its way. */
-export const expectBook = (): void => startAhead(WORKER);
-
 /** Fails with a sentence for the person. */
 export function parseBook(source: BookSource, signal: AbortSignal): Promise<DocumentModel> {
-  return runInWorker(WORKER, source, {
+  return runInWorker('book.worker.js', source, {
     longestMs: LONGEST_PARSE_MS * (1 + lengthOf(source) / CHARS_PER_LIMIT),
     gaveUp: '内容太复杂，没能在限定的时间内读完',
     signal,

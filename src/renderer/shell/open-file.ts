@@ -204,8 +204,6 @@ type DroppedText = Omit<WholeOpen, 'path'> & { readonly path: null };
 /** How one kind of file is opened. */
 export interface FileKind {
   takes(answer: Opened): boolean;
-  /** A file with this path was asked for. What its kind needs can start while it is on its way. */
-  expect?(path: string): void;
   /**
    * Fetches and reads what the main process's answer left out, while the last file still shows. A failure, told in a
    * sentence, leaves that one where it is. `given` is aborted when something else is chosen before that: what was

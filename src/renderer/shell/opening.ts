@@ -204,7 +204,6 @@ export function wireOpening(page: OpeningContext): Opening {
     async openByPath(path) {
       const leaves = !isSameFilePath(path, state.file?.path) || page.leaving.hasUnsavedWork();
       if (leaves && !(await page.leaving.confirmLeave('切换文件'))) return null;
-      for (const kind of kinds) kind.expect?.(path);
       return open(() => page.koviReader.reopen(path));
     },
     close() {
