@@ -90,11 +90,9 @@ describe('a text that is edited', () => {
     expect(readFileSync(file, 'utf8')).toBe(`${expected.join('\n')}\n`);
   });
 
-  it('breaks its lines where the page does', async () => {
-    const lines = Array.from(
-      { length: 60 },
-      (_, i) => `　　${'春眠不觉晓，处处闻啼鸟。(a b) '.repeat(1 + (i % 7))}`,
-    );
+  const words = ['春眠不觉晓，处处闻啼鸟。(a b) ', '“It’s late,” he said. '];
+  it.each(words)('breaks its lines where the page does: %s', async (words) => {
+    const lines = Array.from({ length: 60 }, (_, i) => `　　${words.repeat(1 + 2 * (i % 7))}`);
     const page = await app.open(write(lines.join('\n')));
     await settled(page);
     await page.evaluate(() => void (window as unknown as ShellWindow).__switchPreset('read'));

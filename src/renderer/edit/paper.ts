@@ -8,6 +8,7 @@ const COPIED = [
   'lineHeight',
   'letterSpacing',
   'fontVariantLigatures',
+  'fontVariantEastAsian',
   'textAlign',
 ] as const;
 
@@ -17,7 +18,9 @@ const PLAIN_MARGIN = '8%';
 /** The page is laid out, though it may be covered. Both lie in the same frame. */
 export function setLikePage(fields: readonly HTMLElement[], { host, options }: TextView): void {
   const frame = getComputedStyle(host);
-  const body = host.querySelector<HTMLElement>('.line:not(.blank) .line-body:not(.ragged)');
+  // The field has one style: of a mixed text that of its Chinese.
+  const bodyOf = (kind: string) => host.querySelector<HTMLElement>(`.line:not(.blank) .line-body${kind}`);
+  const body = bodyOf(':not(.ragged, [lang])') ?? bodyOf('');
   const set = getComputedStyle(body ?? host);
   const [left, right] = body ? marginsOf(body, host) : [PLAIN_MARGIN, PLAIN_MARGIN];
   const wraps = options.wrap === 'on';
