@@ -1,29 +1,32 @@
-// What a mouse reaches is reached by keys alone.
-import { mkdtempSync, writeFileSync } from 'node:fs';
+// What a mouse reaches is reached by keys alone, and the keyboard is always somewhere.
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder, shareApp } from '../harness.ts';
+import type { ShellWindow } from '../shell/window.ts';
+import { writeFiles } from './faces.ts';
+
+declare const window: ShellWindow;
 
 const app = shareApp();
 let folder: string;
 beforeAll(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-access-'));
+  writeFiles(folder);
 });
 afterAll(() => removeFolder(folder));
 
-function file(name: string, text: string): string {
-  const place = path.join(folder, name);
-  writeFileSync(place, text);
-  return place;
-}
+const open = (name: string) => app.open(path.join(folder, name));
+const focused = (page: Page) => expect.poll(() => page.evaluate(() => document.activeElement?.id));
 
 it('leaves the key that makes letters larger to the browser where the largest text ends', async () => {
-  const page = await app.open(file('letters.txt', '春眠不觉晓\n'.repeat(50)));
+  const page = await open('poem.txt');
   const line = page.locator('#text-view .line').first();
   await line.waitFor();
   const isBrowsers = (key: string) =>
-    page.evaluate(async (key) => {
+    page.evaluate((key) => {
       const press = new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true });
       document.activeElement!.dispatchEvent(press);
       return !press.defaultPrevented;
@@ -31,4 +34,36 @@ it('leaves the key that makes letters larger to the browser where the largest te
   expect([await isBrowsers('='), await isBrowsers('='), await isBrowsers('-')]).toEqual([false, true, false]);
   expect(await isBrowsers('0')).toBe(true);
   expect(await line.evaluate((each) => getComputedStyle(each).fontSize)).toBe('13px');
+});
+
+it.each([
+  ['poem.txt', 'text-view'],
+  ['novel.epub', 'viewport'],
+  ['pages.pdf', 'pdf-view'],
+  ['hill.png', 'image-view'],
+])(
+  'gives the keyboard to %s when it opens, after another file, and when its search is left',
+  async (name, view) => {
+    const page = await open(name);
+    await focused(page).toBe(view);
+    await page.evaluate((file) => window.__openByPath(file), path.join(folder, 'data.json'));
+    await focused(page).toBe('text-view');
+    await page.evaluate((file) => window.__openByPath(file), path.join(folder, name));
+    await focused(page).toBe(view);
+    await page.keyboard.press('Control+f');
+    await page.keyboard.press('Escape');
+    await focused(page).toBe(view);
+  },
+);
+
+it('keeps Tab within the settings, and gives the keyboard back', async () => {
+  const page = await open('poem.txt');
+  await focused(page).toBe('text-view');
+  await page.evaluate(() => document.querySelector<HTMLElement>('#btn-settings')!.click());
+  for (let presses = 0; presses < 20; presses++) {
+    await page.keyboard.press('Tab');
+    expect(await page.evaluate(() => document.activeElement!.closest('#settings-modal') !== null)).toBe(true);
+  }
+  await page.keyboard.press('Escape');
+  await focused(page).toBe('text-view');
 });

@@ -115,7 +115,7 @@ it('goes through the matches of a filtered text, and leaves the field and its dr
   await page.locator('#text-search').focus();
   await page.keyboard.press('Escape');
   expect(await page.locator('#replace-input').isVisible()).toBe(false);
-  expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true);
+  expect(await page.evaluate(() => document.activeElement!.id)).toBe('text-view');
 });
 
 it('previews the only line that a replacement changes, and replaces in a copy', async () => {

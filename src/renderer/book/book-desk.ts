@@ -10,6 +10,7 @@ import { diffImpact, valueLabel } from '../../core/view/options.ts';
 import { elementById } from '../dom/element.ts';
 import { wireNotes } from '../notes/notes.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import { focusReadingIfFree } from '../shell/keys/focus.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import { alt, ctrl } from '../shell/keys/press.ts';
 import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
@@ -110,6 +111,7 @@ export function createBookDesk(page: FilePage): BookDesk {
       },
       resume(stored) {
         host.classList.remove('opening');
+        focusReadingIfFree(page.elements.stage);
         void reader.restoreFog();
         if (stored?.kind !== 'reader') return;
         if (!stored.place || !reader.reveal(stored.place)) reader.restoreProgress(stored.progress);

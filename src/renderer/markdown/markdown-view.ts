@@ -102,6 +102,10 @@ export class MarkdownView {
     setupPictures(article, prepared.path);
     const blocks = [...article.querySelectorAll<HTMLElement>('[data-source-line]')];
     this.anchors = blocks.filter((block) => block.getBoundingClientRect().height > 0);
+    // The keyboard scrolls what is wider than the page.
+    for (const box of article.querySelectorAll<HTMLElement>('pre, table')) {
+      if (box.scrollWidth > box.clientWidth) box.tabIndex = 0;
+    }
     this.gotoLine(line);
     if (left?.path === prepared.path && left.line === line && left.blockLine >= 0) {
       const anchor = this.anchors.indexOf(this.blockOf(left.blockLine)!);

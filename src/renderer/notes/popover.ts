@@ -19,6 +19,8 @@ export interface PopoverContext {
 export function createPopover({ save, remove }: PopoverContext): Popover {
   let edited: Annotation | null = null;
   let onTheseWords: readonly Annotation[] = [];
+  /** Gets the keyboard back. */
+  let cameFrom: Element | null = null;
 
   const quote = element('blockquote', { id: 'ann-pop-quote' });
   const note = element('textarea', { id: 'ann-pop-note', rows: 3, placeholder: '写下旁批…' });
@@ -75,6 +77,7 @@ export function createPopover({ save, remove }: PopoverContext): Popover {
 
   function open(annotations: readonly Annotation[], mark: Element): void {
     onTheseWords = annotations;
+    cameFrom = document.activeElement;
     popover.classList.add('on');
     show(annotations[0]!);
     placeBeside(popover, mark.getBoundingClientRect());
@@ -83,7 +86,9 @@ export function createPopover({ save, remove }: PopoverContext): Popover {
 
   function close(): void {
     edited = null;
+    const hadFocus = popover.contains(document.activeElement);
     popover.classList.remove('on');
+    if (hadFocus && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
   }
 
   // At the press: a click would first move the focus.

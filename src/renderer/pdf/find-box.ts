@@ -58,7 +58,7 @@ export function wireFindBox(viewNow: () => PdfView | null): FindBox {
   function hide(): void {
     clearTimeout(typing);
     asked++;
-    field.blur();
+    if (document.activeElement === field) elementById('pdf-view').focus({ preventScroll: true });
     setShown(false);
     viewNow()?.highlightMatches('');
   }

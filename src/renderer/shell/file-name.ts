@@ -24,7 +24,8 @@ export function shortenableName(name: string): HTMLElement {
   const end = dot > 0 && name.length - dot <= LONGEST_EXTENSION ? dot : name.length;
   const cut = end - [...name.slice(0, end)].slice(-KEPT).join('').length;
   const parts = [name.slice(0, cut), name.slice(cut)].map((part) => element('span', {}, part));
-  const shown = element('span', { className: 'file-name' }, ...parts);
+  // The two parts would be read as two words.
+  const shown = element('span', { className: 'file-name', role: 'img', ariaLabel: name }, ...parts);
   closeCutGap(shown);
   return shown;
 }

@@ -8,7 +8,7 @@ import { leaveToBrowser } from '../bridge/left-keys.ts';
 import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
 import type { FileTree } from './file-tree.ts';
-import { focusReading } from './keys/focus.ts';
+import { focusReading, focusReadingIfFree, leaveField } from './keys/focus.ts';
 import { letterKeys } from './keys/letters.ts';
 import { alt, ctrl, type KeyRow, key, withoutAlt, withoutShift, withShift } from './keys/press.ts';
 import type { Preferences } from './preferences.ts';
@@ -57,7 +57,7 @@ export function wireKeys(page: KeysPage): void {
 
   /** Nothing else counts while a person types or chooses. */
   const inFields: readonly KeyRow[] = [
-    { meant: key('Escape'), act: ({ target }) => (target as HTMLElement).blur() },
+    { meant: key('Escape'), act: ({ target }) => leaveField(target as Element, elements.stage) },
     { meant: ctrl('h'), possible: isText, act: run('search.toggle-replace') },
     { meant: withShift(ctrl('E')), possible: isText, act: run('search.extract') },
     { meant: alt('r', 'R'), possible: isText, act: run('search.toggle-regex') },
@@ -151,6 +151,8 @@ export function wireKeys(page: KeysPage): void {
     else press.preventDefault();
     row.act(press);
   });
+
+  page.onChange(['file'], () => focusReadingIfFree(elements.stage));
 
   // Who sets something with the mouse reads on with the space bar: a click takes the keyboard from the text only for a field.
   addEventListener('mousedown', (press) => {

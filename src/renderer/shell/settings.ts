@@ -4,6 +4,7 @@
  */
 
 import { element } from '../dom/element.ts';
+import { keepTabWithin } from '../dom/tab-round.ts';
 import type { Narration } from '../voice/narration.ts';
 import type { About } from './about.ts';
 import type { FileActions } from './file-actions.ts';
@@ -97,6 +98,7 @@ export function wireSettings(page: SettingsPage): Settings {
       void page.about.checkForUpdatesFromUi();
     },
   });
+  keepTabWithin(overlay);
   elements['settings-close'].addEventListener('click', closeSettings);
   overlay.addEventListener('pointerdown', ({ target }) => {
     if (target === overlay) closeSettings();

@@ -25,6 +25,7 @@ export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving })
     const title = over?.title ?? file?.title ?? file?.name;
     const shown = isOpening ? '正在打开…' : title;
     elements['tb-title'].replaceChildren(...(shown === undefined ? [] : [shortenableName(shown)]));
+    elements['tb-title'].hidden = shown === undefined;
     document.title = title === undefined ? TITLE_WITHOUT_FILE : `${title} — Kovi Reader`;
     marks.toggle('has-book', file !== null);
     for (const kind of DOMAIN_MARKS) marks.toggle(`${kind}-domain`, file?.kind === kind);

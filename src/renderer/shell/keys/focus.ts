@@ -8,7 +8,22 @@ const HOSTS = ':is([tabindex="0"], textarea:not([tabindex])):not(.ui *)';
  */
 export function focusReading(stage: HTMLElement): void {
   const hosts = [...stage.querySelectorAll<HTMLElement>(HOSTS)];
-  const host = hosts.find((each) => each.checkVisibility({ visibilityProperty: true }));
+  const host = hosts.find(isSeen);
   if (host) host.focus({ preventScroll: true });
   else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
+
+/** The same when nobody has the keyboard: after a start, and when what had it is gone or out of sight. */
+export function focusReadingIfFree(stage: HTMLElement): void {
+  const { activeElement } = document;
+  if (!activeElement || activeElement === document.body || !isSeen(activeElement)) focusReading(stage);
+}
+
+/** Leaves a field: for the sheet in which it stands, or for what is read. */
+export function leaveField(field: Element, stage: HTMLElement): void {
+  const sheet = field.closest<HTMLElement>('[role="dialog"]');
+  if (sheet) sheet.focus();
+  else focusReading(stage);
+}
+
+const isSeen = (element: Element) => element.checkVisibility({ visibilityProperty: true });
