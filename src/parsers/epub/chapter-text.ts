@@ -7,16 +7,18 @@ import type { ParagraphKind, ParagraphLook, TextSpanKind } from '../../core/book
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, readTags, type Tag } from '../markup.ts';
 import { findDrawings } from './drawings.ts';
+import { ElementLengths } from './element-lengths.ts';
 import { BLOCK_TAGS, INLINE_TAGS, OpenElements } from './elements.ts';
 import { type Formula, findFormulas } from './formulas.ts';
-import { blockKind, fontSizePx, isBoldStyle, isCentredStyle, raisedBy } from './headings.ts';
+import { type Frame, newFrame } from './frame.ts';
+import { blockKind, fontSizePx, isBoldStyle, raisedBy } from './headings.ts';
 import { readLink, resolvePath } from './links.ts';
 import { NoteRun } from './note-run.ts';
 import { findNotes, type Note, type Notes } from './notes.ts';
 import { type DocumentPicture, pictureOf } from './pictures.ts';
-import { isNoteMark, isReferenceMark, LABEL_MAX_LENGTH, type PlaceLink } from './references.ts';
+import { isReferenceMark, LABEL_MAX_LENGTH, type PlaceLink } from './references.ts';
 import { Surroundings } from './surroundings.ts';
-import { TextRun } from './text-run.ts';
+import type { TextRun } from './text-run.ts';
 
 export interface Block {
   readonly kind: ParagraphKind;
@@ -40,53 +42,21 @@ export interface ChapterText {
   readonly lengths: ReadonlyMap<string, number>;
 }
 
-/** An element, and the block with which it begins. */
-interface Begun {
-  readonly id: string | null;
-  readonly from: number;
-}
-
-interface Frame extends Begun {
-  readonly tag: string;
-  /** The last one before it in a list of terms. */
-  readonly term: Begun | null;
-  readonly centred: boolean;
-  /** How many quotations it stands in. */
-  readonly quotations: number;
-  /** Its lines are those of the source. */
-  readonly isPreformatted: boolean;
-  readonly isNote: boolean;
-  readonly run: TextRun;
-  boldLength: number;
-  /** The largest seen since it opened. */
-  fontSize: number;
-  /** What stands in the line in which it goes on: text, pictures alone, or nothing. */
-  line: 'text' | 'pictures' | null;
-}
-
-interface OpenSpan {
-  readonly kind: TextSpanKind;
-  readonly run: TextRun;
-  /** The text of the run in which it began. */
-  readonly text: number;
-  readonly start: number;
-}
-
 interface Inline {
   isOpen: boolean;
   readonly bold: boolean;
   readonly fontSize: number;
   readonly link: string | null;
   readonly isReference: boolean;
-  /** Where it begins: in which text, behind how many blocks. */
+  /** What it makes of its text. */
+  readonly kind: TextSpanKind | null;
+  /** Where it begins: in which text of which run, behind how many blocks. */
   readonly run: TextRun;
   readonly text: number;
   readonly start: number;
   readonly blocks: number;
   /** How often visible text had been added when it opened. */
   readonly visible: number;
-  /** What it makes of its text, which begins here. */
-  readonly span: OpenSpan | null;
 }
 
 /** `path` is the document's entry name. */
@@ -130,11 +100,7 @@ class ChapterScan {
   readonly #noteBlocks: Block[] = [];
   /** Gets the text outside all blocks. */
   readonly #ground = newFrame('', '', { id: null, from: 0, term: null });
-  readonly #lengths = new Map<string, number>();
-  /** Open tables. */
-  readonly #tables: Begun[] = [];
-  /** What the descriptions that follow belong to. */
-  #term: Begun | null = null;
+  readonly #lengths = new ElementLengths();
   readonly #frames = new OpenElements<Frame>();
   /** Open inline elements by their tag, the innermost last. */
   readonly #inlines = new Map<string, Inline[]>();
@@ -188,7 +154,7 @@ class ChapterScan {
     this.#frames.closeAll((frame) => this.#endFrame(frame));
     this.#flush();
     if (this.#note) this.#endNote();
-    return { blocks: this.#blocks, notes: this.#noteBlocks, lengths: this.#lengths };
+    return { blocks: this.#blocks, notes: this.#noteBlocks, lengths: this.#lengths.byId };
   }
 
   get #frame(): Frame {
@@ -253,24 +219,22 @@ class ChapterScan {
   #openInline({ name, selfClosing, attributes }: Tag): void {
     const id = this.#addId(attributes);
     if (selfClosing) return;
-    if (name === 'table') this.#tables.push({ id, from: this.#blocks.length });
+    if (name === 'table') this.#lengths.beginTable(id, this.#blocks.length);
     const bold = name === 'b' || name === 'strong' || isBoldStyle(attributes);
     const link = name === 'a' ? attrOf(attributes, 'href') : null;
-    const kind = SPAN_TAGS[name] ?? raisedBy(attributes);
     const run = this.#run;
-    const span = kind ? { kind, run, text: run.finished, start: run.length } : null;
     const inline = {
       isOpen: true,
       bold,
       fontSize: fontSizePx(attributes),
       link,
       isReference: link !== null && isReferenceMark(attributes),
+      kind: SPAN_TAGS[name] ?? raisedBy(attributes),
       run,
       text: run.finished,
       start: run.length,
       blocks: this.#blocks.length,
       visible: this.#visible,
-      span,
     };
     if (bold) this.#boldDepth += 1;
     if (link?.startsWith('#')) this.#localLinks += 1;
@@ -283,21 +247,20 @@ class ChapterScan {
   #closeInline(name: string): void {
     const inline = this.#inlines.get(name)?.pop();
     if (!inline) return;
-    const { bold, link, span } = inline;
+    const { bold, link, kind, run, text, start } = inline;
     inline.isOpen = false;
     if (bold) this.#boldDepth -= 1;
     if (link?.startsWith('#')) this.#localLinks -= 1;
     while (this.#sized.at(-1)?.isOpen === false) this.#sized.pop();
-    if (span?.run === this.#run && span.text === span.run.finished)
-      span.run.addSpan({ start: span.start, kind: span.kind });
+    if (kind && run === this.#run && text === run.finished) run.addSpan({ start, kind });
     if (!link) return;
     this.#note?.endLink();
     const number = this.#numberFor(inline);
     if (number !== undefined) {
       if (!this.#note) this.#run.trimEnd();
-      const start = Math.min(inline.start, this.#run.length);
+      const end = this.#run.length;
       this.#append(`[${number}]`);
-      this.#endLink({ ...inline, start });
+      this.#endLink({ ...inline, start: Math.min(start, end) });
     } else this.#endLink(inline);
   }
 
@@ -328,30 +291,19 @@ class ChapterScan {
     // After the flush: the id belongs to this block, not to the text before it.
     const id = this.#addId(attributes);
     if (!selfClosing) {
-      this.#frames.open(
-        newFrame(name, attributes, { id, from: this.#blocks.length, term: this.#term }, this.#frame),
-      );
+      const begun = this.#lengths.begin(id, this.#blocks.length);
+      this.#frames.open(newFrame(name, attributes, begun, this.#frame));
     }
   }
 
   #closeBlock(name: string): void {
     this.#frames.close(name, (frame) => this.#endFrame(frame));
-    if (name === 'table') this.#measure(this.#tables.pop() ?? null);
+    if (name === 'table') this.#lengths.endTable(this.#blocks.length);
   }
 
   #endFrame(frame: Frame): void {
     this.#flush();
-    this.#measure(frame);
-    if (frame.tag === 'dt') this.#term = frame;
-    if (frame.tag !== 'dd') return;
-    // It may have held terms of its own.
-    this.#term = frame.term;
-    this.#measure(frame.term);
-  }
-
-  #measure(element: Begun | null): void {
-    const length = this.#blocks.length - (element?.from ?? 0);
-    if (element?.id && length > 1) this.#lengths.set(element.id, length);
+    this.#lengths.end(frame.tag, frame.begun, this.#blocks.length);
   }
 
   #append(text: string): void {
@@ -408,26 +360,4 @@ class ChapterScan {
     if (id) this.#ids.push(id);
     return id;
   }
-}
-
-function newFrame(
-  tag: string,
-  attributes: string,
-  begun: Begun & Pick<Frame, 'term'>,
-  around?: Frame,
-): Frame {
-  return {
-    tag,
-    id: begun.id,
-    from: begun.from,
-    term: begun.term,
-    isNote: around?.isNote || isNoteMark(attributes),
-    centred: isCentredStyle(attributes),
-    quotations: (around?.quotations ?? 0) + (tag === 'blockquote' ? 1 : 0),
-    isPreformatted: around?.isPreformatted || tag === 'pre',
-    run: new TextRun(),
-    boldLength: 0,
-    fontSize: 0,
-    line: null,
-  };
 }
