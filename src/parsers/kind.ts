@@ -30,6 +30,8 @@ export class BookRefusal extends Error {}
 
 export const DAMAGED_BOOK = '文件已损坏，或者不是它的名字所说的那种文件';
 
+export const EMPTY_BOOK = '文件是空的';
+
 export interface UnpackedCount {
   /** `count`: all entries of the archive, also those that stay packed. */
   entries(count: number): void;

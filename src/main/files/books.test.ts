@@ -67,9 +67,13 @@ describe('a book', () => {
     const test = testFiles();
     const page = test.window();
     const damaged = book('picture').fill(0, 60, 70);
-    for (const content of ['no archive', damaged]) {
+    for (const [content, reason] of [
+      ['no archive', '文件已损坏'],
+      [damaged, '文件已损坏'],
+      ['', '文件是空的'],
+    ] as const) {
       expect(await page.reopen(test.write('a.epub', content))).toEqual({
-        error: expect.stringContaining('文件已损坏'),
+        error: expect.stringContaining(reason),
       });
     }
     const bomb = zip({ 'a.xml': ' '.repeat(3_000_000), 'b.xml': ' '.repeat(3_000_000), 'c.png': 'small' });

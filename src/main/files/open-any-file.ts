@@ -10,7 +10,7 @@ import { TextRecord } from '../../bridge/wire/text-record.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { canReadWholeAsString } from '../../core/text/budgets.ts';
 import { detectKind } from '../../core/text/domains.ts';
-import { unsupportedReason } from '../../parsers/kind.ts';
+import { BookRefusal, EMPTY_BOOK, unsupportedReason } from '../../parsers/kind.ts';
 import { SlicedText } from '../../platform/sliced-text.ts';
 import { readOrdinary } from '../ordinary-file.ts';
 import { type BookPictures, EPUB_ARCHIVE_MAX_BYTES } from './book-pictures.ts';
@@ -75,6 +75,7 @@ async function readTexts(
 ): Promise<BookOpen['files']> {
   pictures.forget(path);
   const size = await sizeOf(path);
+  if (size === 0) throw new BookRefusal(EMPTY_BOOK);
   // Only the archives that are kept for their pictures are read whole.
   const isKept = kind === 'epub' && page !== undefined && size <= EPUB_ARCHIVE_MAX_BYTES;
   const { names, lengths, slices, archive } = await fileWork(

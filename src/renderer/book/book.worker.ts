@@ -3,7 +3,7 @@
 import { strFromU8, type Unzipped, unzipSync } from 'fflate';
 import type { DocumentModel } from '../../core/book/document.ts';
 import { parseByKind } from '../../parsers/book.ts';
-import { BookRefusal, countUnpacked, DAMAGED_BOOK, isBookText } from '../../parsers/kind.ts';
+import { BookRefusal, countUnpacked, DAMAGED_BOOK, EMPTY_BOOK, isBookText } from '../../parsers/kind.ts';
 import { serveJob } from '../worker-job.ts';
 import type { BookSource } from './parse.ts';
 
@@ -14,6 +14,7 @@ serveJob(async (source: BookSource): Promise<DocumentModel> => {
 
 /** Of a book that was dropped on the window without a place on the disk, which the main process can't read. */
 async function textsOf(archive: Blob): Promise<Record<string, string>> {
+  if (archive.size === 0) throw new BookRefusal(EMPTY_BOOK);
   const texts: Record<string, string> = {};
   for (const [name, text] of Object.entries(unpack(new Uint8Array(await archive.arrayBuffer())))) {
     texts[name] = strFromU8(text);
