@@ -31,6 +31,7 @@ import { wireFileActions } from './shell/file-actions.ts';
 import { wireFileChanges } from './shell/file-changes.ts';
 import type { FilePage } from './shell/file-page.ts';
 import { FileTree } from './shell/file-tree.ts';
+import { wireHeardPlace } from './shell/heard-place.ts';
 import { nameKeysIn } from './shell/keys/names.ts';
 import { wireKeys } from './shell/keys.ts';
 import { wireLeaving } from './shell/leaving.ts';
@@ -61,7 +62,7 @@ setPlatformCaseInsensitive(koviReader.platform);
 const store = createStateStore();
 const base: PageBase = {
   ...store,
-  ...new PageMessages(store, { line: elements['text-status'], band: elements.info }),
+  ...new PageMessages(store, { line: elements['text-status'], band: elements.info, heard: elements.heard }),
   koviReader,
   elements,
   dialogs: { showAlert, showConfirm, showPrompt },
@@ -111,6 +112,7 @@ const diff = wireDiff({ ...page, encodings, welcome });
 const fileActions = wireFileActions({ ...page, workspace, welcome });
 const preferences = wirePreferences(base);
 wireReadingBar({ ...page, preferences });
+wireHeardPlace(page);
 const settings = wireSettings({ ...page, fileActions, about: wireAbout(base), preferences, narration });
 wireMenuBar({ ...base, viewModes: text.viewModes });
 // After the keys of every part of the page: a press does one thing.

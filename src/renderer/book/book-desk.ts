@@ -17,6 +17,7 @@ import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
 import { wireCloserLook } from './closer-look.ts';
 import { chapterRows, currentRow, titleToShow } from './contents.ts';
+import { wireFollowing } from './following.ts';
 import { wireFootnotes } from './footnotes.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
 import { createBookSearch } from './search.ts';
@@ -50,6 +51,7 @@ export function createBookDesk(page: FilePage): BookDesk {
     ...pageKeys(wirePageTurns(host, reader)),
   ];
   const notes = wireNotes(page, reader);
+  const showFollowing = wireFollowing(reader);
   wireFootnotes(reader);
   wireCloserLook(reader);
 
@@ -60,6 +62,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   reader.onChange((next) => {
     const isNews = next.pagingLevel !== change?.pagingLevel;
     change = next;
+    showFollowing();
     if (isNews) showInfo();
     document.body.classList.toggle('reader-scroll', next.mode === 'scroll' && isShown());
     page.positions.notifyPositionChanged();

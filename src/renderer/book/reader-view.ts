@@ -298,6 +298,16 @@ export class ReaderView implements NotesReader {
     this.revealAt(chapter, found.paragraph, start, end);
   }
 
+  /**
+   * The first paragraph behind the chapter on the page, or behind a part of a long one. Null at the end, and where the book
+   * scrolls: only in pages nothing else is there to be read.
+   */
+  get following(): ParagraphPlace | null {
+    const { boxes } = this.chapters;
+    const next = boxes[boxes.findIndex(({ element }) => element.classList.contains('on')) + 1];
+    return this.isPaged && next ? { chapter: next.chapter, paragraph: next.from } : null;
+  }
+
   /** The paragraph at the top of the page. */
   currentPosition(): ParagraphPlace {
     const { chapter, paragraph } = this.paging.flow.findPlace();

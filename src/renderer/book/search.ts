@@ -120,6 +120,7 @@ export function createBookSearch(
     reader.showFound(hit);
     tab.setHits(`${index + 1} / ${hits.length}${isComplete ? '' : '+'}`);
     tab.markCurrent();
+    tab.tellHit([hit.chapterTitle, hit.before + hit.match + hit.after].join(' '));
   }
 
   closed.addEventListener('abort', () => {

@@ -32,6 +32,9 @@ export interface Drawing {
   readonly columns: DrawnColumns | null;
 }
 
+/** Of a line, as much as is worth hearing. */
+const MOST_HEARD = 200;
+
 const SIGNS: Readonly<Record<AlignStatus, string>> = {
   equal: '\u00a0',
   added: '+',
@@ -132,6 +135,14 @@ function sentenceOf(read: ReadRow, { columns }: Drawing): string {
   const row = [SPOKEN[status], ...lines].filter(Boolean).join('，');
   const cells = columns ? describeChangedCells(cellsOf(read, columns)) : '';
   return cells ? `${row}；${cells}` : row;
+}
+
+/** All of a row for who was led there: old and new texts one after the other. */
+export function spokenRow(read: ReadRow, drawing: Drawing): string {
+  const texts = [read.a?.text, read.b?.text].map((text) => text?.slice(0, MOST_HEARD));
+  const { status } = read.row;
+  const text = status === 'changed' ? texts.join('，改为 ') : (texts[1] ?? texts[0]);
+  return drawing.columns ? sentenceOf(read, drawing) : `${sentenceOf(read, drawing)}：${text}`;
 }
 
 /** Equal rows that were folded; pressed, they come back. */

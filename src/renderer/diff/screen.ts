@@ -72,6 +72,7 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
     ...{ api, pair, section, head, host, bar, overview, closed },
     onPaint: () => toolbar.showPosition(view.changes.position),
     onFind: (state) => findBar.render(state),
+    tellListener: page.tellListener,
   });
   const findBar = createFindBar(view);
   const loading = createLoading(host, async () => (await api.cancel(pathA, pathB)).ok === true);

@@ -24,7 +24,7 @@ import {
   readChanges,
   readItems,
 } from './result.ts';
-import { type DiffLayout, type Drawing, drawRow, drawRuler } from './row.ts';
+import { type DiffLayout, type Drawing, drawRow, drawRuler, spokenRow } from './row.ts';
 import type { ReadRow } from './row-cache.ts';
 import { createSideways, type Sideways } from './sideways.ts';
 import { Sight } from './sight.ts';
@@ -45,6 +45,8 @@ export interface ViewContext {
   /** After each paint. */
   onPaint(): void;
   onFind(state: DiffSearchState): void;
+  /** Where a step has led. */
+  tellListener(text: string): void;
 }
 
 /** Of the viewport, so that the last lines of one page are the first of the next. */
@@ -251,7 +253,10 @@ export class DiffView {
     if (row === null) return false;
     this.#sight.lead(aligned, hit);
     list.gotoLine(row, 'center');
-    void list.render(true);
+    void list.render(true).then(() => {
+      const read = result.rows.kept(aligned);
+      if (read && result === this.result) this.#ctx.tellListener(spokenRow(read, this.#drawingOf(result)));
+    });
     return true;
   }
 

@@ -60,6 +60,9 @@ export class PdfView extends FoggedPictures {
   /** Lies there until the first page is drawn. */
   #sheet: HTMLElement | null = null;
   #found = { page: 0, query: '', active: 0 };
+  /** Where the view was scrolled to by this class. */
+  #scrolledTo = 0;
+  readonly #closing = new AbortController();
   #isClosed = false;
   /** Pages drawn since the renderer was last tidied up. */
   #kept = 0;
@@ -73,6 +76,8 @@ export class PdfView extends FoggedPictures {
     this.#texts = createPageTexts(pages.document);
     this.#page = first.index;
     this.#drawing = first;
+    const { signal } = this.#closing;
+    this.host.addEventListener('scroll', () => this.#followScroll(), { passive: true, signal });
     void this.#draw();
   }
 
@@ -205,6 +210,7 @@ export class PdfView extends FoggedPictures {
   override destroy(): void {
     super.destroy();
     this.#isClosed = true;
+    this.#closing.abort();
     clearTimeout(this.#tidying);
     this.#drawing?.cancel();
     this.#drawing = null;
@@ -319,6 +325,7 @@ export class PdfView extends FoggedPictures {
       this.#part === 'end'
         ? Math.max(topOf(box), endOf(box, this.host))
         : topOf(box) + this.#part * box.offsetHeight;
+    this.#scrolledTo = this.host.scrollTop;
     this.#onChange();
   }
 
@@ -343,6 +350,26 @@ export class PdfView extends FoggedPictures {
     const after = shown();
     if (after) host.scrollTop = topOf(after) + down * after.offsetHeight;
     host.scrollLeft = across * host.scrollWidth - host.clientWidth / 2;
+    this.#scrolledTo = host.scrollTop;
+  }
+
+  /**
+   * Who drags the scroll bar, or is read to from page to page, moves the view himself: then the page in its middle is the
+   * current one, and the next one is drawn.
+   */
+  #followScroll(): void {
+    const { scrollTop, clientHeight } = this.host;
+    if (!this.isSettled || Math.abs(scrollTop - this.#scrolledTo) < 2) return;
+    this.#scrolledTo = scrollTop;
+    const middle = scrollTop + clientHeight / 2;
+    const found = [...this.#boxes].find(([, { element }]) => {
+      return element.offsetTop <= middle && middle < element.offsetTop + element.offsetHeight;
+    });
+    if (!found || found[0] === this.#page) return;
+    this.#page = this.#shown = found[0];
+    this.#keepOnly((index) => this.#isWanted(index));
+    this.#onChange();
+    void this.#draw();
   }
 
   // Finding

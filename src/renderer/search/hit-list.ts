@@ -36,7 +36,9 @@ export function createHitList({ hits, field }: TabElements, surface: () => Searc
     fetchLines: (start, count) => Array.from({ length: count }, (_, index) => start + index),
     renderLine: drawRow,
   });
-  host.setAttribute('aria-activedescendant', 'hit-current');
+  // The field moves through the rows, too.
+  for (const each of [host, field]) each.setAttribute('aria-activedescendant', 'hit-current');
+  field.setAttribute('aria-controls', host.id);
   const rows = () => [...list.win.children] as HTMLElement[];
 
   function drawRow(index: number): HTMLElement {

@@ -51,6 +51,8 @@ export interface SearchTab {
   growList(): void;
   /** Marks the current hit's row and brings it into view. */
   markCurrent(): void;
+  /** Says the text of the hit that was gone to, unless its row is heard. */
+  tellHit(text: string): void;
   readonly gate: Gate;
   readonly memory: Memory;
 }

@@ -49,6 +49,10 @@ export function createSearchPanel(page: TextPage, body: HTMLElement, field: HTML
     repaintList: list.repaint,
     growList: list.grow,
     markCurrent: list.markCurrent,
+    tellHit(text) {
+      const isHeard = [field, hits.list].includes(document.activeElement as HTMLInputElement);
+      if (!isHeard) page.tellListener(text);
+    },
     setHits(text) {
       hits.count.textContent = text;
       page.elements['text-hits'].textContent = text;

@@ -7,6 +7,7 @@ import type { SearchPage } from '../../bridge/families/lines.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { SCAN_FIRST_PAGE, type ScanState, scanStatusSuffix } from '../../core/search/budget.ts';
+import { excerptOf } from '../../core/search/excerpt.ts';
 import { HitLines, hitLabel, ordinalInLine, stepCursor } from '../../core/search/hits.ts';
 import { queryIdOf } from '../../core/search/keywords.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
@@ -30,6 +31,8 @@ export interface TextSearchTab extends SearchTab {
 }
 
 const NOTHING: SearchPage = { hits: [], truncated: false };
+/** Of a hit's line, as much as is worth hearing. */
+const HEARD_COLUMNS = 200;
 const TYPING_PAUSE_MS = 220;
 /** A rare word in a large file may take long to turn up: until then the old hits would pass for the new ones. */
 const SLOW_SEARCH_MS = 300;
@@ -271,7 +274,13 @@ export class TextSearch implements SearchSurface {
     // Of several quick steps only the last one lands.
     if (step !== this.#step) return;
     textView.gotoLine(row, 'center');
-    textView.setCurrentHit(line, ordinalInLine(this.#hits.lines, index), this.#texts.of(line)?.matches);
+    const ordinal = ordinalInLine(this.#hits.lines, index);
+    textView.setCurrentHit(line, ordinal, this.#texts.of(line)?.matches);
+    await this.#texts.read([line]);
+    const found = this.#texts.of(line);
+    if (step !== this.#step || !found) return;
+    const { from, to } = excerptOf(found.text, found.matches[ordinal], HEARD_COLUMNS);
+    this.#tab.tellHit(`第 ${line + 1} 行 ${found.text.slice(from, Math.min(to, from + HEARD_COLUMNS))}`);
   }
 
   /** The line of the current hit; null without one. */

@@ -32,7 +32,7 @@ const INPUTS = ['ft-filter'] as const;
 const DIALOGS = ['unsaved-dialog'] as const;
 
 const OTHERS = [
-  ...['titlebar', 'tb-title', 'menubar', 'info'],
+  ...['titlebar', 'tb-title', 'menubar', 'info', 'heard'],
   ...['main', 'file-tree', 'ft-name', 'file-tree-list'],
   ...['stage', 'text-view', 'minimap', 'mm-bubble', 'text-index', 'welcome', 'welcome-projects'],
   ...[

@@ -19,7 +19,8 @@ function page() {
       if (name === 'click') this.press = listener;
     },
   });
-  const places = { line: place(), band: place() };
+  const heard = { replaceChildren: () => {} };
+  const places = { line: place(), band: place(), heard };
   const store = createStateStore();
   const messages = new PageMessages(store, places as never);
   return { ...store, messages, ...places, seen: () => [places.line.textContent, places.band.textContent] };

@@ -17,6 +17,8 @@ export interface Messages {
   describeFile(text: string): void;
   /** Why something of it doesn't show; read under the pointer. */
   explainFile(text: string): void;
+  /** What a step has led to, for a person who hears the page: everybody else sees it. */
+  tellListener(text: string): void;
 }
 
 type At = 'line' | 'band';
@@ -48,6 +50,8 @@ type Place = Pick<
   readonly classList: Pick<DOMTokenList, 'toggle'>;
 };
 
+type Places = Readonly<Record<At, Place>> & { readonly heard: Pick<HTMLElement, 'replaceChildren'> };
+
 /** The band is read in passing. */
 const PASSES_MS: Readonly<Record<At, number>> = { line: 6000, band: 2400 };
 /** After that, what stays in the band shows only when the pointer is near. */
@@ -56,6 +60,7 @@ const NEWS_MS = 6000;
 export class PageMessages implements Messages {
   readonly #state: PageState;
   readonly #places: Readonly<Record<At, Place>>;
+  readonly #heard: Pick<HTMLElement, 'replaceChildren'>;
   readonly #said: Record<At, Said | null> = { line: null, band: null };
   readonly #timers: Partial<Record<At, ReturnType<typeof setTimeout>>> = {};
   #description = '';
@@ -63,12 +68,10 @@ export class PageMessages implements Messages {
   /** What was said last with an action. */
   #offer: Said | null = null;
 
-  constructor(
-    { state, onChange }: Pick<StateStore, 'state' | 'onChange'>,
-    places: Readonly<Record<At, Place>>,
-  ) {
+  constructor({ state, onChange }: Pick<StateStore, 'state' | 'onChange'>, { heard, ...places }: Places) {
     this.#state = state;
     this.#places = places;
+    this.#heard = heard;
     onChange(['file'], () => {
       this.#offer = null;
       this.#end('line');
@@ -97,6 +100,8 @@ export class PageMessages implements Messages {
     this.#said[at] = said;
     if (how.action) this.#offer = said;
     this.#draw(at);
+    // The band is out of sight while nobody needs it, and who listens would miss it.
+    if (at === 'band') this.tellListener(text);
     const { classList } = this.#places[at];
     classList.toggle('just-said', true);
     this.#timers[at] = how.passes
@@ -119,6 +124,9 @@ export class PageMessages implements Messages {
     this.#explanation = text;
     this.#draw('line');
   };
+
+  /** A new text is heard also when it says the same as the last one. */
+  readonly tellListener = (text: string): void => this.#heard.replaceChildren(text);
 
   get #isComparing(): boolean {
     return this.#state.over?.paths !== undefined;

@@ -1,7 +1,11 @@
 /** Goes to a line by the number that it carries on the screen, asked for by Ctrl+G or at the place in the status line. */
 
 import { fmtNum } from '../../../core/text/numbers.ts';
+import type { FileLine, ViewRow } from '../../text-view/numberings.ts';
 import type { TextPage } from './text-page.ts';
+
+/** Of the line, as much as is worth hearing. */
+const MOST_HEARD = 200;
 
 export function wireGoToLine({
   state,
@@ -10,6 +14,7 @@ export function wireGoToLine({
   koviReader,
   elements,
   showStatus,
+  tellListener,
   textView,
 }: TextPage) {
   async function goToLine(): Promise<void> {
@@ -32,6 +37,10 @@ export function wireGoToLine({
     if (isJson || isDocument) textView.gotoLine(line);
     else if (!textView.filterActive) textView.gotoFileLine(line);
     else textView.gotoLine((await koviReader.bigfile.toFilteredIndex(file.path, line)).filteredIndex ?? 0);
+    await textView.list.render();
+    const row = textView.viewLineOf(line as FileLine) as number as ViewRow;
+    const text = isJson ? null : textView.lineTextOf(row);
+    tellListener(`第 ${fmtNum(Math.min(number, last))} 行 ${text?.slice(0, MOST_HEARD) ?? ''}`);
   }
 
   commands.add({ 'read.go-to-line': () => void goToLine() });
