@@ -187,12 +187,13 @@ describe('references', () => {
     ],
     [
       'to marked notes, past a warning with the same number',
-      `<p>甲<a href="#n1">[1]</a></p><p>[1] 小心</p><section class="footnotes"><p id="n1">[1] 一</p></section>`,
-      ['甲[[1]] 0: [1] 一'],
+      `<p>甲<a href="#n1">[1]</a></p><p>[1] 小心</p><table><tr><td><a id="r" href="#n1">a</a></td></tr></table>
+      <section class="footnotes"><p id="n1"><a href="#r">[1]</a> 一</p></section>`,
+      ['甲[[1]] 0: [1] 一', '[a] 0: [1] 一'],
     ],
     [
       'and no other links: in headings, contents, text, or to what never leads back',
-      `<h2 id="h">甲<a href="#n1">1</a></h2><nav><p>乙<a href="#n1">1</a></p></nav><p id="p">丙<a href="#n1">见注</a> 第<a href="#h">1</a>章</p>
+      `<h2 id="h">甲<a href="#n1">1</a><a epub:type="noteref" href="#n1">2</a></h2><nav><p>乙<a href="#n1">1</a></p></nav><p id="p">丙<a href="#n1">见注</a> 第<a href="#h">1</a>章</p>
       <p>丁<a href="#p">2</a></p><p id="n1" class="footnote">一<a href="#h">1</a></p>`,
       [],
     ],

@@ -62,40 +62,48 @@ interface Found {
 /** By the blocks in which they stand. */
 export function findReferences(texts: readonly LinkedText[]): ReadonlyMap<Block, readonly BookReference[]> {
   const links = linksOf(texts);
-  const keyOf = (chapter: number, block: number, to: Pick<Passage, 'chapter' | 'from'>) =>
-    `${chapter}:${block}>${to.chapter}:${to.from}`;
   const known = new Set(links.map(({ text, from, note }) => keyOf(text.chapter, from, note)));
   const byChapter = new Map(texts.map((text) => [text.chapter, text]));
 
   const references = new Map<Block, BookReference[]>();
-  for (const { link, from, text, note } of links) {
+  for (const found of links) {
+    const { link, from, text, note } = found;
     const block = text.blocks[from]!;
     const target = byChapter.get(note.chapter)!.blocks[note.from]!;
-    /** A picture has parted its text: the id may stand before it. */
-    const places = block.look?.joins === 'line' ? [from, from - 1] : [from];
-    const leadsBack = () => {
-      for (let at = note.from; at < note.to; at += 1) {
-        const isLink = (place: number) =>
-          known.has(keyOf(note.chapter, at, { chapter: text.chapter, from: place }));
-        if (places.some(isLink)) return true;
-      }
-      return false;
-    };
-    const isReference =
-      link.isMarked ||
-      (!isHeading(block) &&
-        !isHeading(target) &&
-        !block.isNote &&
-        SHORT_LABEL.test(block.text.slice(link.start, link.end)) &&
-        isBehindText(block, link) &&
-        (target.isNote || leadsBack()));
-    if (!isReference || (note.chapter === text.chapter && note.from === from)) continue;
+    if (block === target || !isReference(found, block, target, known)) continue;
     const reference = { ...withBrackets(block.text, link), note: withoutNumber(note, byChapter) };
     const before = references.get(block);
     if (!before) references.set(block, [reference]);
     else if (before.at(-1)!.end <= reference.start) before.push(reference);
   }
   return references;
+}
+
+/** `known`: which blocks have links to which others. */
+function isReference(found: Found, block: Block, target: Block, known: ReadonlySet<string>): boolean {
+  const { link, from, text, note } = found;
+  if (isHeading(block)) return false;
+  if (link.isMarked) return true;
+  if (isHeading(target) || !SHORT_LABEL.test(block.text.slice(link.start, link.end))) return false;
+  if (target.isNote && !block.isNote) return true;
+  const isLater = note.chapter > text.chapter || (note.chapter === text.chapter && note.from > from);
+  // What leads back from a note is none, also at its end.
+  return (isLater || !block.isNote) && isBehindText(block, link) && leadsBack(found, block, known);
+}
+
+function leadsBack({ from, text, note }: Found, { look }: Block, known: ReadonlySet<string>): boolean {
+  // A picture has parted its text: the id may stand before it.
+  const places = look?.joins === 'line' ? [from, from - 1] : [from];
+  for (let at = note.from; at < note.to; at += 1) {
+    const isLinked = (place: number) =>
+      known.has(keyOf(note.chapter, at, { chapter: text.chapter, from: place }));
+    if (places.some(isLinked)) return true;
+  }
+  return false;
+}
+
+function keyOf(chapter: number, block: number, to: Pick<Passage, 'chapter' | 'from'>): string {
+  return `${chapter}:${block}>${to.chapter}:${to.from}`;
 }
 
 function linksOf(texts: readonly LinkedText[]): readonly Found[] {
