@@ -67,3 +67,43 @@ it('keeps Tab within the settings, and gives the keyboard back', async () => {
   await page.keyboard.press('Escape');
   await focused(page).toBe('text-view');
 });
+
+it('marks words of a book, and changes the note on them', async () => {
+  const page = await open('novel.epub');
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const selected = () => page.evaluate(() => String(getSelection()));
+  await focused(page).toBe('viewport');
+  await press('Shift+ArrowRight');
+  expect(await selected()).toBe('春');
+  await press('ArrowDown', 'Shift+ArrowRight', 'Shift+ArrowRight', 'ArrowRight');
+  expect(await selected()).toBe('来风');
+  await press('Escape');
+  expect(await selected()).toBe('');
+
+  // From the word that was found; at the chapter's end the beginning goes on to the next one.
+  await press('Control+f');
+  await page.keyboard.type('花落');
+  await page.locator('.hit-item').first().waitFor();
+  await press('Enter', 'Escape', 'Shift+ArrowRight');
+  expect(await selected()).toBe('花落');
+  await press('Tab', 'ArrowRight', 'ArrowRight', 'Enter');
+  await page.keyboard.type('谁在数？');
+  await press('Enter');
+  const mark = page.locator('#content mark[data-id]');
+  expect(await mark.textContent()).toBe('花落');
+  await focused(page).toBe('viewport');
+  await press('Shift+ArrowRight', 'Escape', 'PageDown', 'Shift+ArrowRight', 'ArrowUp', 'ArrowUp');
+  expect(await page.locator('#pager').textContent()).toBe('1 / 2');
+
+  await press('Escape', 'Control+Shift+T');
+  await page.locator('#toc-annotations button').focus();
+  await press('Enter');
+  await expect.poll(() => mark.evaluate((each) => each === document.activeElement)).toBe(true);
+  await press('Enter');
+  await focused(page).toBe('ann-pop-note');
+  expect(await page.locator('#ann-pop-note').inputValue()).toBe('谁在数？');
+  await press('Escape');
+  await expect.poll(() => mark.evaluate((each) => each === document.activeElement)).toBe(true);
+});

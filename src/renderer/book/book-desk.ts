@@ -19,6 +19,7 @@ import { wireCloserLook } from './closer-look.ts';
 import { chapterRows, currentRow, titleToShow } from './contents.ts';
 import { wireFollowing } from './following.ts';
 import { wireFootnotes } from './footnotes.ts';
+import { selectionKeys } from './key-selection.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
 import { createBookSearch } from './search.ts';
 import { wirePageTurns } from './tap-zones.ts';
@@ -28,6 +29,9 @@ export interface BookDesk {
   /** The file was closed. */
   clear(): void;
 }
+
+/** Of selected text, as much as is worth hearing. */
+const MOST_HEARD = 200;
 
 const LEVEL_NOTICE: Readonly<Record<ReaderViewChange['pagingLevel'], string>> = {
   safe: '',
@@ -45,12 +49,19 @@ export function createBookDesk(page: FilePage): BookDesk {
   let change: ReaderViewChange | null = null;
 
   if (koviReader.testMode) Object.assign(window, { __reader: reader });
+  const notes = wireNotes(page, reader);
   const keys = [
+    ...selectionKeys(reader, {
+      changed(text) {
+        notes.bar.offer();
+        page.tellListener(text.slice(0, MOST_HEARD));
+      },
+      enterBar: notes.bar.enter,
+    }),
     { meant: alt('ArrowLeft'), act: () => reader.goBack() },
     { meant: ctrl('a', 'A'), act: () => reader.selectChapter() },
     ...pageKeys(wirePageTurns(host, reader)),
   ];
-  const notes = wireNotes(page, reader);
   const showFollowing = wireFollowing(reader);
   wireFootnotes(reader);
   wireCloserLook(reader);

@@ -277,7 +277,9 @@ export class ReaderView implements NotesReader {
     const middle = this.viewport.clientHeight / 2;
     if (!this.way.lead(() => this.reveal({ chapter, paragraph, offset }, middle))) return false;
     const element = this.chapters.paragraph({ chapter, paragraph })!;
-    flash(element.querySelector<HTMLElement>(`mark[data-id="${CSS.escape(id)}"]`) ?? element);
+    const mark = this.markOf(id);
+    mark?.focus({ preventScroll: true });
+    flash(mark ?? element);
     return true;
   }
 
@@ -461,10 +463,20 @@ export class ReaderView implements NotesReader {
     return markedText(text, this.marks.within(place));
   }
 
+  /** Whatever was selected stays so, and a mark keeps the keyboard. */
   repaint(paragraphs: readonly HTMLElement[]): void {
+    const focused = this.content.contains(document.activeElement) ? document.activeElement : null;
     keepSelection(paragraphs, () => {
       for (const paragraph of paragraphs) this.chapters.paint(paragraph);
     });
+    if (!(focused instanceof HTMLElement) || focused.isConnected) return;
+    (this.markOf(focused.dataset.id ?? '') ?? this.viewport).focus({ preventScroll: true });
+  }
+
+  private markOf(id: string): HTMLElement | null {
+    const mark = this.content.querySelector<HTMLElement>(`mark[data-id="${CSS.escape(id)}"]`);
+    if (mark) mark.tabIndex = -1;
+    return mark;
   }
 
   private repaintFog(): void {

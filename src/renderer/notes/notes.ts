@@ -23,7 +23,7 @@ import { annotationRow } from './contents.ts';
 import { createPopover } from './popover.ts';
 import type { NotesReader } from './reader.ts';
 import { SavedAnnotations } from './saving.ts';
-import { createSelectionBar } from './selection-bar.ts';
+import { createSelectionBar, type SelectionBar } from './selection-bar.ts';
 import { loadLegacyAnnotations, pageStore, projectStore } from './store.ts';
 
 export interface Notes {
@@ -32,6 +32,8 @@ export interface Notes {
    * the first page never waits for them. `closed` is aborted when the window shows something else.
    */
   open(doc: DocumentModel, path: string | null, closed: AbortSignal): FileNotes;
+  /** What can be done with selected text. */
+  readonly bar: SelectionBar;
 }
 
 type NotesPage = Pick<
@@ -110,14 +112,21 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
       return canMark && !popover.isOpen() ? reader.selection() : null;
     },
     mark: (type) => void mark(type),
+    leave: () => reader.viewport.focus({ preventScroll: true }),
   });
-  reader.content.addEventListener('dblclick', ({ target }) => {
+  function openSlip({ target }: Event): boolean {
     const drawn = target instanceof Element ? target.closest<HTMLElement>('mark[data-id]') : null;
     const list = book ? annotationsOf(book) : [];
     const annotation = drawn && list.find(({ id }) => id === drawn.dataset.id);
-    if (!annotation) return;
+    if (!annotation) return false;
     bar.hide();
     popover.open(drawnWith(annotation, list), drawn);
+    return true;
+  }
+  reader.content.addEventListener('dblclick', openSlip);
+  // The contents lead the keyboard to a mark.
+  reader.content.addEventListener('keydown', (press) => {
+    if (press.key === 'Enter' && openSlip(press)) press.preventDefault();
   });
 
   // Another window may show the same book.
@@ -134,6 +143,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   });
 
   return {
+    bar,
     open(doc, path, closed) {
       const saved: SavedAnnotations = new SavedAnnotations({
         store: path === null ? pageStore(storage, doc) : projectStore(koviReader.project, path),

@@ -13,10 +13,12 @@ export interface BookSelection {
 export interface NotesReader {
   /** Holds the text. Each annotation is a `mark` in it, with the annotation's id as `data-id`. */
   readonly content: HTMLElement;
+  /** Has the keyboard while the book is read. */
+  readonly viewport: HTMLElement;
   /** Draws these in place of the ones before. Nothing moves on the page. */
   setAnnotations(list: readonly Annotation[]): void;
   /** What is selected of the book's text; null for nothing, or for blanks. */
   selection(): BookSelection | null;
-  /** Goes to an annotation and lets it flash. */
+  /** Goes to an annotation with the keyboard, and lets it flash. */
   revealAnnotation(id: string): void;
 }

@@ -2,16 +2,23 @@
 
 import { ANNOTATION_TYPES, type AnnotationType } from '../../core/book/annotation.ts';
 import { element } from '../dom/element.ts';
+import { joinTabStops } from '../dom/tab-stop.ts';
 import type { BookSelection } from './reader.ts';
 
 export interface SelectionBar {
   hide(): void;
+  /** For text that was selected by keys: shows the bar, where it can do something. */
+  offer(): void;
+  /** The keyboard goes to its buttons. */
+  enter(): void;
 }
 
 export interface SelectionBarContext {
   /** Null where nothing can be marked. */
   selection(): BookSelection | null;
   mark(type: AnnotationType): void;
+  /** The keyboard goes back to the text. */
+  leave(): void;
 }
 
 const LABELS: Readonly<Record<AnnotationType, string>> = {
@@ -24,7 +31,7 @@ const WIDTH_PX = 180;
 const HEIGHT_PX = 44;
 const EDGE_PX = 8;
 
-export function createSelectionBar({ selection, mark }: SelectionBarContext): SelectionBar {
+export function createSelectionBar({ selection, mark, leave }: SelectionBarContext): SelectionBar {
   const buttons = ANNOTATION_TYPES.map((type) => {
     const button = element('button', { type: 'button', textContent: LABELS[type] });
     button.dataset.act = type;
@@ -34,10 +41,19 @@ export function createSelectionBar({ selection, mark }: SelectionBarContext): Se
     });
     return button;
   });
-  const bar = element('div', { id: 'sel-bar', className: 'ui' }, ...buttons);
+  const bar = element(
+    'div',
+    { id: 'sel-bar', className: 'ui', role: 'toolbar', ariaLabel: '标记所选文字' },
+    ...buttons,
+  );
   document.body.append(bar);
+  joinTabStops(bar);
 
-  const hide = () => bar.classList.remove('on');
+  function hide(): void {
+    const hadFocus = bar.contains(document.activeElement);
+    bar.classList.remove('on');
+    if (hadFocus) leave();
+  }
 
   function sync(): void {
     const selected = selection();
@@ -55,8 +71,23 @@ export function createSelectionBar({ selection, mark }: SelectionBarContext): Se
   // The selection is what it will be only after the release.
   document.addEventListener('mouseup', () => setTimeout(sync));
   // The text may move away from under the bar.
-  for (const type of ['wheel', 'keydown']) document.addEventListener(type, hide, { passive: true });
+  for (const type of ['wheel', 'keydown']) {
+    document.addEventListener(
+      type,
+      ({ target }) => {
+        if (!bar.contains(target as Node)) hide();
+      },
+      { passive: true },
+    );
+  }
   // A press on a button leaves the text selected.
   bar.addEventListener('mousedown', (event) => event.preventDefault());
-  return { hide };
+  return {
+    hide,
+    offer: sync,
+    enter() {
+      sync();
+      buttons[0]!.focus();
+    },
+  };
 }
