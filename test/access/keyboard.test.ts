@@ -1,5 +1,5 @@
 // What a mouse reaches is reached by keys alone, and the keyboard is always somewhere.
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -106,4 +106,40 @@ it('marks words of a book, and changes the note on them', async () => {
   expect(await page.locator('#ann-pop-note').inputValue()).toBe('谁在数？');
   await press('Escape');
   await expect.poll(() => mark.evaluate((each) => each === document.activeElement)).toBe(true);
+});
+
+it('sorts, filters and edits a table', async () => {
+  const page = await open('goods.csv');
+  await page.locator('#table-head.on').waitFor();
+  const names = () => page.locator('#text-view .cell[data-col="1"]').allTextContents();
+  const named = () =>
+    page.evaluate(() => {
+      const active = document.activeElement!;
+      const id = active.getAttribute('aria-activedescendant');
+      return id ? document.getElementById(id)!.textContent : active.ariaLabel;
+    });
+  const press = async (...keys: readonly string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await press('ArrowDown', 'ArrowRight', 'ArrowDown');
+  expect(await named()).toBe('货 1');
+
+  await press('Escape', 'Shift+Tab', 'ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowRight');
+  expect(await named()).toBe('按「name」排序');
+  await press('Enter');
+  await expect.poll(names).toEqual(['货 1', '货 2', '货 3']);
+  // The header was drawn anew.
+  expect(await named()).toBe('按「name」排序');
+  expect(await page.locator('#table-head [aria-sort="ascending"]').getAttribute('aria-label')).toBe('name');
+
+  await press('ArrowRight', 'Enter');
+  await page.locator('#filter-panel .fp-item').first().waitFor();
+  await press('Tab', 'Space', 'Enter');
+  await expect.poll(names).toEqual(['货 2', '货 3']);
+  expect(await named()).toBe('筛选「name」');
+
+  await press('Tab', 'ArrowDown', 'Enter');
+  await page.keyboard.type('7');
+  await press('Enter', 'Control+s');
+  await expect.poll(() => readFileSync(path.join(folder, 'goods.csv'), 'utf8')).toContain('\n7,货 2,20');
 });

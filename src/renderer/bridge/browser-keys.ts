@@ -37,6 +37,8 @@ export function isBrowserCommand(event: Key, platform: string): boolean {
   const { key, ctrlKey, altKey, metaKey, shiftKey } = event;
   if (event.isComposing || key === 'Process' || typesCharacter(event, platform)) return false;
   if (altKey && !ctrlKey && (key === 'F4' || key === ' ')) return false;
+  // Asks for the context menu, which is the page's own.
+  if (key === 'F10' && shiftKey && !ctrlKey && !altKey && !metaKey) return false;
   if (/^F\d+$/.test(key) || key.startsWith('Browser') || (shiftKey && key === 'Escape')) return true;
 
   const mac = platform === 'darwin';

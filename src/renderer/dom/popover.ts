@@ -14,6 +14,8 @@ export interface Popover {
 /** `sheet` has the attribute `popover` with the value "manual", and its place from the style sheet. */
 export function createPopover(sheet: HTMLElement): Popover {
   let anchor: HTMLElement | null = null;
+  /** The anchor, or what has the keyboard within it. */
+  let cameFrom: HTMLElement | null = null;
 
   function close(): void {
     if (!anchor) return;
@@ -23,7 +25,7 @@ export function createPopover(sheet: HTMLElement): Popover {
     from.ariaExpanded = 'false';
     sheet.hidePopover();
     sheet.replaceChildren();
-    if (hadFocus) from.focus();
+    if (hadFocus) cameFrom?.focus();
   }
 
   // Before the click does anything: the sheet may open by it.
@@ -53,9 +55,12 @@ export function createPopover(sheet: HTMLElement): Popover {
     open(at, ...content) {
       close();
       anchor = at;
+      const { activeElement } = document;
+      cameFrom = at.contains(activeElement) ? (activeElement as HTMLElement) : at;
       at.ariaExpanded = 'true';
       sheet.replaceChildren(...content);
-      sheet.showPopover({ source: at });
+      // Tab goes on from there into the sheet.
+      sheet.showPopover({ source: cameFrom });
     },
     close,
   };

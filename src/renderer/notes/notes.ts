@@ -107,6 +107,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
 
   const popover = createPopover({ save: changeNote, remove: (annotation) => void remove(annotation) });
   const bar = createSelectionBar({
+    host: reader.viewport.parentElement!,
     selection() {
       const canMark = book !== null && !state.over && specOf(state.file?.domain).annotations;
       return canMark && !popover.isOpen() ? reader.selection() : null;

@@ -14,6 +14,8 @@ export interface SelectionBar {
 }
 
 export interface SelectionBarContext {
+  /** Around the text, and what lies over it. */
+  readonly host: HTMLElement;
   /** Null where nothing can be marked. */
   selection(): BookSelection | null;
   mark(type: AnnotationType): void;
@@ -31,7 +33,7 @@ const WIDTH_PX = 180;
 const HEIGHT_PX = 44;
 const EDGE_PX = 8;
 
-export function createSelectionBar({ selection, mark, leave }: SelectionBarContext): SelectionBar {
+export function createSelectionBar({ host, selection, mark, leave }: SelectionBarContext): SelectionBar {
   const buttons = ANNOTATION_TYPES.map((type) => {
     const button = element('button', { type: 'button', textContent: LABELS[type] });
     button.dataset.act = type;
@@ -46,7 +48,7 @@ export function createSelectionBar({ selection, mark, leave }: SelectionBarConte
     { id: 'sel-bar', className: 'ui', role: 'toolbar', ariaLabel: '标记所选文字' },
     ...buttons,
   );
-  document.body.append(bar);
+  host.append(bar);
   joinTabStops(bar);
 
   function hide(): void {

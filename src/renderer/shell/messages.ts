@@ -28,6 +28,8 @@ export interface SayHow {
   readonly passes?: boolean;
   /** Where it is seen now, when absent. */
   readonly at?: At;
+  /** Only to be read: who listens hears something better. */
+  readonly isSilent?: boolean;
   /** What a click on the sentence does. It can be done for as long as the file is open, unless others have the word. */
   readonly action?: MessageAction;
 }
@@ -45,7 +47,7 @@ interface Said extends SayHow {
 
 type Place = Pick<
   HTMLElement,
-  'textContent' | 'title' | 'scrollHeight' | 'clientHeight' | 'addEventListener'
+  'ariaLive' | 'textContent' | 'title' | 'scrollHeight' | 'clientHeight' | 'addEventListener'
 > & {
   readonly classList: Pick<DOMTokenList, 'toggle'>;
 };
@@ -160,6 +162,7 @@ export class PageMessages implements Messages {
 
   #draw(at: At): void {
     const place = this.#places[at];
+    place.ariaLive = this.#said[at]?.isSilent ? 'off' : null;
     place.textContent = this.#textAt(at);
     if (at === 'band') return;
     place.classList.toggle('clickable', this.#offered !== null);

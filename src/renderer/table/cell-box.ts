@@ -12,7 +12,12 @@ export class CellBox {
   /** Why the value was refused. */
   reason = '';
   readonly #hint = element('p', { id: 'ce-hint', role: 'alert' });
-  readonly #box = element('div', { id: 'cell-editor', className: 'ui' }, this.field, this.#hint);
+  readonly #box = element(
+    'div',
+    { id: 'cell-editor', className: 'ui', role: 'region', ariaLabel: '编辑单元格' },
+    this.field,
+    this.#hint,
+  );
 
   constructor() {
     document.body.append(this.#box);

@@ -15,7 +15,13 @@ export interface CellSheet {
 }
 
 export function createCellSheet(page: TablePage, current: CurrentTable, selecting: Selecting): CellSheet {
-  const sheet = element('div', { id: 'cell-popover', className: 'ui table-sheet', popover: 'manual' });
+  const sheet = element('div', {
+    id: 'cell-popover',
+    className: 'ui table-sheet',
+    popover: 'manual',
+    role: 'dialog',
+    ariaLabel: '单元格的内容',
+  });
   sheet.dataset.wheelOwner = '';
   document.body.append(sheet);
   const popover = createPopover(sheet);

@@ -12,8 +12,11 @@ import { setChildren } from '../dom/children.ts';
 import { element } from '../dom/element.ts';
 import type { CellHighlighter } from '../text-view/seams.ts';
 import { shouldCollapse, summarize } from './folded.ts';
-import { columnKey, type OpenTable, specOf, widthOf } from './open-table.ts';
+import { columnKey, columnLabel, type OpenTable, specOf, widthOf } from './open-table.ts';
 import { keptValues } from './rows-in-force.ts';
+
+/** Thousands are made while a table scrolls, and a copy costs less than an element that is given its properties. */
+const CELL = element('span', { className: 'cell', role: 'gridcell' });
 
 /** Gives a row the cells that are drawn now, with room for the others. `fill` gets each new cell and its column. */
 function setCells(
@@ -30,7 +33,7 @@ function setCells(
   let before = 0;
   const show = (col: number) => shown.push(there.get(String(col)) ?? newCell(col));
   const newCell = (col: number) => {
-    const cell = element('span', { className: 'cell' });
+    const cell = CELL.cloneNode() as HTMLElement;
     cell.dataset.col = String(col);
     cell.style.setProperty('--cw', String(widthOf(table, col)));
     if (table.description.amounts[col]) cell.classList.add('cell-amount');
@@ -73,6 +76,7 @@ const followers = new WeakMap<Element, () => void>();
 
 export function renderTableRow(body: HTMLElement, text: string, table: OpenTable, look: RowLook): void {
   const cells = splitRow(text, table.description.delim);
+  body.role = 'row';
   const follow = () =>
     setCells(body, table, cells.length, (cell, col) => {
       if (look.isDirty?.(col)) cell.classList.add('cell-dirty');
@@ -124,6 +128,11 @@ function markReference(cell: HTMLElement, value: string, table: OpenTable, col: 
 
 // The header
 
+const SPOKEN_ORDER = { asc: 'ascending', desc: 'descending', none: 'none' } as const;
+
+/** The grid of the cells takes these rows for its own. */
+export const HEADER_ROWS = 'table-head-rows';
+
 const SORT_MARKS = { asc: '▲', desc: '▼', none: '⇅' } as const;
 
 export function renderTableHeader(
@@ -134,13 +143,14 @@ export function renderTableHeader(
 ): void {
   const { headerRows, typeRowIndex, names } = table.description;
   const rows = headerRows.map((cells, row) => {
-    const body = element('span', { className: 'line-body' });
+    const body = element('span', { className: 'line-body', role: 'row' });
     setCells(body, table, Math.max(cells.length, names.length), (cell, col) => {
       const text = cells[col] ?? '';
+      cell.role = 'columnheader';
       cell.classList.add('cell-long');
       const className = row === typeRowIndex ? 'type-txt' : 'col-name';
       cell.append(row > 0 && row !== typeRowIndex ? text : element('span', { className, textContent: text }));
-      if (row === 0) addControls(cell, inForce, col);
+      if (row === 0) addControls(cell, inForce, col, columnLabel(table, col));
     });
     const line = element(
       'div',
@@ -153,26 +163,38 @@ export function renderTableHeader(
     return line;
   });
   head.style.setProperty('--gutter-digits', gutterDigits);
-  head.replaceChildren(element('div', { className: 'thead-inner' }, ...rows));
+  head.replaceChildren(
+    element('div', { id: HEADER_ROWS, className: 'thead-inner', role: 'rowgroup' }, ...rows),
+  );
 }
 
-function addControls(cell: HTMLElement, inForce: Rows | null, col: number): void {
+function addControls(cell: HTMLElement, inForce: Rows | null, col: number, label: string): void {
   const sort = inForce?.sort;
   const dir = sort?.col === col ? sort.dir : 'none';
   const isFiltered = keptValues(inForce, col) !== null;
   const controls = [
     element('span', {
       className: 'col-sort',
+      ariaLabel: `按「${label}」排序`,
       textContent: SORT_MARKS[dir],
       title: dir === 'none' ? '按此列排序' : '再点一次换方向 / 回到原序',
     }),
     element('span', {
       className: 'col-filter',
+      ariaLabel: `筛选「${label}」`,
       textContent: isFiltered ? '▣' : '▢',
       title: isFiltered ? '已筛选，点击修改' : '按此列筛选',
     }),
     element('span', { className: 'col-grip', title: '拖动调整列宽 · 双击自适应' }),
   ];
+  // Real buttons would have to be freed of the window's look, and cost more with every column that scrolls in.
+  const name = cell.querySelector<HTMLElement>('.col-name, .type-txt')!;
+  name.ariaLabel = label;
+  for (const button of [name, controls[0]!, controls[1]!])
+    Object.assign(button, { role: 'button', tabIndex: -1 });
+  // All that is within it would be read with every cell below.
+  cell.ariaLabel = label;
+  cell.ariaSort = SPOKEN_ORDER[dir];
   for (const control of controls) control.dataset.col = String(col);
   controls[0]!.dataset.dir = dir;
   controls[1]!.dataset.on = isFiltered ? '1' : '0';

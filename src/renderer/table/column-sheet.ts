@@ -74,7 +74,13 @@ function row(label: string, value: string, source = '', sourceClass = '', fix?: 
 }
 
 export function createColumnSheet(page: TablePage, current: CurrentTable): ColumnSheet {
-  const sheet = element('div', { id: 'head-popover', className: 'ui table-sheet', popover: 'manual' });
+  const sheet = element('div', {
+    id: 'head-popover',
+    className: 'ui table-sheet',
+    popover: 'manual',
+    role: 'dialog',
+    ariaLabel: '列的详情',
+  });
   sheet.dataset.wheelOwner = '';
   document.body.append(sheet);
   const popover = createPopover(sheet);

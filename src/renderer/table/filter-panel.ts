@@ -35,7 +35,13 @@ const headingOf = (table: OpenTable, col: number) =>
   element('h2', { className: 'fp-head', textContent: `筛选「${columnLabel(table, col)}」` });
 
 export function createFilterPanel(page: TablePage, current: CurrentTable, order: TableOrder): FilterPanel {
-  const panel = element('div', { id: 'filter-panel', className: 'ui table-sheet', popover: 'manual' });
+  const panel = element('div', {
+    id: 'filter-panel',
+    className: 'ui table-sheet',
+    popover: 'manual',
+    role: 'dialog',
+    ariaLabel: '筛选',
+  });
   panel.dataset.wheelOwner = '';
   document.body.append(panel);
   const popover = createPopover(panel);

@@ -8,8 +8,9 @@ import { element } from '../dom/element.ts';
 import type { TablePart } from '../text-view/seams.ts';
 import type { TextView } from '../text-view/text-view.ts';
 import { rowAt } from './cell-place.ts';
-import { followColumns, renderTableHeader, renderTableRow } from './cells.ts';
+import { followColumns, HEADER_ROWS, renderTableHeader, renderTableRow } from './cells.ts';
 import { columnsFor, type SidewaysView, scrollIn, scrollTo } from './column-places.ts';
+import { keepHeaderStop, wireHeaderKeys } from './header-keys.ts';
 import type { OpenTable } from './open-table.ts';
 
 export class TableLayer {
@@ -25,6 +26,10 @@ export class TableLayer {
   constructor(textView: TextView) {
     this.#textView = textView;
     textView.host.before(this.head);
+    wireHeaderKeys(this.head, {
+      showColumn: (col) => this.#showColumn(col),
+      leave: () => textView.host.focus({ preventScroll: true }),
+    });
     new ResizeObserver(() => this.#followColumns()).observe(textView.host);
   }
 
@@ -68,8 +73,12 @@ export class TableLayer {
       const below = at.bottom - view.top - host.clientHeight;
       if (above < 0 || below > 0) this.#textView.scrollBy(above < 0 ? above : below);
     }
-    const view = this.#view();
-    if (view) host.scrollLeft = scrollTo(table, col, view);
+    this.#showColumn(col);
+  }
+
+  #showColumn(col: number): void {
+    const [table, view] = [this.#shown, this.#view()];
+    if (table && view) this.#textView.host.scrollLeft = scrollTo(table, col, view);
   }
 
   /** Null while the lines show as they stand. */
@@ -120,8 +129,14 @@ export class TableLayer {
     this.#isOn = table !== null;
     head.classList.toggle('on', this.#isOn);
     host.classList.toggle('as-table', this.#isOn);
-    if (table) renderTableHeader(head, table, rows, host.style.getPropertyValue('--gutter-digits'));
-    else head.replaceChildren();
+    host.role = this.#isOn ? 'grid' : 'region';
+    if (this.#isOn) host.setAttribute('aria-owns', HEADER_ROWS);
+    else host.removeAttribute('aria-owns');
+    if (!table) head.replaceChildren();
+    else {
+      const digits = host.style.getPropertyValue('--gutter-digits');
+      keepHeaderStop(head, () => renderTableHeader(head, table, rows, digits));
+    }
     this.#followSideways();
   }
 

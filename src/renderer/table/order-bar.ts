@@ -26,6 +26,7 @@ export function wireOrderBar(page: TablePage, current: CurrentTable): HTMLButton
       ...(sort ? [`排序：${sort.name} ${sort.direction}`] : []),
     ];
     text.textContent = parts.join(' · ');
+    if (parts.length === 0 && bar.contains(document.activeElement)) page.text.textView.host.focus();
     bar.classList.toggle('on', parts.length > 0);
   }
   page.onChange(['options'], refresh);

@@ -10,6 +10,7 @@ import {
 } from '../../table/selection.ts';
 import { element } from '../dom/element.ts';
 import { ctrl, type KeyRow, key } from '../shell/keys/press.ts';
+import { ActiveCell } from './active-cell.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import { columnCount, isHeaderLine, type OpenTable } from './open-table.ts';
 import { areRead, readSelectedRows, selectedRows } from './selected-rows.ts';
@@ -35,12 +36,15 @@ export class Selecting {
   readonly #page: TablePage;
   readonly #current: CurrentTable;
   readonly #rule = document.head.appendChild(element('style'));
+  readonly #active: ActiveCell;
   #selected: Selected | null = null;
 
   constructor(page: TablePage, current: CurrentTable) {
     this.#page = page;
     this.#current = current;
+    this.#active = new ActiveCell(page.text.textView.host);
     this.keys = this.#makeKeys();
+    page.positions.onMoved(() => this.#active.follow());
     current.onChange(() => this.select(null));
     current.layer.onOtherRows(() => this.select(null));
     page.onChange(['options'], () => this.#paint());
@@ -75,7 +79,8 @@ export class Selecting {
     const figures = figuresOf(rows.filter(({ line }) => !isHeaderLine(table, line)));
     if (figures.length === 0) return;
     // For as long as the cells are selected: a person looks at them between two looks at the sum.
-    this.#page.say(this, withReminder(figures, table.edits));
+    // Of a single cell the screen reader says the value.
+    this.#page.say(this, withReminder(figures, table.edits), { isSilent: isSingleCell(cells) });
   }
 
   get #now(): Selected | null {
@@ -85,6 +90,7 @@ export class Selecting {
   #paint(): void {
     const { host } = this.#page.text.textView;
     const painted = this.#now;
+    this.#active.name(painted?.cells.focus ?? null);
     this.#rule.textContent = painted ? ruleOf(painted.cells, columnCount(painted.table)) : '';
     if (painted) host.dataset.cells = isSingleCell(painted.cells) ? 'one' : 'many';
     else {

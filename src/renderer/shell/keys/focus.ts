@@ -1,6 +1,6 @@
 /** The keyboard belongs to what is read, unless a person puts it elsewhere. */
 
-const HOSTS = ':is([tabindex="0"], textarea:not([tabindex])):not(.ui *)';
+const HOSTS = ':is([tabindex="0"], textarea:not([tabindex])):not(.ui *, [role="button"])';
 
 /**
  * Focuses what shows on the stage: the text, the field in which it is edited, or the document before it. While nothing

@@ -58,7 +58,7 @@ export function wireTextMode(shell: FilePage): TextMode {
   const firstKeys: (() => readonly KeyRow[])[] = [];
   let isShown = false;
   // The keyboard scrolls and selects there.
-  textView.host.tabIndex = 0;
+  Object.assign(textView.host, { tabIndex: 0, role: 'region', ariaLabel: '正文' });
 
   const indexStatus = createIndexStatus({
     ...shell,
