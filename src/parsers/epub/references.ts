@@ -4,6 +4,7 @@
  */
 
 import type { BookReference, Passage } from '../../core/book/document.ts';
+import { firstWhere } from '../../core/book/first-where.ts';
 import { attrOf } from '../markup.ts';
 import type { Block } from './chapter-text.ts';
 
@@ -62,7 +63,7 @@ interface Found {
 /** By the blocks in which they stand. */
 export function findReferences(texts: readonly LinkedText[]): ReadonlyMap<Block, readonly BookReference[]> {
   const links = linksOf(texts);
-  const known = new Set(links.map(({ text, from, note }) => keyOf(text.chapter, from, note)));
+  const sources = sourcesOf(links);
   const byChapter = new Map(texts.map((text) => [text.chapter, text]));
 
   const references = new Map<Block, BookReference[]>();
@@ -70,7 +71,7 @@ export function findReferences(texts: readonly LinkedText[]): ReadonlyMap<Block,
     const { link, from, text, note } = found;
     const block = text.blocks[from]!;
     const target = byChapter.get(note.chapter)!.blocks[note.from]!;
-    if (block === target || !isReference(found, block, target, known)) continue;
+    if (block === target || !isReference(found, block, target, sources)) continue;
     const reference = { ...withBrackets(block.text, link), note: withoutNumber(note, byChapter) };
     const before = references.get(block);
     if (!before) references.set(block, [reference]);
@@ -79,8 +80,7 @@ export function findReferences(texts: readonly LinkedText[]): ReadonlyMap<Block,
   return references;
 }
 
-/** `known`: which blocks have links to which others. */
-function isReference(found: Found, block: Block, target: Block, known: ReadonlySet<string>): boolean {
+function isReference(found: Found, block: Block, target: Block, sources: Sources): boolean {
   const { link, from, text, note } = found;
   if (isHeading(block)) return false;
   if (link.isMarked) return true;
@@ -88,22 +88,34 @@ function isReference(found: Found, block: Block, target: Block, known: ReadonlyS
   if (target.isNote && !block.isNote) return true;
   const isLater = note.chapter > text.chapter || (note.chapter === text.chapter && note.from > from);
   // What leads back from a note is none, also at its end.
-  return (isLater || !block.isNote) && isBehindText(block, link) && leadsBack(found, block, known);
+  return (isLater || !block.isNote) && isBehindText(block, link) && leadsBack(found, block, sources);
 }
 
-function leadsBack({ from, text, note }: Found, { look }: Block, known: ReadonlySet<string>): boolean {
+/** The blocks of one chapter that have links to a block of another, in their order. */
+type Sources = ReadonlyMap<string, readonly number[]>;
+
+function sourcesOf(links: readonly Found[]): Sources {
+  const sources = new Map<string, number[]>();
+  for (const { text, from, note } of links) {
+    const key = keyOf(text.chapter, note.chapter, note.from);
+    const known = sources.get(key);
+    if (known) known.push(from);
+    else sources.set(key, [from]);
+  }
+  return sources;
+}
+
+function keyOf(chapter: number, toChapter: number, toBlock: number): string {
+  return `${chapter}>${toChapter}:${toBlock}`;
+}
+
+function leadsBack({ from, text, note }: Found, { look }: Block, sources: Sources): boolean {
   // A picture has parted its text: the id may stand before it.
   const places = look?.joins === 'line' ? [from, from - 1] : [from];
-  for (let at = note.from; at < note.to; at += 1) {
-    const isLinked = (place: number) =>
-      known.has(keyOf(note.chapter, at, { chapter: text.chapter, from: place }));
-    if (places.some(isLinked)) return true;
-  }
-  return false;
-}
-
-function keyOf(chapter: number, block: number, to: Pick<Passage, 'chapter' | 'from'>): string {
-  return `${chapter}:${block}>${to.chapter}:${to.from}`;
+  return places.some((place) => {
+    const blocks = sources.get(keyOf(note.chapter, text.chapter, place)) ?? [];
+    return (blocks[firstWhere(blocks.length, (at) => blocks[at]! >= note.from)] ?? note.to) < note.to;
+  });
 }
 
 function linksOf(texts: readonly LinkedText[]): readonly Found[] {
