@@ -210,6 +210,7 @@ describe('references', () => {
           '<body><p id="n1"><a href="a.xhtml#r">1</a> 注一</p><p id="n2"><a href="a.xhtml#q">↑</a>注三</p></body>',
         'cover.xhtml': page('封'),
         'unseen.xhtml': page('无人'),
+        'list.xhtml': page('甲乙'),
         'more.xhtml': '<body><h1>附录</h1><p>图</p></body>',
         'm.xhtml': '<body><aside epub:type="footnote" id="m1">注二</aside></body>',
         'b.xhtml': '<body><h1>乙</h1><p>四</p></body>',
@@ -217,7 +218,7 @@ describe('references', () => {
       nav(['a', 'more', 'b'].map((name) => `<li><a href="Text/${name}.xhtml">${name}</a></li>`).join('')),
     );
     const opf = files.get('OEBPS/a.opf')!;
-    const beside = opf.replace(/idref="c[1-4]"/g, '$& linear="no"');
+    const beside = opf.replace(/idref="c[1-5]"/g, '$& linear="no"');
     const book = parseEpub(new Map([...files, ['OEBPS/a.opf', beside]]));
     expect(book.chapters.map(({ title, paragraphs }) => [title, ...paragraphs])).toEqual([
       ['a', '甲', '一1二', '', '三', ''],

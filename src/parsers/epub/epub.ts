@@ -17,6 +17,9 @@ const NOTES_TITLE = '注释';
 const COVER_TITLE = '封面';
 const PROTECTED = '这本书有版权保护，只能用购买它的软件阅读';
 
+/** What the contents call each document. */
+type Labels = ReadonlyMap<string | null, string>;
+
 interface Draft extends ContentsTarget {
   readonly content: Content;
 }
@@ -27,47 +30,21 @@ export function parseEpub(files: Entries, fallbackTitle = '未命名'): Document
   const encrypted = readEncrypted(files);
   if (book.spine.some(({ path }) => encrypted.has(path))) throw new Error(PROTECTED);
   const entries = readContents(files, book);
-  const labels = new Map<string | null, string>();
-  for (const { path, label } of entries) if (!labels.has(path)) labels.set(path, label);
-
+  const labels: Labels = new Map(entries.toReversed().map(({ path, label }) => [path, label] as const));
   const documents = readDocuments(files, book.spine);
-  const isRead = ({ path, isLinear }: SpineItem) => isLinear && documents.get(path)!.blocks.length > 0;
-  const read = book.spine.filter(isRead);
+  const read = book.spine.filter(({ path, isLinear }) => isLinear && documents.get(path)!.blocks.length > 0);
   if (read.length === 0) throw new Error('EPUB 中未提取到正文');
-  const hasContents = read.some(({ path }) => labels.has(path));
 
-  const contents = new Map<string, Content>();
-  const drafts: Draft[] = [];
-  for (const { path } of read) {
-    const { blocks, notes, lengths } = documents.get(path)!;
-    const continues = hasContents && !labels.has(path) && !beginsWithHeading(blocks);
-    /** As the book has it. */
-    const written = continues ? '' : (labels.get(path) ?? blocks.find(isHeading)?.text ?? '');
-    const title = continues
-      ? (drafts.at(-1)?.title ?? BODY_TITLE)
-      : written || inventedTitle(path, drafts.length + 1);
-    const key = `${path}\n${written}`;
-    const content =
-      contents.get(key) ??
-      contentOf([...withoutRepeatedTitle(blocks, written), ...withHeading(notes)], lengths);
-    contents.set(key, content);
-    drafts.push({ title, path, continues, isAppended: false, anchors: content.anchors, content });
-  }
-
-  const isShown = new Set(read.map(({ path }) => path));
-  const beside = [...documents.keys()].filter((path) => !isShown.has(path) && !book.guides.has(path));
-  const besideDrafts = beside.flatMap((path) => draftBeside(path, documents.get(path)!, labels.get(path)));
-  const all = [...drafts, ...wantedBeside(drafts, besideDrafts, labels)];
-
-  const references = findReferences(linkedTexts(all));
-  const lists = new Map<Content, ReturnType<typeof listsOf>>();
-  const chapters = all.map(({ title, continues, content }): Chapter => {
-    const known = lists.get(content) ?? listsOf(content, references);
-    lists.set(content, known);
-    return { title, ...(continues && { continues }), ...known };
-  });
+  const drafts = draftsInOrder(read, documents, labels);
+  const left = new Map(documents);
+  for (const path of [...read.map(({ path }) => path), ...book.guides]) left.delete(path);
+  const all = [...drafts, ...draftsBeside(drafts, left, labels)];
   const toc = mapTocEntries(entries, all);
-  return { title: book.title || fallbackTitle, chapters, ...(toc.length > 0 && { toc }) };
+  return {
+    title: book.title || fallbackTitle,
+    chapters: chaptersOf(all),
+    ...(toc.length > 0 && { toc }),
+  };
 }
 
 /** By their entry names. One that stands twice is read once. */
@@ -89,6 +66,42 @@ function plateOf(asset: string): ChapterText {
   return { blocks: [{ kind: 'fig', text: '', asset }], notes: [], lengths: new Map() };
 }
 
+function draftsInOrder(
+  spine: readonly SpineItem[],
+  documents: ReadonlyMap<string, ChapterText>,
+  labels: Labels,
+): readonly Draft[] {
+  const hasContents = spine.some(({ path }) => labels.has(path));
+  const contents = new Map<string, Content>();
+  const drafts: Draft[] = [];
+  for (const { path } of spine) {
+    const { blocks, notes, lengths } = documents.get(path)!;
+    const continues = hasContents && !labels.has(path) && !beginsWithHeading(blocks);
+    /** As the book has it. */
+    const written = continues ? '' : (labels.get(path) ?? blocks.find(isHeading)?.text ?? '');
+    const title = continues
+      ? (drafts.at(-1)?.title ?? BODY_TITLE)
+      : written || inventedTitle(path, drafts.length + 1);
+    const key = `${path}\n${written}`;
+    const content =
+      contents.get(key) ??
+      contentOf([...withoutRepeatedTitle(blocks, written), ...withHeading(notes)], lengths);
+    contents.set(key, content);
+    drafts.push({ title, path, continues, isAppended: false, anchors: content.anchors, content });
+  }
+  return drafts;
+}
+
+function chaptersOf(drafts: readonly Draft[]): readonly Chapter[] {
+  const references = findReferences(linkedTexts(drafts));
+  const lists = new Map<Content, ReturnType<typeof listsOf>>();
+  return drafts.map(({ title, continues, content }): Chapter => {
+    const known = lists.get(content) ?? listsOf(content, references);
+    lists.set(content, known);
+    return { title, ...(continues && { continues }), ...known };
+  });
+}
+
 function inventedTitle(path: string, position: number): string {
   return /cover/i.test(path) ? COVER_TITLE : `第 ${position} 节`;
 }
@@ -99,24 +112,21 @@ function withHeading(notes: readonly Block[]): readonly Block[] {
 
 // Documents beside the reading order. They stand behind the last chapter, so that no chapter's number moves.
 
-/** Nothing for a cover, and for a document that says nothing. */
-function draftBeside(
-  path: string,
-  { blocks, notes, lengths }: ChapterText,
-  label?: string,
-): readonly Draft[] {
-  if (blocks.length + notes.length === 0 || /cover/i.test(path)) return [];
-  const title = label ?? blocks.find(isHeading)?.text ?? NOTES_TITLE;
-  const content = contentOf([...withoutRepeatedTitle(blocks, title), ...notes], lengths);
-  return [{ title, path, continues: false, isAppended: true, anchors: content.anchors, content }];
-}
+const CONTENTS_TITLE = /^(?:目\s*[录錄次]|(?:table of )?contents)$/i;
 
-/** Those that hold notes alone, and those to which the contents or a reference lead. */
-function wantedBeside(
+/** Those that hold notes alone, and those to which the contents or a reference lead; no covers and no contents pages. */
+function draftsBeside(
   drafts: readonly Draft[],
-  beside: readonly Draft[],
-  labels: ReadonlyMap<string | null, string>,
+  documents: ReadonlyMap<string, ChapterText>,
+  labels: Labels,
 ): readonly Draft[] {
+  const beside = [...documents].flatMap(([path, { blocks, notes, lengths }]): Draft[] => {
+    const title = labels.get(path) ?? blocks.find(isHeading)?.text ?? NOTES_TITLE;
+    const isEmpty = blocks.length + notes.length === 0;
+    if (isEmpty || /cover/i.test(path) || CONTENTS_TITLE.test(title)) return [];
+    const content = contentOf([...withoutRepeatedTitle(blocks, title), ...notes], lengths);
+    return [{ title, path, continues: false, isAppended: true, anchors: content.anchors, content }];
+  });
   if (beside.length === 0) return beside;
   const references = [...findReferences(linkedTexts([...drafts, ...beside])).values()].flat();
   const led = new Set(references.map(({ note }) => note.chapter));
