@@ -44,6 +44,17 @@ it('a rendered document is copied as it reads, and answers keys after a click be
   expect(text.match(/第一段，雪下了一夜。/g)).toHaveLength(200);
   expect(text).not.toMatch(/\*|UTF-8/);
 
+  // Marked from the third paragraph on, and let go over the status line.
+  const third = (await page.locator('#markdown-view p').nth(2).boundingBox())!;
+  await page.mouse.click(Math.round(third.x) + 1, Math.round(third.y) + 5);
+  await page.mouse.down();
+  await page.mouse.move(400, Math.round(third.y) + 60, { steps: 3 });
+  await page.locator('#text-status').hover();
+  await page.mouse.up();
+  const marked = await copied();
+  expect(marked.match(/第一段，雪下了一夜。/g)!.length).toBeLessThan(100);
+  expect(marked).not.toMatch(/Markdown|UTF-8/);
+
   await page.locator('#text-status').click();
   await page.keyboard.press('PageDown');
   await expect

@@ -6,6 +6,7 @@
 import type { MarkdownHeading } from '../../parsers/markdown/parser.ts';
 import { isRemoteAddress } from '../../parsers/markdown/pictures.ts';
 import { type LineReader, readMarkdownSource } from '../../parsers/markdown/source.ts';
+import { caretAt, MarkingPointer, within } from '../dom/marking.ts';
 import { parseMarkdown } from './parse.ts';
 import { loadPicture, setupPictures } from './pictures.ts';
 
@@ -64,6 +65,7 @@ export class MarkdownView {
     sourceHost.after(host);
     host.addEventListener('scroll', () => this.active && this.onChange(), { passive: true });
     host.addEventListener('click', (event) => this.handleClick(event));
+    new MarkingPointer({ host, content: article, near: (at) => caretAt(article, within(host, at)) });
     // Another button of the mouse would open a link within the document in a window of its own.
     host.addEventListener('auxclick', (event) => {
       if (event.button !== 2 && closestTo(event, 'a[href^="#"]')) event.preventDefault();

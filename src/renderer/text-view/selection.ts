@@ -4,11 +4,11 @@
  */
 
 import { fmtNum } from '../../core/text/numbers.ts';
+import { MarkingPointer, type Position } from '../dom/marking.ts';
 import { textBetween } from './copying.ts';
-import { MarkingPointer } from './marking.ts';
 import { shownTable } from './rows.ts';
 import type { TextSurface } from './seams.ts';
-import { domPointOf, type TextPoint, textPointOf } from './text-points.ts';
+import { domPointOf, pointNear, type TextPoint, textPointOf } from './text-points.ts';
 
 /** What one copy may take; more is a matter for extracting into a file. */
 const MAX_COPIED_LINES = 100_000;
@@ -39,7 +39,12 @@ export class TextSelection {
     this.#painted = view.list.painted;
     this.#numbering = view.list.numbering;
     const { signal } = this.#listening;
-    this.#pointer = new MarkingPointer(view, signal);
+    const { win } = view.list;
+    const near = (at: Position) => {
+      const point = pointNear(win, at);
+      return point && domPointOf(win, point);
+    };
+    this.#pointer = new MarkingPointer({ host: view.host, content: win, near }, signal);
     document.addEventListener('selectionchange', () => this.remember(), { signal });
     document.addEventListener('copy', (event) => this.#copy(event), { signal });
   }
@@ -93,7 +98,8 @@ export class TextSelection {
     this.#painted = list.painted;
     if (!this.#selected || !selection || !this.#isOnScreen()) return;
     // The text has moved under the pointer that marks it.
-    const place = this.#pointer.place;
+    const { at } = this.#pointer;
+    const place = at && pointNear(list.win, at);
     if (place) this.#selected = [this.#selected[0], place];
     const [anchor, focus] = this.#selected.map((point) => domPointOf(list.win, point));
     selection.setBaseAndExtent(anchor!.node, anchor!.offset, focus!.node, focus!.offset);

@@ -1,15 +1,11 @@
 /** Translates between places in the page and places in the text, for rows that show all or a part of their line. */
 
+import { caretAt, type DomPoint, type Position, within } from '../dom/marking.ts';
 import type { ScreenRow } from './numberings.ts';
 
 export interface TextPoint {
   readonly row: ScreenRow;
   /** In UTF-16 units of the line's text. */
-  readonly offset: number;
-}
-
-export interface DomPoint {
-  readonly node: Node;
   readonly offset: number;
 }
 
@@ -41,27 +37,22 @@ function pointBeside(win: HTMLElement, { node, offset }: DomPoint, lastRow: Scre
   point.setStart(node, offset);
   const inside = node === win ? win.children[offset] : undefined;
   const { x, y } = (inside ?? point).getBoundingClientRect();
-  const nearest = x !== 0 || y !== 0 ? pointNear(win, x, y) : null;
+  const nearest = x !== 0 || y !== 0 ? pointNear(win, { x, y }) : null;
   if (nearest) return nearest;
   const isBefore = point.comparePoint(win, 0) >= 0;
   return isBefore ? { row: 0, offset: 0 } : { row: lastRow, offset: Number.POSITIVE_INFINITY };
 }
 
 /** The place in the visible text that is nearest to a point of the window; null on an empty page. */
-export function pointNear(win: HTMLElement, x: number, y: number): TextPoint | null {
-  const host = win.parentElement!.parentElement!;
-  const { left, top } = host.getBoundingClientRect();
-  const inX = Math.max(left + 1, Math.min(x, left + host.clientWidth - 2));
-  const inY = Math.max(top + 1, Math.min(y, top + host.clientHeight - 2));
-  const caret = document.caretPositionFromPoint(inX, inY);
-  if (caret && rowOf(win, caret.offsetNode)) {
-    return textPointOf(win, { node: caret.offsetNode, offset: caret.offset }, 0);
-  }
+export function pointNear(win: HTMLElement, point: Position): TextPoint | null {
+  const at = within(win.parentElement!.parentElement!, point);
+  const caret = caretAt(win, at);
+  if (caret && rowOf(win, caret.node)) return textPointOf(win, caret, 0);
   const rows = [...win.querySelectorAll<HTMLElement>(':scope > .line')];
-  const row = rows.findLast((each) => each.getBoundingClientRect().top <= inY) ?? rows[0];
+  const row = rows.findLast((each) => each.getBoundingClientRect().top <= at.y) ?? rows[0];
   if (!row) return null;
   const text = (row.querySelector('.line-body') ?? row).getBoundingClientRect();
-  const isBefore = inY < text.top || (inY < text.bottom && inX < text.left);
+  const isBefore = at.y < text.top || (at.y < text.bottom && at.x < text.left);
   return { row: Number(row.dataset.lineNo), offset: isBefore ? 0 : Number.POSITIVE_INFINITY };
 }
 

@@ -14,7 +14,7 @@
  * - `reading-point.ts`: the same text at the top when they change
  * - `sought-line.ts`: the way to a line that the rows don't reach yet
  * - `spoken.ts`: the sentence that is read aloud
- * - `selection.ts`, `marking.ts`, `copying.ts`: selecting and copying across rows that come and go
+ * - `selection.ts`, `copying.ts`: selecting and copying across rows that come and go
  * - `status.ts`: the one event
  *
  * Where the reader is, and which rows are in the page, is the virtual list's affair.
