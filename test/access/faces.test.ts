@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import type { AxeResults, run } from 'axe-core';
+import type { run } from 'axe-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolder, shareApp } from '../harness.ts';
 import { FACES, show, writeFiles } from './faces.ts';
@@ -11,7 +11,7 @@ import { FACES, show, writeFiles } from './faces.ts';
 declare const axe: { run: typeof run };
 
 /** Line numbers and the colours of JSON are as faint as they are meant to be. */
-const FAINT = ['.line-no', '.line-body'];
+const FAINT = '.line-no, .line-body';
 
 const app = shareApp();
 const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
@@ -22,19 +22,42 @@ beforeAll(() => {
 });
 afterAll(() => removeFolder(folder));
 
-const found = ({ violations }: AxeResults) =>
-  violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-
 it.each(FACES.map((face) => [[face.name, face.file].join(' '), face] as const))('%s', async (_, face) => {
   const page = await app.open();
   await show(page, folder, face);
   await page.evaluate(checker);
-  const [all, contrasts] = await page.evaluate(async (faint) => {
-    const rules = { 'color-contrast': { enabled: false } };
-    return [
-      await axe.run(document, { rules }),
-      await axe.run({ exclude: faint }, { runOnly: ['color-contrast'] }),
-    ];
+  const found = await page.evaluate(async (faint) => {
+    const { violations } = await axe.run({ elementRef: true, preload: false, resultTypes: ['violations'] });
+    return violations.flatMap(({ id, nodes }) =>
+      nodes
+        .filter(({ element }) => id !== 'color-contrast' || !element!.closest(faint))
+        .map(({ html }) => `${id}: ${html}`),
+    );
   }, FAINT);
-  expect([...found(all!), ...found(contrasts!)]).toEqual([]);
+  expect(found).toEqual([]);
+});
+
+it('tells in high contrast what is found, chosen and pressed from what stands beside it', async () => {
+  const page = await app.open();
+  await page.emulateMedia({ forcedColors: 'active' });
+  await show(page, folder, FACES.find(({ name }) => name === 'hits in it')!);
+  const colours = await page.evaluate(() => {
+    const look = (selector: string) => {
+      const { color, backgroundColor } = getComputedStyle(document.querySelector(selector)!);
+      return { color, backgroundColor };
+    };
+    return {
+      found: look('#text-view mark.hit:not(.cur)'),
+      current: look('#text-view mark.cur'),
+      chosen: look('.hit-item.on'),
+      other: look('.hit-item:not(.on)'),
+      pressed: look('.seg-btn.on'),
+      released: look('.seg-btn:not(.on)'),
+    };
+  });
+  for (const { color, backgroundColor } of Object.values(colours)) expect(color).not.toBe(backgroundColor);
+  const { found, current, chosen, other, pressed, released } = colours;
+  expect(found.backgroundColor).not.toBe(current.backgroundColor);
+  expect(chosen.backgroundColor).not.toBe(other.backgroundColor);
+  expect(pressed.backgroundColor).not.toBe(released.backgroundColor);
 });
