@@ -61,6 +61,23 @@ describe('work that is not saved', () => {
     await page.locator('#edit-view').waitFor({ state: 'hidden' });
     await showsLine(page, 'line 200');
   });
+
+  it('is saved together with what another program has appended', async () => {
+    const file = write('a\nb\n', '.log');
+    const [page, reader] = [await app.open(file), await app.open()];
+    await openIn(reader, file);
+    await edit(page, 1);
+    await page.keyboard.type('mine ');
+    appendFileSync(file, 'c\n');
+    // It has noticed that, too.
+    await reader.locator('#file-changed-refresh').click();
+    await expect.poll(() => reader.locator('#text-pos').textContent()).toMatch(/ 3 行$/);
+    await page.waitForTimeout(100);
+    expect(await page.locator('#file-changed-bar.on').count()).toBe(0);
+    appendFileSync(file, 'd\n');
+    await save(page);
+    expect(readFileSync(file, 'utf8')).toBe('a\nmine b\nc\nd\n');
+  });
 });
 
 describe('a window that reads the file', () => {

@@ -70,6 +70,8 @@ export interface SavedInPlace {
   readonly noop?: undefined;
   readonly bytesWritten: number;
   readonly lineCount: number;
+  /** As many lines the file had before, with those that another program had appended since they were read. */
+  readonly baseLineCount: number;
   readonly removed: number;
   readonly added: number;
   readonly delta: number;

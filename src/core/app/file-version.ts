@@ -23,6 +23,8 @@ export function isSameVersion(one: FileVersion | null, other: FileVersion): bool
 export interface FileStamp {
   readonly mtimeMs: number;
   readonly size: number;
+  /** Names the lines of an open file. They are the same ones after it has grown, so their edits still fit. */
+  readonly lines?: number;
 }
 
 export function stampOf({ modified, size }: FileVersion): FileStamp {
@@ -31,4 +33,9 @@ export function stampOf({ modified, size }: FileVersion): FileStamp {
 
 export function isSameStamp(one: FileStamp, other: FileStamp): boolean {
   return one.mtimeMs === other.mtimeMs && one.size === other.size;
+}
+
+/** What was read or changed at one of the two still stands at its place, whatever was appended in between. */
+export function haveSameLines(one: FileStamp, other: FileStamp): boolean {
+  return isSameStamp(one, other) || (one.lines !== undefined && one.lines === other.lines);
 }

@@ -13,6 +13,8 @@ import type { QueryLike } from '../text/query.ts';
 export interface Reading {
   readonly id: number;
   readonly encoding: EncodingId;
+  /** Names the lines alone: the same in every encoding. */
+  readonly lines: number;
 }
 
 /** Which lines one window is served for a path, and in which order. Their number may become known later. */

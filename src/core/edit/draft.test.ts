@@ -1,6 +1,16 @@
 import { describe, expect, it } from 'vitest';
 import { randomNumbers } from '../../bigfile/test-support.ts';
-import { type Draft, draftOf, editsOf, hasEdits, movedTo, returnsIn, savedAs, textOf } from './draft.ts';
+import {
+  type Draft,
+  draftOf,
+  editsOf,
+  grownTo,
+  hasEdits,
+  movedTo,
+  returnsIn,
+  savedAs,
+  textOf,
+} from './draft.ts';
 import type { EditPlan } from './operations.ts';
 
 function planOf(draft: Draft, text = textOf(draft)): EditPlan {
@@ -32,6 +42,11 @@ describe('a part of a file that is edited while it moves', () => {
       /** What a person expects to find in the file. */
       const expected = [...file];
       for (let turn = 0; turn < 12; turn++) {
+        if (next(4) === 0) {
+          file = [...file, `appended ${turn}`];
+          expected.push(`appended ${turn}`);
+          draft = grownTo(draft, file.length);
+        }
         const lines = [...draft.shown];
         // A field can't tell an empty line from none: there, nothing is changed.
         if (lines.length > 0) {

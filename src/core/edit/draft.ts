@@ -84,6 +84,11 @@ export function fileLineOf(draft: Draft, text: string, line: number): number {
   return low;
 }
 
+/** Lines were appended to the file. The part and its edits stay where they are. */
+export function grownTo(draft: Draft, lineCount: number): Draft {
+  return lineCount > draft.baseLineCount ? { ...draft, baseLineCount: lineCount } : draft;
+}
+
 /** Another part of the same file, with the edits that were made in it before. */
 export function movedTo(
   { baseLineCount }: Draft,

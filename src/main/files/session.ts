@@ -32,7 +32,7 @@ import type {
   LinesReply,
   ReplaceSampleBatch,
 } from '../../bridge/families/lines.ts';
-import type { FileVersion } from '../../core/app/file-version.ts';
+import { type FileStamp, type FileVersion, stampOf } from '../../core/app/file-version.ts';
 import type { Reading } from '../../core/app/reading.ts';
 import {
   canReadWholeAsString,
@@ -83,7 +83,10 @@ export interface SessionOptions {
 
 let readings = 0;
 
-const newReading = (encoding: EncodingId): Reading => ({ id: ++readings, encoding });
+function newReading(encoding: EncodingId, lines?: number): Reading {
+  const id = ++readings;
+  return { id, encoding, lines: lines ?? id };
+}
 
 const REPLACED: IndexGrowth = { grew: false, addedLines: 0, truncated: true };
 
@@ -130,6 +133,11 @@ export class BigFileSession {
     return this.#version;
   }
 
+  /** What a page is told of the version and its lines. */
+  get stamp(): FileStamp {
+    return { ...stampOf(this.#version), lines: this.#reading.lines };
+  }
+
   /** Another one whenever the lines are others, or are read in another encoding. */
   get reading(): Reading {
     return this.#reading;
@@ -141,7 +149,7 @@ export class BigFileSession {
 
   /** This session takes the place of one that has read the same lines. In another encoding they are others all the same. */
   goOnFrom(reading: Reading): void {
-    if (reading.encoding === this.encoding) this.#reading = reading;
+    this.#reading = reading.encoding === this.encoding ? reading : newReading(this.encoding, reading.lines);
   }
 
   get building(): boolean {
@@ -196,7 +204,7 @@ export class BigFileSession {
         throw new Error(`${labelOf(encoding)} 与当前编码的行划分方式不同，无法直接切换`);
       }
       this.index.setEncoding(encoding);
-      this.#reading = newReading(encoding);
+      this.#reading = newReading(encoding, this.#reading.lines);
       this.userChosenEncoding = true;
       this.#onChanged?.();
     }

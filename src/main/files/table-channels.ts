@@ -4,7 +4,7 @@
 
 import { versionAt } from '../../bigfile/file-version.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
-import { stampOf } from '../../core/app/file-version.ts';
+import { isSameVersion, stampOf } from '../../core/app/file-version.ts';
 import type { RunTableWork } from '../table/work.ts';
 import { replyOf } from './replies.ts';
 import type { FileService } from './service.ts';
@@ -37,8 +37,9 @@ export function registerTableRowsChannels(ctx: TableRowsContext, { registry, ask
   handle('table:file-stamp', (page, { path }) =>
     replyOf({}, () => {
       viewOf(page, path);
+      const { stamp, version: read } = registry.sessionFor(path);
       const version = versionAt(path);
-      return version && stampOf(version);
+      return isSameVersion(version, read) ? stamp : version && stampOf(version);
     }),
   );
 }

@@ -6,7 +6,6 @@
 import type { SaveFailure } from '../../bridge/families/edit.ts';
 import type { CellEdit, CellSaveReply } from '../../bridge/families/table.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
-import { stampOf } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
 import type { FileRegistry } from '../files/registry.ts';
@@ -34,12 +33,11 @@ export function registerCellChannels(
         // A value may have another place now.
         view.resetTableView();
         const { session } = hold;
-        const stamp = stampOf(session.version);
         return {
           ok: true,
           touched: ops.length,
           lost: 0,
-          stamp,
+          stamp: session.stamp,
           lineCount: session.lineCount(),
           rows: view.rows,
         };

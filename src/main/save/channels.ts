@@ -9,7 +9,6 @@ import type {
   EditWindowRequest,
 } from '../../bridge/families/edit.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
-import { stampOf } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { canEncodeTo, labelOf } from '../../core/text/encodings.ts';
 import type { FileRegistry } from '../files/registry.ts';
@@ -42,7 +41,7 @@ export function registerEditChannels(ctx: EditContext, registry: FileRegistry): 
     if (versionAt(path) !== null && (await registry.extend(path)).truncated) {
       return failure('stamp-mismatch', '文件已被其他程序修改，请先刷新（Ctrl+R）再编辑');
     }
-    const { index, version, encoding: own } = registry.sessionFor(path);
+    const { index, stamp, encoding: own } = registry.sessionFor(path);
     const { encoding = own } = request;
     if (!canEncodeTo(encoding)) {
       return failure('not-editable', `不能以 ${labelOf(encoding)} 编码保存修改。请先把文件转成 UTF-8`);
@@ -51,7 +50,7 @@ export function registerEditChannels(ctx: EditContext, registry: FileRegistry): 
     const reason = request.encoding ? undefined : whyNotNow(await writerOf(index.fd!));
     if (reason !== undefined) return failure('not-editable', reason);
     const window = index.readAs(encoding, () => readEditWindow(index, request));
-    return window.ok ? { ...window, path, encoding, stamp: stampOf(version) } : window;
+    return window.ok ? { ...window, path, encoding, stamp } : window;
   }
 
   handle('book:edit-load', async (_page, { path, ...request }) => {

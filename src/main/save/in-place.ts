@@ -14,7 +14,12 @@ import { replaceFile } from '../../bigfile/replace-file.ts';
 import { rewriteLines } from '../../bigfile/rewrite.ts';
 import type { InPlaceSaveResult, SaveProgress, SaveRequest, SaveStage } from '../../bridge/families/edit.ts';
 import type { PageId } from '../../bridge/transport.ts';
-import { type FileVersion, isSameStamp, isSameVersion, stampOf } from '../../core/app/file-version.ts';
+import {
+  type FileStamp,
+  type FileVersion,
+  haveSameLines,
+  isSameVersion,
+} from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { type EditPlan, validateOps } from '../../core/edit/operations.ts';
 import { PathMap } from '../../core/project/path-map.ts';
@@ -29,7 +34,7 @@ import { changedMeanwhile, failure, failureOf, Refusal } from './refusal.ts';
 import { ReplacedFiles, type Writer, writerOf } from './writers.ts';
 
 export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
-  readonly registry: Pick<FileRegistry, 'isOpen' | 'hold' | 'rewritten' | 'sendToViewsOf'>;
+  readonly registry: Pick<FileRegistry, 'isOpen' | 'hold' | 'extend' | 'rewritten' | 'sendToViewsOf'>;
   /** The store that keeps what belongs to the file. */
   readonly workspaces: Pick<Workspaces, 'recordsOf'>;
   /** What the disk of a folder has left; null where that can't be told. */
@@ -80,6 +85,7 @@ export function createSaves(ctx: SavesContext): Saves {
       // The file stays open until the end, even if its window closes.
       const hold = ctx.registry.hold(path, () => {});
       try {
+        await takeUpGrowth(ctx.registry, hold.session);
         return await new Save(ctx, replaced, hold, page, request, linesStay, () => run.canceled).run();
       } catch (error) {
         return failureOf(error);
@@ -96,6 +102,16 @@ export function createSaves(ctx: SavesContext): Saves {
   };
 }
 
+/** What another program has appended since belongs to the file, and its edits still fit. */
+async function takeUpGrowth(
+  registry: Pick<FileRegistry, 'extend'>,
+  { path, index }: BigFileSession,
+): Promise<void> {
+  // One that was deleted meanwhile can be written again.
+  if (!index.complete || versionAt(path) === null) return;
+  if ((await registry.extend(path)).truncated) throw changedMeanwhile();
+}
+
 /** From the checks of one request to the news for all windows. */
 class Save {
   readonly #ctx: SavesContext;
@@ -107,6 +123,7 @@ class Save {
   readonly #isCanceled: () => boolean;
   /** Of the lines that are edited. */
   readonly #version: FileVersion;
+  readonly #stamp: FileStamp;
   readonly #index: LineIndex;
   readonly #encoding: EncodingId;
 
@@ -126,8 +143,9 @@ class Save {
     this.#request = request;
     this.#linesStay = linesStay;
     this.#isCanceled = isCanceled;
-    const { version, index, encoding } = hold.session;
+    const { version, stamp, index, encoding } = hold.session;
     this.#version = version;
+    this.#stamp = stamp;
     this.#index = index;
     this.#encoding = request.encoding ?? encoding;
   }
@@ -161,13 +179,15 @@ class Save {
     if (refusal) throw new Refusal('not-editable', refusal);
     const { complete, lineCount } = this.#index;
     if (!complete) throw new Refusal('index-not-ready', '索引尚未建完，请稍候再保存');
-    if (Number.isInteger(baseLineCount) && baseLineCount !== lineCount) {
+    const fits = !expectStamp || haveSameLines(expectStamp, this.#stamp);
+    const hasGrown = expectStamp && fits && baseLineCount < lineCount;
+    if (Number.isInteger(baseLineCount) && baseLineCount !== lineCount && !hasGrown) {
       const counts = `编辑基准（${baseLineCount} 行）与当前文件（${lineCount} 行）`;
       throw new Refusal('base-mismatch', `${counts}不一致，请刷新后重试`);
     }
     const checked = validateOps(ops, lineCount);
     if (!checked.ok) throw new Refusal('invalid-ops', `编辑操作非法：${checked.error}`);
-    if (expectStamp && !isSameStamp(expectStamp, stampOf(this.#version))) throw changedMeanwhile();
+    if (!fits) throw changedMeanwhile();
     return checked.plan;
   }
 
@@ -247,7 +267,7 @@ class Save {
   async #finish(plan: EditPlan, bytesWritten: number): Promise<InPlaceSaveResult> {
     this.#tellStage('shifting');
     const notes = await this.#shiftNotes(plan);
-    const { index, version } = this.#hold.session;
+    const { index, stamp } = this.#hold.session;
     const result = {
       ok: true,
       saved: true,
@@ -261,7 +281,8 @@ class Save {
       windowEnd: plan.changed.to,
       dataShift: notes.length === 0 ? 'ok' : 'failed',
       shiftNote: notes.join('；'),
-      stamp: stampOf(version),
+      baseLineCount: plan.baseLineCount,
+      stamp,
     } as const;
     const { path } = this.#request;
     this.#ctx.registry.sendToViewsOf(path, 'book:content-replaced', { ...result, path });

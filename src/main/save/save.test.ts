@@ -20,6 +20,7 @@ import { describe, expect, it, onTestFinished } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
 import { hasLinks, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { EditWindow } from '../../bridge/families/edit.ts';
+import { lineHash } from '../../core/edit/line-hash.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
 import { setUp } from './test-support.ts';
 
@@ -75,7 +76,6 @@ describe('a save', () => {
         replaceAsOthersDo(`${path}~`, path);
       },
     ],
-    ['by a line more', (path) => appendFileSync(path, 'line 300\n')],
   ])('never undoes what another program has changed %s', async (_, change) => {
     const test = setUp();
     const path = test.write('a.txt', Array.from({ length: 300 }, (_, i) => `line ${i}\n`).join(''));
@@ -231,6 +231,24 @@ describe('a save', () => {
     expect(await save(window, [])).toEqual({ ok: true, noop: true, changed: false, lineCount: 1 });
     expect(await page.saveInPlace('/none', [], null, 0)).toMatchObject({ code: 'not-open' });
   });
+});
+
+it('saves what was edited before another program appended lines, and keeps these', async () => {
+  const test = setUp();
+  const path = test.write('a.log', 'a\nb\nc');
+  const window = await test.begin(path);
+  appendFileSync(path, '+\nd\n');
+  // Another window has read them already, in another encoding.
+  await test.window().reload(path);
+  await test.page.encoding.set(path, 'gbk');
+  appendFileSync(path, 'e\n');
+  const was = lineHash('c');
+  const [typed, ofEnd] = [replace(1, 'mine'), { ...replace(2, 'mine'), was }];
+  expect(await test.save(window, [typed, ofEnd])).toMatchObject({ code: 'stamp-mismatch' });
+  expect(await test.save(window, [typed])).toMatchObject({ saved: true, baseLineCount: 5 });
+  expect(readFileSync(path, 'utf8')).toBe('a\nmine\nc+\nd\ne\n');
+  // A save makes other lines of them, and so does whoever writes over them.
+  expect(await test.save(window, [typed])).toMatchObject({ ok: false });
 });
 
 it('saves a log that grows without losing a line of it', async () => {

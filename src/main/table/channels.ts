@@ -72,12 +72,13 @@ export function registerTableChannels(ctx: TableContext): void {
     replyOf({}, async () => {
       const place = await placeOf(page, path);
       // Of the lines that are shown: a save is refused when the file has changed since.
-      const version = registry.isOpen(path) ? registry.sessionFor(path).version : versionAt(path);
+      const version = versionAt(path);
+      const stamp = registry.isOpen(path) ? registry.sessionFor(path).stamp : version && stampOf(version);
       const { columns, ...description } = await ctx.tableWork('describe', place);
       return {
         ...description,
         columns: new JsonText(columns) as unknown as TableDescription['columns'],
-        stamp: version && stampOf(version),
+        stamp,
       };
     }),
   );

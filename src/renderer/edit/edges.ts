@@ -57,7 +57,7 @@ export function watchEdges(input: HTMLTextAreaElement, field: EditField, events:
       const part = isTooMuch ? upToWeight(all, kept, isAppend ? 'last' : 'first') : all;
       const canUndo = input.value !== textOf(before);
       const start = isAppend ? end + read.lines.length - part.length : read.start;
-      if (field.changePart(start, part) && isTooMuch && canUndo) {
+      if (field.changePart({ ...read, start, lines: part }) && isTooMuch && canUndo) {
         const side = isAppend ? '上方较早' : '下方较远';
         events.onFolded(`内容较多：${side}部分已折叠（未保存改动仍会保存，撤销已重置）`);
       }

@@ -4,7 +4,7 @@
  * edits stay until they are saved or a person gives them up; the caret's line is where reading goes on, however they leave.
  */
 
-import { isSameStamp } from '../../core/app/file-version.ts';
+import { haveSameLines } from '../../core/app/file-version.ts';
 import { endOf } from '../../core/edit/draft.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { messageOf } from '../../core/project/json.ts';
@@ -75,7 +75,7 @@ export class EditMode {
     koviReader.on('book:content-replaced', ({ path, stamp }) => {
       const run = this.#run;
       if (!run?.facts || run.isSaving || !isSameFilePath(path, run.file.path)) return;
-      run.isStale ||= !isSameStamp(stamp, run.facts.stamp);
+      run.isStale ||= !haveSameLines(stamp, run.facts.stamp);
       changed();
     });
     addEventListener('beforeunload', () => this.#keepPlace());
@@ -169,17 +169,24 @@ export class EditMode {
         return false;
       },
       say: this.#view.say,
-      fileChanged: (_, reason) => {
-        // What is gone can be written again.
-        if (reason !== 'gone') run.isStale = true;
-        this.#showStatus();
-        return '磁盘内容已被外部修改；保存会被拒绝，可先复制内容';
-      },
+      fileChanged: (_, reason) => this.#fileChanged(run, reason),
       close: () => {
         this.#keepPlace();
         this.#end();
       },
     };
+  }
+
+  /** What is gone can be written again, and what was appended stays when the edits are saved. */
+  async #fileChanged(run: EditRun, reason: 'changed' | 'gone'): Promise<string | null> {
+    if (reason === 'gone') return '';
+    await this.#saving.settled;
+    if (this.#run !== run || !run.facts) return null;
+    await run.readFacts();
+    if (this.#run !== run) return null;
+    this.field.grow(run.facts.totalLines);
+    this.#showStatus();
+    return run.isStale ? '磁盘内容已被外部修改；保存会被拒绝，可先复制内容' : null;
   }
 
   // Saving

@@ -9,6 +9,7 @@ import {
   type Edits,
   editsOf,
   fileLineOf,
+  grownTo,
   hasEdits,
   linesIn,
   movedTo,
@@ -33,7 +34,7 @@ export interface EditField {
   /** From places of the file. `top` is where the line stands in the field, in px. */
   show(read: ReadLines, start: Caret, options?: { readonly end?: Caret; readonly top?: number }): void;
   /** Other lines of the file, with the edits made so far. False when these don't allow it. */
-  changePart(start: number, lines: readonly string[]): boolean;
+  changePart(read: ReadLines): boolean;
   /** The same, with the caret at a line of the file. */
   jump(read: ReadLines, line: number): boolean;
   /** In the text of the field. */
@@ -51,6 +52,8 @@ export interface EditField {
   edits(): Edits & { readonly text: string };
   /** The edits of that text are in the file now, which has so many lines. What was typed since then stays an edit. */
   saved(plan: EditPlan, lineCount: number, text: string): void;
+  /** Another program has appended lines: the file has so many now. */
+  grow(lineCount: number): void;
   clear(): void;
   /** Hears how far the person has scrolled, in px. */
   onScrolled(listener: (pixels: number) => void): void;
@@ -128,8 +131,9 @@ export function createField(
   }
 
   /** Null when the edits don't allow it. */
-  function move(start: number, lines: readonly string[]): EditPlan | null {
-    const before = draft!;
+  function move({ start, lines, totalLines }: ReadLines): EditPlan | null {
+    draft = grownTo(draft!, totalLines);
+    const before = draft;
     const edits = editsIn(input.value);
     if (!edits.ok) {
       onRefusal(edits.error);
@@ -228,9 +232,9 @@ export function createField(
       scrollTo(heightOf(draft!.shown.slice(0, local(from).line)) - top);
       onChange();
     },
-    changePart: (start, lines) => move(start, lines) !== null,
+    changePart: (read) => move(read) !== null,
     jump(read, line) {
-      const plan = move(read.start, read.lines);
+      const plan = move(read);
       if (plan) setCaret({ line: plan.newIndexOf(line) - draft!.newStart, column: 0 });
       return plan !== null;
     },
@@ -248,6 +252,9 @@ export function createField(
     saved(plan, lineCount, text) {
       draft = savedAs(draft!, plan, lineCount, text);
       onChange();
+    },
+    grow(lineCount) {
+      draft = grownTo(draft!, lineCount);
     },
     clear() {
       draft = null;

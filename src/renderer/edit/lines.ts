@@ -5,6 +5,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { EditLoadFailure, EditWindow, EditWindowRequest } from '../../bridge/families/edit.ts';
+import { haveSameLines } from '../../core/app/file-version.ts';
 
 export type Facts = Pick<EditWindow, 'stamp' | 'totalLines' | 'encoding' | 'endsWithNewline'>;
 
@@ -88,9 +89,8 @@ export function createLines(koviReader: Pick<KoviReader, 'editLoad'>, path: stri
         if (!below.ok) return below;
         // The line above may be too long for any window.
         if (!above.ok) return below;
-        const isOneFile =
-          above.stamp.mtimeMs === below.stamp.mtimeMs && above.stamp.size === below.stamp.size;
-        if (isOneFile) return { ...below, start: above.start, lines: [...above.lines, ...below.lines] };
+        if (haveSameLines(above.stamp, below.stamp))
+          return { ...below, start: above.start, lines: [...above.lines, ...below.lines] };
         if (attempt === ATTEMPTS) {
           const error = '文件正在被其他程序写入，请稍候再编辑';
           return { ok: false, code: 'stamp-mismatch', error };

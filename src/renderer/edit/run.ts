@@ -1,7 +1,7 @@
 /** One run of editing: what is known of the file from the first key to the last, and how far the run is. */
 
 import type { InPlaceSaveResult } from '../../bridge/families/edit.ts';
-import { isSameStamp } from '../../core/app/file-version.ts';
+import { haveSameLines } from '../../core/app/file-version.ts';
 import { messageOf } from '../../core/project/json.ts';
 import type { TextFile } from '../shell/open-file.ts';
 import type { Facts, Lines } from './lines.ts';
@@ -52,7 +52,7 @@ export class EditRun {
     try {
       const answer = await ask(this.#lines);
       const isAnother = answer.ok
-        ? this.facts !== null && !isSameStamp(answer.stamp, this.facts.stamp)
+        ? this.facts !== null && !haveSameLines(answer.stamp, this.facts.stamp)
         : answer.code === 'stamp-mismatch';
       if (!isAnother) return answer;
       this.isStale = true;
@@ -60,6 +60,12 @@ export class EditRun {
     } catch (error) {
       return failure('internal', messageOf(error));
     }
+  }
+
+  /** After the end of the file may have changed. */
+  async readFacts(): Promise<void> {
+    const answer = await this.read((lines) => lines.after(this.facts!.totalLines));
+    if (answer.ok && (this.phase === 'editing' || this.phase === 'moving')) this.facts = answer;
   }
 }
 

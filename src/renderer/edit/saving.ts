@@ -101,8 +101,10 @@ export class Saving {
     run.savedOnce = true;
     run.isStale = false;
     run.facts = { ...run.facts!, stamp: result.stamp, totalLines: result.lineCount };
-    field.saved(plan, result.lineCount, text);
-    void this.#readFacts(run);
+    const appended = result.baseLineCount - plan.baseLineCount;
+    field.saved(plan, result.lineCount - appended, text);
+    field.grow(result.lineCount);
+    void run.readFacts().then(changed);
     if (result.dataShift === 'failed') view.notify('已保存（阅读位置未能平移）');
     changed();
     return result;
@@ -114,13 +116,6 @@ export class Saving {
     const { start, newStart, lines } = field.draft!;
     if (line < start || line > start + lines.length) await moveToLine(line);
     else field.setCaret({ line: plan.newIndexOf(line) - newStart, column: 0 });
-  }
-
-  /** How the file ends may have changed. */
-  async #readFacts(run: EditRun): Promise<void> {
-    const answer = await run.read((lines) => lines.after(run.facts!.totalLines));
-    if (answer.ok && run.phase === 'editing') run.facts = answer;
-    this.#ctx.changed();
   }
 
   /** Nobody waits for the person to hear it. */

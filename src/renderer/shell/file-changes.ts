@@ -26,8 +26,11 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   let ignoresGrowth = false;
   /** What became of the open file while something else was shown over it. */
   let missed: Reason | null = null;
+  /** Of which the bar told last. */
+  let told: Reason | null = null;
 
   function showFileChangedBar(reason: Reason, note = ''): void {
+    told = reason;
     const isGone = reason === 'gone';
     elements['file-changed-text'].textContent = isGone
       ? '文件已不在原位置（被删除或移动）'
@@ -95,12 +98,17 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   elements['btn-refresh'].addEventListener('click', () => void refreshByHand());
   elements['file-changed-refresh'].addEventListener('click', () => void refreshCurrent());
   elements['file-changed-dismiss'].addEventListener('click', dismiss);
-  koviReader.on('file:changed', ({ path, reason }) => {
-    if (state.over?.paths && isSameFilePath(path, state.file?.path)) missed = reason;
-    const shown = state.over?.paths ?? [state.file?.path];
+  koviReader.on('file:changed', async ({ path, reason }) => {
+    const { over, file } = state;
+    if (over?.paths && isSameFilePath(path, file?.path)) missed = reason;
+    const shown = over?.paths ?? [file?.path];
     if (!shown.some((each) => isSameFilePath(path, each))) return;
-    if (state.over?.fileChanged) showFileChangedBar(reason, state.over.fileChanged(path, reason));
-    else react(reason);
+    if (!over?.fileChanged) {
+      react(reason);
+      return;
+    }
+    const note = await over.fileChanged(path, reason);
+    if (note !== null && state.over === over) showFileChangedBar(reason, note);
   });
   koviReader.on('book:old-file-grows', ({ path }) => {
     if (!isSameFilePath(path, state.file?.path)) return;
@@ -111,8 +119,11 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   });
   koviReader.on('book:content-replaced', async (change) => {
     const { file } = state;
+    if (file?.kind !== 'text' || !isSameFilePath(change.path, file.path)) return;
+    // A file that was deleted is there again.
+    if (told === 'gone') hideFileChangedBar();
     // A table shows its new cells by itself.
-    if (file?.kind !== 'text' || file.domain === 'table' || !isSameFilePath(change.path, file.path)) return;
+    if (file.domain === 'table') return;
     const moved = file.followLines(change).catch(() => {});
     // Whoever edits knows by the version whether it was their own save.
     if (state.over?.kind === 'edit') return;

@@ -169,8 +169,8 @@ export interface Over {
   say?(sentence: string): void;
   /** What it shows, where that isn't the file under it. */
   readonly paths?: readonly string[];
-  /** A file that it shows has changed. Answers what that means here, for the bar that tells of it. */
-  fileChanged?(path: string, reason: 'changed' | 'gone'): string;
+  /** A file that it shows has changed. Answers what that means here, for the bar that tells of it; null: nothing. */
+  fileChanged?(path: string, reason: 'changed' | 'gone'): string | Promise<string | null>;
   /** Reads what it shows again, in place of the file under it. */
   refresh?(): void;
   /** What Escape does when nothing lies above this. */

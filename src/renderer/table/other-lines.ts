@@ -41,10 +41,6 @@ export function followOtherLines(
     const table = openAt(path);
     if (table) readAgain(table);
   });
-  // Another window has read what was appended. No line has moved, but changes from now on are made of this version.
-  koviReader.on('bigfile:index-done', ({ path, lines }) => {
-    if (openAt(path) && lines !== textView.sourceLines) void current.describeAgain();
-  });
   textView.onRefused(() => readAgain(current.table));
   koviReader.on('encoding:changed', ({ path, encoding }) => {
     const table = openAt(path);

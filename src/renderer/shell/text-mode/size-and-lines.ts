@@ -1,6 +1,7 @@
 /**
  * The size and the number of lines of the open text, for the status line; of a large one also how far it has been counted.
- * The exact count comes by two ways, as an answer and as a push; the first one counts.
+ * The exact count comes by two ways, as an answer and as a push; the first one counts. Another comes when some window has
+ * read what was appended.
  */
 
 import { isSameFilePath } from '../../../core/project/identity.ts';
@@ -37,7 +38,8 @@ export type IndexStatusContext = Pick<PageBase, 'state'> &
 export function createIndexStatus(page: IndexStatusContext): IndexStatus {
   const { state, koviReader, describeFile } = page;
   const bar = page.elements['text-index'].style;
-  let exactLineCountKnown = false;
+  /** Null until the lines are counted. */
+  let counted: number | null = null;
   let isBarShown = false;
   let currentIndexBarTimer: ReturnType<typeof setTimeout> | undefined;
   /** The file's size, which may have changed since it was opened. */
@@ -62,8 +64,8 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
   }
 
   function finish(file: TextFile, lines: number, timings?: Timings): void {
-    if (exactLineCountKnown) return;
-    exactLineCountKnown = true;
+    if (lines === counted) return;
+    counted = lines;
     clearTimeout(currentIndexBarTimer);
     const wasSilent = !isBarShown;
     bar.width = '100%';
@@ -73,7 +75,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
   }
 
   koviReader.on('bigfile:index-progress', ({ path, indexedBytes, totalBytes }) => {
-    if (!openAt(path) || exactLineCountKnown) return;
+    if (!openAt(path)) return;
     bytes = totalBytes;
     if (!isBarShown) return;
     const percent = totalBytes > 0 ? (indexedBytes / totalBytes) * 100 : 0;
@@ -95,7 +97,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     follow(file) {
       const { path, closed } = file;
       bytes = file.meta.bytes;
-      exactLineCountKnown = false;
+      counted = null;
       clearTimeout(currentIndexBarTimer);
       showBar(false);
       bar.width = '0';
@@ -108,7 +110,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
       koviReader.bigfile
         .lineCount(path)
         .then(({ count, exact }) => {
-          if (exact && !closed.aborted) finish(file, count);
+          if (exact && !closed.aborted && counted === null) finish(file, count);
         })
         // The push follows in any case.
         .catch(() => {});
