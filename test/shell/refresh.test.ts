@@ -105,6 +105,25 @@ describe('a refresh', () => {
     expect(await one.evaluate(() => document.body.dataset.blank)).toBeUndefined();
   });
 
+  it('is none when another window saves: the text stays where it is, under its new numbers', async () => {
+    const [one, two] = await twoWindows('saved.txt', paragraphs('旧'));
+    await one.evaluate(() => (window as unknown as ShellWindow).__switchPreset('read'));
+    await one.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(120));
+    await one.locator('#text-view').hover();
+    await one.mouse.wheel(0, 330);
+    await settled(one);
+    const before = await look(one);
+    expect(before.offset).toBeLessThan(-100);
+    await two.keyboard.press('Control+e');
+    await two.locator('#edit-input:focus').waitFor();
+    await two.keyboard.type('一\n二\n');
+    await two.keyboard.press('Control+s');
+    await one.getByText('文件已在另一个窗口保存').waitFor();
+    const moved = { ...before, text: before.text.replace(/^121/, '123') };
+    await expect.poll(() => look(one)).toEqual(moved);
+    await two.keyboard.press('Control+e');
+  });
+
   it('asks again for the lines that match', async () => {
     const lines = (word: string) => Array.from({ length: 900 }, (_, i) => `${word} ${i + 1}`).join('\n');
     const [one, two, write] = await twoWindows('b.log', lines('old'));

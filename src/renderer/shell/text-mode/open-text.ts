@@ -105,8 +105,14 @@ export class OpenText implements TextFile {
     textFog.abandonFog();
     await reread();
     if (this.closed.aborted || state.over?.kind === 'edit') return;
-    const { fileLine } = textView;
-    if (fileLine !== null && fileLine >= windowEnd) textView.gotoFileLine(fileLine + delta);
+    const { fileLine, pixelsAbove } = textView;
+    if (fileLine !== null && fileLine >= windowEnd && delta !== 0) {
+      if (textView.viewMode === 'markdown') textView.gotoLine(fileLine + delta);
+      else {
+        textView.gotoFileLine(fileLine + delta);
+        if (pixelsAbove > 0) textView.list.scrollBy(pixelsAbove);
+      }
+    }
     textFog.reset();
     await textFog.restoreFog();
   }
