@@ -196,6 +196,11 @@ it('reads a garbled text rightly in every window, at the same line and with the 
   await textOf('.hit-item .hit-text >> nth=0').toContain('連接超時');
   expect(readFileSync(file).equals(bytes)).toBe(true);
 
+  // Another window reads lines that another program has inserted: the matches are those of now.
+  writeFileSync(file, Buffer.concat([Buffer.from('timeout\n'), bytes]));
+  await other.keyboard.press('F5');
+  await textOf('#side-hits').toMatch(/^3001 条/);
+
   // What two windows keep is kept in both.
   for (const [where, text] of [
     [page, 'one'],

@@ -218,12 +218,14 @@ export const bigfile = {
       query: QueryInput,
       replacement: string,
       opts: NewFileOptions & { onlyLines?: readonly number[] } = {},
-    ) => one({ path, query, replacement, ...opts }),
+      shown?: RowsName,
+    ) => ask({ path, query, replacement, ...opts }, shown),
     reply<SaveAsReply<ReplaceWriteResult>>,
   ),
   saveExtract: method(
     'bigfile:extract-save',
-    (path: string, query: QueryInput, opts: LineCopyOptions = {}) => one({ path, query, ...opts }),
+    (path: string, query: QueryInput, opts: LineCopyOptions = {}, shown?: RowsName) =>
+      ask({ path, query, ...opts }, shown),
     reply<SaveAsReply<ExtractWriteResult>>,
   ),
   saveRows: method(

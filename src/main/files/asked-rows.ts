@@ -31,6 +31,8 @@ export interface AskedRows {
   readonly ofLines: Ask<BigFileSession, unknown>;
   /** For other rows: the reply tells those in force afterwards, whatever has come of it. */
   readonly change: Ask<FileView, InForce>;
+  /** For a new file that is about to be made of the lines: fails when the page shows others. */
+  expectLines(page: PageId, asked: Asked): void;
 }
 
 const OTHERS = '文件或它的编码刚刚换过，请再试一次';
@@ -58,6 +60,9 @@ export function createAskedRows({ viewOf, sessionFor }: FileRegistry): AskedRows
       });
 
   return {
+    expectLines(page, asked) {
+      if (refusal(page, asked, {}, areSameLines)) throw new Error(OTHERS);
+    },
     ofRows: answer(areSameRows, viewOf),
     ofLines: answer(areSameLines, (_page, path) => sessionFor(path)),
     change: (page, asked, empty, work) =>

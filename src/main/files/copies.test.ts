@@ -1,8 +1,10 @@
 /** Scans and new files, asked for as a page does. */
-import { linkSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, linkSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
+import type { IndexedOpen } from '../../bridge/families/files.ts';
+import { nameOf } from '../../core/app/reading.ts';
 import { suggestName } from './names.ts';
 import { testFiles } from './test-support.ts';
 
@@ -79,6 +81,28 @@ it('replaces one word of a GB18030 file and leaves every other byte alone', asyn
   expect(test.ctx.askSavePath).toHaveBeenCalledWith(page.page, join(test.folder, '小说-replaced.txt'));
   const expected = [before, Buffer.of(0xfe, 0x30), gb('初霁€'), gb('，山雨𠮷'), Buffer.of(0x0a)];
   expect(readFileSync(target)).toEqual(Buffer.concat(expected));
+});
+
+it('replaces nothing on lines that have become others while a person chose the name', async () => {
+  const test = testFiles();
+  const [page, other] = [test.window(), test.window()];
+  const path = test.write('a.log', 'one\none\n');
+  const { rows } = (await page.reopen(path)) as IndexedOpen;
+  const target = join(test.folder, 'new');
+  Object.assign(test.ctx, {
+    askSavePath: async () => {
+      writeFileSync(path, 'new\none\none\n');
+      await other.reload(path);
+      return target;
+    },
+  });
+  const { saveReplace, saveExtract } = page.bigfile;
+  for (const saved of [
+    await saveReplace(path, 'one', 'two', { onlyLines: [1] }, nameOf(rows)),
+    await saveExtract(path, 'one', {}, nameOf(rows)),
+  ])
+    expect(saved).toMatchObject({ error: /再试/ });
+  expect(existsSync(target)).toBe(false);
 });
 
 it('writes nothing without a name, and never over the source, whatever it is called', async () => {

@@ -6,6 +6,7 @@
 import { dirname, resolve } from 'node:path';
 import { writeLines } from '../../bigfile/copies.ts';
 import { refuseSource } from '../../bigfile/new-file.ts';
+import type { Asked } from '../../bridge/families/in-force.ts';
 import type { SaveAsReply } from '../../bridge/families/replies.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
@@ -24,9 +25,15 @@ export interface SaveContext {
   readonly windowActiveFile: Pick<Part<string>, 'get'>;
 }
 
-export function registerSaveChannels(ctx: SaveContext, { registry }: FileService): void {
+export function registerSaveChannels(ctx: SaveContext, { registry, asked }: FileService): void {
   const { handle } = ctx.handlers;
   const { sessionFor } = registry;
+
+  /** While a person chose the name, the lines may have become others: matches and numbers of the old ones fit no more. */
+  function linesOf(page: PageId, of: Asked) {
+    asked.expectLines(page, of);
+    return sessionFor(of.path);
+  }
 
   /** Asks beside the source, where a person looks for the new file. */
   async function saveAs<Figures extends object>(
@@ -42,15 +49,15 @@ export function registerSaveChannels(ctx: SaveContext, { registry }: FileService
     });
   }
 
-  handle('bigfile:extract-save', (page, { path, query, withLineNumbers, defaultName }) =>
-    saveAs(page, path, defaultName ?? suggestName(path, 'extract'), (target) =>
-      sessionFor(path).saveExtract(query, target, { withLineNumbers }),
+  handle('bigfile:extract-save', (page, { path, shown, query, withLineNumbers, defaultName }) =>
+    saveAs(page, path, defaultName ?? suggestName(path, 'extract'), async (target) =>
+      linesOf(page, { path, shown }).saveExtract(query, target, { withLineNumbers }),
     ),
   );
 
-  handle('bigfile:replace-save', (page, { path, query, replacement, onlyLines, defaultName }) =>
-    saveAs(page, path, defaultName ?? suggestName(path, 'replaced'), (target) =>
-      sessionFor(path).runReplace(query, replacement, target, { onlyLines }),
+  handle('bigfile:replace-save', (page, { path, shown, query, replacement, onlyLines, defaultName }) =>
+    saveAs(page, path, defaultName ?? suggestName(path, 'replaced'), async (target) =>
+      linesOf(page, { path, shown }).runReplace(query, replacement, target, { onlyLines }),
     ),
   );
 

@@ -5,6 +5,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { ReplaceSample, ReplaceScanSummary, ResumePoint } from '../../bridge/families/lines.ts';
+import type { RowsName } from '../../core/app/reading.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
@@ -23,6 +24,8 @@ export interface Replacement {
   readonly path: string;
   readonly query: QuerySpec;
   readonly replacement: string;
+  /** The rows that the page showed when it was asked for. */
+  readonly shown: RowsName | undefined;
 }
 
 export interface Preview {
@@ -85,12 +88,12 @@ export function createPreview(
   }
 
   async function runPass({ nextByte: fromByte, nextLine: fromLine }: ResumePoint): Promise<void> {
-    const { path, query, replacement } = shown!;
+    const { path, query, replacement, shown: rows } = shown!;
     const jobId = `pv-${++passes}-${Date.now()}`;
     const pass: Pass = { jobId, counts: NOTHING, usedKB: null, lastMemCheck: 0 };
     job = pass;
     const reply = await bigfile
-      .scanAllReplace(path, query, replacement, { jobId, fromByte, fromLine })
+      .scanAllReplace(path, query, replacement, { jobId, fromByte, fromLine }, rows)
       .catch((error): Partial<ReplaceScanSummary> => ({ error: messageOf(error) }));
     if (job !== pass) return;
     job = null;

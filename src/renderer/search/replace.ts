@@ -31,15 +31,21 @@ export function wireReplace(
     const { file } = state;
     const query = findBox.query();
     if (file?.kind !== 'text' || findBox.refreshQueryValidity() !== 'ok') return null;
-    return { path: file.path, query, replacement: replace.input.value };
+    return { path: file.path, query, replacement: replace.input.value, shown: file.rowsName };
   }
 
   /** `onlyLines`: lines of the file; all of them when absent. */
   async function runReplaceAll(onlyLines?: readonly number[]): Promise<void> {
     const asked = request();
     if (!asked) return;
-    const { path, query, replacement } = asked;
-    const saving = koviReader.bigfile.saveReplace(path, query, replacement, onlyLines && { onlyLines });
+    const { path, query, replacement, shown } = asked;
+    const saving = koviReader.bigfile.saveReplace(
+      path,
+      query,
+      replacement,
+      onlyLines && { onlyLines },
+      shown,
+    );
     const told = tellOutcome(page, saving, {
       working: '替换中…（写入新文件，原文件不变）',
       canceled: '已取消替换',

@@ -36,6 +36,7 @@ function scanning() {
     },
     memory: { excess: async () => excess },
     path: () => '/app.log',
+    rowsName: () => undefined,
     queryId: () => queryId,
     held: () => held,
     add: (hits) => {

@@ -6,6 +6,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { HitBatch, OfScan, ResumePoint, ScanSummary, SearchHit } from '../../bridge/families/lines.ts';
+import type { RowsName } from '../../core/app/reading.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { queryIdOf } from '../../core/search/keywords.ts';
 import type { QuerySpec } from '../../core/text/query.ts';
@@ -30,6 +31,7 @@ export interface ScanHost {
   readonly memory: Pick<Memory, 'excess'>;
   /** The text that shows; null without one. */
   path(): string | null;
+  rowsName(): RowsName | undefined;
   /** What the field says now: hits for another query are no longer wanted. */
   queryId(): string;
   /** How many hits are held, those of the first page among them. */
@@ -153,7 +155,7 @@ export function createFullScan(host: ScanHost): FullScan {
     forget();
     fullScan = run;
     host.started();
-    bigfile.scanAll(path, query, { jobId: run.jobId, fromByte, fromLine }).then(
+    bigfile.scanAll(path, query, { jobId: run.jobId, fromByte, fromLine }, host.rowsName()).then(
       (summary) => {
         if (run === fullScan) finish(run, summary);
       },

@@ -181,6 +181,7 @@ export class TextSearch implements SearchSurface {
       koviReader: this.#page.koviReader,
       memory: this.#tab.memory,
       path: () => this.#openPath,
+      rowsName: () => this.#page.text.textView.rowsName,
       queryId: () => queryIdOf(this.#tab.query()),
       held: () => this.total,
       add: (batch) => this.#hits.add(batch),
@@ -328,17 +329,18 @@ export class TextSearch implements SearchSurface {
       const isAtHit = this.#cursor >= 0 && text.textView.fileLine === this.currentLine();
       if (state.viewMode === 'json' && isAtHit) this.goTo(this.#cursor);
     });
-    koviReader.on('encoding:changed', ({ path }) => {
-      if (isOpen(path)) this.#renew();
-    });
-    // A resume point is a place in the old content, and nobody has looked through the new one.
-    for (const change of ['file:changed', 'book:content-replaced'] as const) {
+    // The numbers of the old hits are those of other lines now.
+    for (const change of ['bigfile:replaced', 'encoding:changed', 'book:content-replaced'] as const) {
       koviReader.on(change, ({ path }) => {
-        if (!isOpen(path)) return;
-        this.#stopScan();
-        if (this.total > 0) this.#paintCount('stopped');
+        if (isOpen(path)) this.#renew();
       });
     }
+    // A resume point is a place in the old content, and nobody has looked through the new one.
+    koviReader.on('file:changed', ({ path }) => {
+      if (!isOpen(path)) return;
+      this.#stopScan();
+      if (this.total > 0) this.#paintCount('stopped');
+    });
   }
 
   #takeFile(): void {

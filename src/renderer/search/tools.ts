@@ -69,7 +69,13 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
   }
 
   async function extractFrom(path: string, query: QuerySpec): Promise<string> {
-    const { lines: rows, total, truncated, ms = 0, error } = await koviReader.bigfile.extract(path, query);
+    const {
+      lines: rows,
+      total,
+      truncated,
+      ms = 0,
+      error,
+    } = await koviReader.bigfile.extract(path, query, {}, textView.rowsName);
     if (error) throw new Error(error);
     if (total === 0) return `没有匹配「${describeQuery(query)}」的行`;
     const intent = { kind: 'extract', rows, query, source: path, total, truncated } as const;
@@ -82,7 +88,7 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
     const query = findBox.query();
     const path = pathOf();
     if (path === null || query.text === '') return;
-    await tellOutcome(page, koviReader.bigfile.saveExtract(path, query), {
+    await tellOutcome(page, koviReader.bigfile.saveExtract(path, query, {}, textView.rowsName), {
       working: '正在写出全部匹配行…',
       canceled: '已取消写出',
       failed: '写出失败',

@@ -1,6 +1,7 @@
 /** What is searched for: its matches are marked wherever text is drawn, and the reader may stand at one of them. */
 
 import type { SearchPage } from '../../bridge/families/lines.ts';
+import { nameOf } from '../../core/app/reading.ts';
 import {
   type CompiledQuery,
   compileQuery,
@@ -46,13 +47,14 @@ export class Highlight {
 
   /** Marks the matches from now on, and asks for the first hits. */
   async search(query: QueryLike, options: { limit?: number }): Promise<SearchPage> {
-    const { api, list, file } = this.#view;
+    const { api, list, file, rows } = this.#view;
+    const { served } = rows.lines;
     const wanted = normalizeQuery(query);
     const compiled = compileQuery(wanted);
     this.#query = wanted;
     this.#current = null;
     this.#markWith(compiled.ok ? compiled : null);
-    const reply = await api.search(file.path ?? '', wanted, options);
+    const reply = await api.search(file.path ?? '', wanted, options, served ? nameOf(served) : undefined);
     if (this.#query === wanted) {
       if (reply.error) this.#markWith(null);
       void list.render(true);
