@@ -38,6 +38,10 @@ export interface TableEdits {
   readonly dirtyCount: number;
   /** These lines stand in the file now. What was changed since they were sent stays. */
   saved(lines: ReadonlyMap<number, string>): void;
+  /** Some of the touched lines may say something else in the file now. */
+  outdate(): void;
+  /** Once nothing differs any more, what is left fits no line: to be discarded. */
+  readonly isOutdated: boolean;
   discard(): void;
 }
 
@@ -56,6 +60,7 @@ export function createEdits(delim: string): TableEdits {
   /** The values of those lines that differ from the file. */
   const dirty = new Map<number, EditedLine['values']>();
   let dirtyCount = 0;
+  let isOutdated = false;
   let done: readonly EditStep[] = [];
   let undone: readonly EditStep[] = [];
 
@@ -132,7 +137,14 @@ export function createEdits(delim: string): TableEdits {
         for (const [col, value] of now.entries()) put(row, col, cells[col]!, value);
       }
     },
+    outdate() {
+      isOutdated = true;
+    },
+    get isOutdated() {
+      return isOutdated;
+    },
     discard() {
+      isOutdated = false;
       lines.clear();
       dirty.clear();
       dirtyCount = 0;

@@ -126,6 +126,7 @@ function stepsOf(
     ['sorts', () => window.sort()],
     ['filters', () => window.filter(random())],
     ['hesitates', () => window.hasWork && window.hesitate()],
+    ['takes back', () => window.hasWork && window.takeBack()],
   ];
   const ofText = (window: TextWindow): readonly Step[] => [
     ['filters', () => window.filter(pick(['1', '', 'a']))],

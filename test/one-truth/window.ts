@@ -235,6 +235,8 @@ export class TextWindow extends WalkingWindow {
 }
 
 export class TableWindow extends WalkingWindow {
+  #typed = 0;
+
   override async open(): Promise<void> {
     await super.open();
     await this.inPage((shell) => shell.__setOption('schema', 'on'));
@@ -243,6 +245,7 @@ export class TableWindow extends WalkingWindow {
 
   /** In the first column of a row that is in sight. */
   protected type(typing: Typing): Promise<Typed | null> {
+    this.#typed++;
     return this.inPage((shell, { place, token }) => {
       const isFirst = shell.__table.unsaved.length === 0;
       const cells = [...document.querySelectorAll<HTMLElement>('#text-view .line .cell[data-col="1"]')];
@@ -283,6 +286,16 @@ export class TableWindow extends WalkingWindow {
     const refreshed = this.refresh();
     if (this.hasWork) await this.page.locator('#unsaved-discard').click();
     await refreshed;
+    this.changes.clear();
+  }
+
+  /** One change after the other, until nothing is unsaved. */
+  async takeBack(): Promise<void> {
+    const count = () => this.inPage((shell) => shell.__table.unsaved.length);
+    for (let steps = 0; (await count()) > 0; steps++) {
+      if (steps > this.#typed) throw new Error('More was changed than typed');
+      await this.page.keyboard.press('Control+z');
+    }
     this.changes.clear();
   }
 

@@ -55,8 +55,10 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
     const { pending, dirty } = table.edits;
     textView.setPendingLines(pending);
     textView.setDirtyCells(dirty);
+    if (pending.size > 0) return;
     // That has waited for what is unsaved.
-    if (pending.size === 0 && isReadOtherwise(table)) void current.describeAgain();
+    if (table.edits.isOutdated || isReadOtherwise(table)) void current.describeAgain();
+    if (table.edits.isOutdated) table.edits.discard();
   }
 
   async function clearSelectedCells(): Promise<void> {

@@ -25,6 +25,7 @@ export function followOtherLines(
 
   function readAgain(table: OpenTable | null): void {
     if (table?.edits.pending.size === 0) editing.forget(table);
+    else table?.edits.outdate();
     void current.describeAgain();
   }
 
