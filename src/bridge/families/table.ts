@@ -20,7 +20,12 @@ import type { Failure } from './replies.ts';
 type Or<Reply> = (Reply & { readonly error?: undefined }) | Failure;
 
 /** `stamp`: the state of the file that was described; null when it can't be told. */
-export type TableDescriptionReply = Or<TableDescription & { readonly stamp: FileStamp | null }>;
+export interface ShownTable extends TableDescription {
+  /** Why no changed cell could be saved, as a sentence; null when it could. */
+  readonly obstacle: string | null;
+}
+
+export type TableDescriptionReply = Or<ShownTable & { readonly stamp: FileStamp | null }>;
 
 // Folders
 

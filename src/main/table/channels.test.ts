@@ -1,4 +1,4 @@
-import { readFileSync, truncateSync } from 'node:fs';
+import { chmodSync, readFileSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import type { ColumnSpec } from '../../table/grammar.ts';
@@ -124,4 +124,6 @@ it('tells the header of any table, and describes none that is too large', async 
   });
   expect(await table.candidates(join(root, 'none.csv'), 'x')).toEqual({ error: '没有这一列：x' });
   expect(await table.confirmSpec(join(root, 'none.csv'), '#1', INT)).toMatchObject({ ok: true });
+  chmodSync(join(root, 'none.csv'), 0o444);
+  expect(await table.describe(join(root, 'none.csv'))).toMatchObject({ obstacle: /只读/ });
 });

@@ -5,7 +5,7 @@
 
 import { dirname, join } from 'node:path';
 import { versionAt } from '../../bigfile/file-version.ts';
-import { writeNewFile } from '../../bigfile/new-file.ts';
+import { obstacleAt, writeNewFile } from '../../bigfile/new-file.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { JsonText } from '../../bridge/wire/json-text.ts';
@@ -20,6 +20,7 @@ import { replyOf } from '../files/replies.ts';
 import type { FileService } from '../files/service.ts';
 import type { ProjectStore } from '../project/store.ts';
 import type { Workspaces } from '../project/workspaces.ts';
+import { OBSTACLES } from '../save/refusal.ts';
 import type { FolderScan } from './scan.ts';
 import type { RunTableWork, TablePlace } from './work.ts';
 
@@ -74,11 +75,13 @@ export function registerTableChannels(ctx: TableContext): void {
       // Of the lines that are shown: a save is refused when the file has changed since.
       const version = versionAt(path);
       const stamp = registry.isOpen(path) ? registry.sessionFor(path).stamp : version && stampOf(version);
+      const obstacle = await obstacleAt(path);
       const { columns, ...description } = await ctx.tableWork('describe', place);
       return {
         ...description,
         columns: new JsonText(columns) as unknown as TableDescription['columns'],
         stamp,
+        obstacle: obstacle && `${OBSTACLES[obstacle]}，单元格不能修改`,
       };
     }),
   );

@@ -130,7 +130,7 @@ export class EditMode {
     if (fault === null) return true;
     this.#tearDown();
     void positions.restore(file, null);
-    this.#page.showStatus(`不能编辑：${fault}`);
+    this.#page.showStatus(fault);
     void this.#page.dialogs.showAlert(fault);
     return false;
   }

@@ -30,12 +30,15 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   let told: Reason | null = null;
 
   function showFileChangedBar(reason: Reason, note = ''): void {
+    if (reason === 'gone') showBar(reason, '文件已不在原位置（被删除或移动）');
+    else showBar(reason, ['文件已在外部修改', ...(note ? [note] : [])].join(' · '));
+  }
+
+  /** `reason`: null where the file is as it was read. */
+  function showBar(reason: Reason | null, text: string): void {
     told = reason;
-    const isGone = reason === 'gone';
-    elements['file-changed-text'].textContent = isGone
-      ? '文件已不在原位置（被删除或移动）'
-      : ['文件已在外部修改', ...(note ? [note] : [])].join(' · ');
-    elements['file-changed-refresh'].hidden = isGone;
+    elements['file-changed-text'].textContent = text;
+    elements['file-changed-refresh'].hidden = reason === 'gone' || reason === null;
     bar.classList.add('on');
   }
 
@@ -112,10 +115,7 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
   });
   koviReader.on('book:old-file-grows', ({ path }) => {
     if (!isSameFilePath(path, state.file?.path)) return;
-    showFileChangedBar(
-      'replaced',
-      '有程序仍在写入保存前的旧文件，它写的内容不会出现在这里，请让它重新打开文件',
-    );
+    showBar(null, '有程序仍在写入保存前的旧文件，它写的内容不会出现在这里，请让它重新打开文件');
   });
   koviReader.on('book:content-replaced', async (change) => {
     const { file } = state;

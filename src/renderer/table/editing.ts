@@ -45,7 +45,9 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
 
   function whyNone(): string | null {
     const { encoding } = state;
-    if (isReadOtherwise(current.shown!)) return OTHER_ENCODING;
+    const table = current.shown!;
+    if (table.description.obstacle !== null) return table.description.obstacle;
+    if (isReadOtherwise(table)) return OTHER_ENCODING;
     if (!encoding) return null;
     if (!encoding.detectedSupported) return `${encoding.detectedReason}，单元格不能修改`;
     return canEncodeTo(encoding.id) ? null : `不支持写回 ${encoding.label} 编码的文件，单元格不能修改`;

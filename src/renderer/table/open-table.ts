@@ -1,8 +1,7 @@
 /** The table that the window shows, as one record: what was found in the file, and what a person has changed in it. */
 
-import type { ReferenceFound } from '../../bridge/families/table.ts';
+import type { ReferenceFound, ShownTable } from '../../bridge/families/table.ts';
 import type { FileStamp } from '../../core/app/file-version.ts';
-import type { TableDescription } from '../../table/describe.ts';
 import { createEdits, type TableEdits } from '../../table/edits.ts';
 import { columnName } from '../../table/folder.ts';
 import { COL_MAX_WIDTH, COL_MIN_WIDTH, type ColumnWindow, visualWidth } from '../../table/widths.ts';
@@ -18,7 +17,7 @@ export interface DrawnColumns {
 
 export interface OpenTable {
   readonly file: TextFile;
-  description: TableDescription;
+  description: ShownTable;
   /** The state of the file that was described, and after a save that of the file that was written. */
   stamp: FileStamp | null;
   /** In characters; a person may change them. */
@@ -31,7 +30,7 @@ export interface OpenTable {
 
 export function createOpenTable(
   file: TextFile,
-  description: TableDescription,
+  description: ShownTable,
   stamp: FileStamp | null,
   edits = createEdits(description.delim),
 ): OpenTable {
