@@ -5,7 +5,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { removeFolder, shareApp } from '../harness.ts';
-import { openIn, type ShellWindow, settled } from './window.ts';
+import { openIn, readAs, type ShellWindow, settled } from './window.ts';
 
 const app = shareApp();
 let folder: string;
@@ -161,5 +161,11 @@ describe('a refresh', () => {
     await expect.poll(() => one.locator('#text-view .cell[data-col="1"]').nth(1).textContent()).toBe('Graz');
     await one.getByText('排序：amount 升序').waitFor();
     await expect.poll(first).toBe('0');
+
+    await one.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(100));
+    const place = await settled(one);
+    await readAs(two, 'GBK');
+    await one.locator('#text-encoding', { hasText: 'GBK' }).waitFor();
+    expect(await settled(one)).toBe(place);
   });
 });

@@ -86,7 +86,10 @@ export class TableOrder {
     }
   }
 
-  /** The cells read otherwise: they are sorted and filtered anew, unless the values that were chosen are none any more. */
+  /**
+   * The cells read otherwise: they are sorted and filtered anew, with the same row at the top, unless the values that were
+   * chosen are none any more.
+   */
   async readOtherwise(): Promise<void> {
     const { text, showStatus, koviReader } = this.#page;
     const { table } = this.#current;
@@ -99,9 +102,11 @@ export class TableOrder {
       return;
     }
     const { delim, headerDepth } = table.description;
-    await this.#ask(table, '排序失败', (path, shown) =>
+    const { currentLine } = text.textView.list;
+    const reply = await this.#ask(table, '排序失败', (path, shown) =>
       koviReader.table.sort(path, sort?.col ?? 0, sort?.dir ?? 'none', delim, headerDepth, shown),
     );
+    if (reply) text.textView.gotoLine(currentLine);
   }
 
   async #clear(): Promise<void> {
