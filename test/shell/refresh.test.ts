@@ -1,5 +1,5 @@
 // Two windows on one file: what one of them does to read it again changes nothing in how the other one shows it.
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -140,6 +140,15 @@ describe('a refresh', () => {
     await expect.poll(async () => (await look(one)).text).toContain('new');
     await one.getByText('（过滤后 101/252）').waitFor();
     await one.locator('#text-filter').click();
+    await one.getByText('/ 900 行').waitFor();
+
+    // Another file is found at the path, but not read: no match can be looked for there, and the old lines show whole.
+    await one.locator('#text-filter').click();
+    await one.getByText('/252）').waitFor();
+    const file = path.join(folder, 'b.log');
+    writeFileSync(`${file}~`, 'another');
+    renameSync(`${file}~`, file);
+    await two.evaluate((file) => window.koviReader.bigfile.extend(file), file);
     await one.getByText('/ 900 行').waitFor();
   });
 

@@ -1,6 +1,5 @@
 /** Editing a file in place: the lines that a page edits, the save, and its end before the time. */
 
-import { versionAt } from '../../bigfile/file-version.ts';
 import { obstacleAt } from '../../bigfile/new-file.ts';
 import type {
   EditLoadCode,
@@ -14,7 +13,7 @@ import { canEncodeTo, labelOf } from '../../core/text/encodings.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import { registerCellChannels } from './cells.ts';
 import { readEditWindow } from './edit-window.ts';
-import { createSaves, type SavesContext, whyNotEditable, whyNotNow } from './in-place.ts';
+import { createSaves, type SavesContext, takeUpGrowth, whyNotEditable, whyNotNow } from './in-place.ts';
 import { OBSTACLES } from './refusal.ts';
 import { writerOf } from './writers.ts';
 
@@ -36,9 +35,7 @@ export function registerEditChannels(ctx: EditContext, registry: FileRegistry): 
     if (!registry.sessionFor(path).index.complete) {
       return failure('index-not-ready', '索引尚未建完，请稍候再进入编辑');
     }
-    // Edits belong to the file as it is now: with the lines appended since it was read, and to no other one. What was
-    // deleted meanwhile is still open, and a save writes it again.
-    if (versionAt(path) !== null && (await registry.extend(path)).truncated) {
+    if (!(await takeUpGrowth(registry, path))) {
       return failure('stamp-mismatch', '文件已被其他程序修改，请先刷新（Ctrl+R）再编辑');
     }
     const { index, stamp, encoding: own } = registry.sessionFor(path);

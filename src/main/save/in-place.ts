@@ -34,7 +34,10 @@ import { changedMeanwhile, failure, failureOf, Refusal } from './refusal.ts';
 import { ReplacedFiles, type Writer, writerOf } from './writers.ts';
 
 export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
-  readonly registry: Pick<FileRegistry, 'isOpen' | 'hold' | 'extend' | 'rewritten' | 'sendToViewsOf'>;
+  readonly registry: Pick<
+    FileRegistry,
+    'isOpen' | 'sessionFor' | 'hold' | 'extend' | 'rewritten' | 'sendToViewsOf'
+  >;
   /** The store that keeps what belongs to the file. */
   readonly workspaces: Pick<Workspaces, 'recordsOf'>;
   /** What the disk of a folder has left; null where that can't be told. */
@@ -85,7 +88,8 @@ export function createSaves(ctx: SavesContext): Saves {
       // The file stays open until the end, even if its window closes.
       const hold = ctx.registry.hold(path, () => {});
       try {
-        await takeUpGrowth(ctx.registry, hold.session);
+        if (hold.session.index.complete && !(await takeUpGrowth(ctx.registry, path)))
+          throw changedMeanwhile();
         return await new Save(ctx, replaced, hold, page, request, linesStay, () => run.canceled).run();
       } catch (error) {
         return failureOf(error);
@@ -102,14 +106,17 @@ export function createSaves(ctx: SavesContext): Saves {
   };
 }
 
-/** What another program has appended since belongs to the file, and its edits still fit. */
-async function takeUpGrowth(
-  registry: Pick<FileRegistry, 'extend'>,
-  { path, index }: BigFileSession,
-): Promise<void> {
+/**
+ * What another program has appended since belongs to the file, and edits still fit. False: the lines at the path are others,
+ * and each window goes on with those that it shows.
+ */
+export async function takeUpGrowth(
+  { sessionFor, extend }: Pick<FileRegistry, 'sessionFor' | 'extend'>,
+  path: string,
+): Promise<boolean> {
   // One that was deleted meanwhile can be written again.
-  if (!index.complete || versionAt(path) === null) return;
-  if ((await registry.extend(path)).truncated) throw changedMeanwhile();
+  if (versionAt(path) === null) return true;
+  return (await sessionFor(path).settledFate()) !== 'replaced' && !(await extend(path)).truncated;
 }
 
 /** From the checks of one request to the news for all windows. */

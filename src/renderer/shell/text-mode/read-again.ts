@@ -77,11 +77,19 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
     }),
     comeBack,
     onBack: (listener) => void listeners.push(listener),
-    async follow(closed, before) {
+    async follow(closed, shown) {
+      let before = shown;
+      const filter = () =>
+        textView.applyFilter(before.rows?.query ?? '').catch(async () => {
+          // Matches are looked for at the path, where another file is by now: the old lines can only show whole.
+          before = { ...before, rows: null };
+          await textView.applyFilter('');
+          page.showStatus('文件已被其他程序改动，过滤已取消，请刷新后再试');
+        });
       const steps = [
         // Its rows were made of the old lines, and can't be read on.
         async () => before.mode === 'json' && modes.setViewMode('plain'),
-        () => textView.applyFilter(before.rows?.query ?? ''),
+        filter,
         async () => before.line === null && textView.gotoLine(before.row),
         () => textView.reloadContent(),
         () => comeBack(before),
