@@ -147,7 +147,7 @@ export class BigFileSession {
     return this.#reading.encoding;
   }
 
-  /** This session takes the place of one that has read the same lines. In another encoding they are others all the same. */
+  /** This session takes the place of one that has read the same lines. In another encoding they make another reading. */
   goOnFrom(reading: Reading): void {
     this.#reading = reading.encoding === this.encoding ? reading : newReading(this.encoding, reading.lines);
   }

@@ -13,7 +13,8 @@ import { canEncodeTo, labelOf } from '../../core/text/encodings.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import { registerCellChannels } from './cells.ts';
 import { readEditWindow } from './edit-window.ts';
-import { createSaves, type SavesContext, takeUpGrowth, whyNotEditable, whyNotNow } from './in-place.ts';
+import { takeUpGrowth } from './growth.ts';
+import { createSaves, type SavesContext, whyNotEditable, whyNotNow } from './in-place.ts';
 import { OBSTACLES } from './refusal.ts';
 import { writerOf } from './writers.ts';
 

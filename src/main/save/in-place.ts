@@ -29,6 +29,7 @@ import type { FileRegistry } from '../files/registry.ts';
 import { type BigFileSession, INDEX_SLICE_BYTES } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
 import type { Workspaces } from '../project/workspaces.ts';
+import { saveGrowing } from './growth.ts';
 import { shiftReadingData } from './reading-data.ts';
 import { changedMeanwhile, failure, failureOf, Refusal } from './refusal.ts';
 import { ReplacedFiles, type Writer, writerOf } from './writers.ts';
@@ -88,9 +89,9 @@ export function createSaves(ctx: SavesContext): Saves {
       // The file stays open until the end, even if its window closes.
       const hold = ctx.registry.hold(path, () => {});
       try {
-        if (hold.session.index.complete && !(await takeUpGrowth(ctx.registry, path)))
-          throw changedMeanwhile();
-        return await new Save(ctx, replaced, hold, page, request, linesStay, () => run.canceled).run();
+        const attempt = () =>
+          new Save(ctx, replaced, hold, page, request, linesStay, () => run.canceled).run();
+        return await saveGrowing(ctx.registry, hold, attempt);
       } catch (error) {
         return failureOf(error);
       } finally {
@@ -104,19 +105,6 @@ export function createSaves(ctx: SavesContext): Saves {
       return run !== undefined;
     },
   };
-}
-
-/**
- * What another program has appended since belongs to the file, and edits still fit. False: the lines at the path are others,
- * and each window goes on with those that it shows.
- */
-export async function takeUpGrowth(
-  { sessionFor, extend }: Pick<FileRegistry, 'sessionFor' | 'extend'>,
-  path: string,
-): Promise<boolean> {
-  // One that was deleted meanwhile can be written again.
-  if (versionAt(path) === null) return true;
-  return (await sessionFor(path).settledFate()) !== 'replaced' && !(await extend(path)).truncated;
 }
 
 /** From the checks of one request to the news for all windows. */

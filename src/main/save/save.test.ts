@@ -247,8 +247,14 @@ it('saves what was edited before another program appended lines, and keeps these
   expect(await test.save(window, [typed, ofEnd])).toMatchObject({ code: 'stamp-mismatch' });
   expect(await test.save(window, [typed])).toMatchObject({ saved: true, baseLineCount: 5 });
   expect(readFileSync(path, 'utf8')).toBe('a\nmine\nc+\nd\ne\n');
-  // A save makes other lines of them, and so does whoever writes over them.
+  // A save makes other lines of them.
   expect(await test.save(window, [typed])).toMatchObject({ ok: false });
+
+  const saving = test.save(await test.begin(path), [replace(0, 'first')]);
+  while (test.leftovers().length === 0) await pause(0);
+  appendFileSync(path, 'f\n');
+  expect(await saving).toMatchObject({ saved: true });
+  expect(readFileSync(path, 'utf8')).toBe('first\nmine\nc+\nd\ne\nf\n');
 });
 
 it('saves a log that grows without losing a line of it', async () => {

@@ -1,0 +1,40 @@
+/**
+ * What another program appends to a file whose text is being edited belongs to the file, and the edits still fit: no line has
+ * moved. Only other lines refuse them.
+ */
+
+import { versionAt } from '../../bigfile/file-version.ts';
+import type { FileRegistry } from '../files/registry.ts';
+import type { Hold } from '../files/sessions.ts';
+import { changedMeanwhile, Refusal } from './refusal.ts';
+
+export type GrowingFiles = Pick<FileRegistry, 'sessionFor' | 'extend'>;
+
+/** A log that grows all the time leaves no moment for a save. */
+const MOST_ATTEMPTS = 3;
+
+/** False: the lines at the path are others, and each window goes on with those that it shows. */
+export async function takeUpGrowth({ sessionFor, extend }: GrowingFiles, path: string): Promise<boolean> {
+  // One that was deleted meanwhile can be written again.
+  if (versionAt(path) === null) return true;
+  return (await sessionFor(path).settledFate()) !== 'replaced' && !(await extend(path)).truncated;
+}
+
+/** Saves again when that was refused for nothing but what was appended during it. */
+export async function saveGrowing<Result>(
+  files: GrowingFiles,
+  hold: Hold,
+  save: () => Promise<Result>,
+): Promise<Result> {
+  for (let left = MOST_ATTEMPTS - 1; ; left--) {
+    const { path, index } = hold.session;
+    if (index.complete && !(await takeUpGrowth(files, path))) throw changedMeanwhile();
+    try {
+      return await save();
+    } catch (error) {
+      const isLate = error instanceof Refusal && error.code === 'stamp-mismatch';
+      const fate = isLate && left > 0 ? await hold.session.settledFate().catch(() => null) : null;
+      if (fate !== 'grown') throw error;
+    }
+  }
+}
