@@ -159,6 +159,21 @@ describe('notes', () => {
     }
   });
 
+  it('end with what is in sight where a drag leaves a scrolled book', async () => {
+    await page.evaluate(() => {
+      book.view.setOptions({ paging: 'off' });
+      // Room for a bar below it.
+      document.querySelector<HTMLElement>('#viewport')!.style.height = '500px';
+    });
+    const { left, top } = await textBox(1);
+    await drag([left + 120, top + 16], [left + 300, 700]);
+    const bottom = () => document.getSelection()!.getRangeAt(0).getBoundingClientRect().bottom;
+    const end = await page.evaluate(bottom);
+    await page.evaluate(() => document.querySelector('#viewport')!.removeAttribute('style'));
+    expect(end).toBeGreaterThan(400);
+    expect(end).toBeLessThan(560);
+  });
+
   it('draw each character once where they overlap, and never on other words', async () => {
     const ranges = [
       ['highlight', 2, 8],

@@ -54,7 +54,7 @@ export function keepSelectionOnPage(viewport: HTMLElement, content: HTMLElement)
   document.addEventListener('selectionchange', () => {
     const selection = document.getSelection();
     if (!pointer || !selection?.anchorNode || !content.contains(selection.anchorNode)) return;
-    const place = nearestPlace(content, pointer);
+    const place = nearestPlace(viewport, content, pointer);
     if (!place || (place[0] === selection.focusNode && place[1] === selection.focusOffset)) return;
     if (selection.isCollapsed) selection.collapse(...place);
     else selection.extend(...place);
@@ -63,12 +63,16 @@ export function keepSelectionOnPage(viewport: HTMLElement, content: HTMLElement)
 
 /** Null where the browser finds the place itself. */
 function nearestPlace(
+  viewport: HTMLElement,
   content: HTMLElement,
   { clientX, clientY }: MouseEvent,
 ): readonly [node: Node, offset: number] | null {
   const column = nearestColumn(content, clientX);
+  // A scrolled book goes on behind the bars above and below it.
+  const view = viewport.getBoundingClientRect();
+  const [top, bottom] = [Math.max(column.top, view.top), Math.min(column.bottom, view.bottom)];
   const x = Math.min(Math.max(clientX, column.left + 1), column.right - 1);
-  const y = Math.min(Math.max(clientY, column.top + 1), column.bottom - 1);
+  const y = Math.min(Math.max(clientY, top + 1), bottom - 1);
   const caret = document.caretPositionFromPoint(x, y);
   if (!caret || !content.contains(caret.offsetNode)) return null;
   const flow = content.querySelector(':scope > .on > .flow');
