@@ -8,8 +8,9 @@ import { textToBytes } from '../bridge/byte-text.ts';
 import { element } from '../dom/element.ts';
 import { DRAWING_TYPE, readDrawing } from './drawing.ts';
 
-/** Addresses kept; each holds a whole picture in memory. */
+/** Addresses kept; each holds a whole picture in memory. Large ones are fewer. */
 const ASSET_URL_LIMIT = 64;
+const KEPT_BYTES = 128 * 1024 * 1024;
 
 /** A drawing without a size takes what room there is. */
 const ANY_SIZE = 10;
@@ -18,6 +19,7 @@ interface Picture {
   readonly url: string;
   readonly width: number;
   readonly height: number;
+  readonly bytes: number;
 }
 
 export interface Figures {
@@ -53,7 +55,8 @@ export function createFigures(
       return null;
     }
     const scale = drawing?.isSizeless && !framed ? ANY_SIZE : 1;
-    return { url: probe.src, width: scale * probe.naturalWidth, height: scale * probe.naturalHeight };
+    const { size: bytes } = framed ?? blob;
+    return { url: probe.src, width: scale * probe.naturalWidth, height: scale * probe.naturalHeight, bytes };
   }
 
   async function fetchBlob(from: string, asset: string): Promise<Blob | null> {
@@ -71,8 +74,22 @@ export function createFigures(
     const picture = fetchPicture(path, asset);
     pictures.set(asset, picture);
     // The next figure asks again for one that couldn't be had.
-    void picture.then((found) => found ?? pictures.delete(asset));
+    void picture.then((found) => {
+      if (found) void keepRoomBeside(asset);
+      else pictures.delete(asset);
+    });
     return picture;
+  }
+
+  async function keepRoomBeside(newest: string): Promise<void> {
+    const all = await Promise.all([...pictures].map(async ([asset, each]) => ({ asset, each: await each })));
+    let total = all.reduce((sum, { each }) => sum + (each?.bytes ?? 0), 0);
+    for (const { asset, each } of all) {
+      if (total <= KEPT_BYTES) return;
+      if (asset === newest || !each || !pictures.has(asset)) continue;
+      forget(asset);
+      total -= each.bytes;
+    }
   }
 
   function forget(asset: string): void {
