@@ -1,6 +1,6 @@
 /** The words that stand for pictures. Those that say nothing, or what the page says anyway, aren't shown. */
 
-import type { Block, ChapterText } from './chapter-text.ts';
+import type { Block, ChapterText } from './blocks.ts';
 import { comparable } from './titles.ts';
 
 /** Words at so many pictures describe none of them. */

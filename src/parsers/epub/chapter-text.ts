@@ -3,9 +3,10 @@
  * innermost open block. The order of the rules decides what a paragraph is, and every stored note stands on that.
  */
 
-import type { ParagraphKind, ParagraphLook, TextSpanKind } from '../../core/book/document.ts';
+import type { ParagraphLook, TextSpanKind } from '../../core/book/document.ts';
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, readTags, type Tag } from '../markup.ts';
+import type { Block, ChapterText } from './blocks.ts';
 import { findDrawings } from './drawings.ts';
 import { ElementLengths } from './element-lengths.ts';
 import { BLOCK_TAGS, INLINE_TAGS, OpenElements } from './elements.ts';
@@ -16,31 +17,9 @@ import { readLink, resolvePath } from './links.ts';
 import { NoteRun } from './note-run.ts';
 import { findNotes, type Note, type Notes } from './notes.ts';
 import { type DocumentPicture, pictureOf } from './pictures.ts';
-import { isReferenceMark, LABEL_MAX_LENGTH, type PlaceLink } from './references.ts';
+import { isReferenceMark, LABEL_MAX_LENGTH } from './references.ts';
 import { Surroundings } from './surroundings.ts';
 import type { TextRun } from './text-run.ts';
-
-export interface Block {
-  readonly kind: ParagraphKind;
-  readonly text: string;
-  readonly look?: ParagraphLook | null;
-  /** Of a figure: the entry name of its picture. */
-  readonly asset?: string;
-  /** Ids of the elements that begin here. */
-  readonly ids?: readonly string[];
-  /** Those that show little enough to refer to a note. */
-  readonly links?: readonly PlaceLink[];
-  /** Stands in what is marked as notes. */
-  readonly isNote?: boolean;
-}
-
-export interface ChapterText {
-  readonly blocks: readonly Block[];
-  /** In their order, each behind its number. */
-  readonly notes: readonly Block[];
-  /** How many blocks the elements with these ids have, if there are several. */
-  readonly lengths: ReadonlyMap<string, number>;
-}
 
 interface Inline {
   isOpen: boolean;

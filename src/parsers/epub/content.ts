@@ -2,7 +2,7 @@
 
 import type { BookReference, Chapter, ParagraphLook } from '../../core/book/document.ts';
 import { cutLongParagraphs } from '../long-paragraphs.ts';
-import type { Block, ChapterText } from './chapter-text.ts';
+import type { Block, ChapterText } from './blocks.ts';
 
 export interface Content extends Pick<ChapterText, 'lengths'> {
   readonly blocks: readonly Block[];

@@ -4,8 +4,9 @@
  */
 
 import { BODY_TITLE, type Chapter, type DocumentModel } from '../../core/book/document.ts';
+import type { Block, ChapterText } from './blocks.ts';
 import { idleWordsRemover } from './captions.ts';
-import { type Block, type ChapterText, xhtmlToBlocks } from './chapter-text.ts';
+import { xhtmlToBlocks } from './chapter-text.ts';
 import { type Content, contentOf, listsOf } from './content.ts';
 import { readContents } from './contents.ts';
 import { type Entries, readEncrypted, readPackage, type SpineItem } from './package.ts';

@@ -6,19 +6,7 @@
 import type { BookReference, Passage } from '../../core/book/document.ts';
 import { firstWhere } from '../../core/book/first-where.ts';
 import { attrOf } from '../markup.ts';
-import type { Block } from './chapter-text.ts';
-
-/** A link to a place in the book. */
-export interface PlaceLink {
-  /** In the text that it stands in. */
-  readonly start: number;
-  /** The same as `start` for one that shows no text. */
-  readonly end: number;
-  /** The entry name of the document that it leads to, and the id in it, which may be empty. */
-  readonly path: string;
-  readonly fragment: string;
-  readonly isMarked: boolean;
-}
+import type { Block, PlaceLink } from './blocks.ts';
 
 /** The text of a document where it stands in the book. */
 export interface LinkedText {

@@ -6,7 +6,7 @@
 import type { LineBreak, ParagraphLook, TextPicture, TextSpan } from '../../core/book/document.ts';
 import { firstWhere } from '../../core/book/first-where.ts';
 import { collapseSpace } from '../markup.ts';
-import type { PlaceLink } from './references.ts';
+import type { PlaceLink } from './blocks.ts';
 
 export interface SetText {
   readonly text: string;

@@ -1,6 +1,6 @@
 /** Readers show a chapter's title themselves. What stands at its head and says the same isn't shown a second time. */
 
-import type { Block } from './chapter-text.ts';
+import type { Block } from './blocks.ts';
 
 export function isHeading({ kind }: Block): boolean {
   return kind === 'h2' || kind === 'h3';

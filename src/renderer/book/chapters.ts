@@ -10,31 +10,10 @@ import { partsOf, partWith } from '../../core/book/parts.ts';
 import { MARGIN } from '../../core/paper/layout.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
+import type { ChapterBox } from './chapter-box.ts';
 import { pullUpLastCharacters } from './last-lines.ts';
 import type { Paper } from './paper.ts';
 import { headingElement, inLines, paragraphElement } from './paragraphs.ts';
-
-export interface ChapterBox extends Passage {
-  readonly element: HTMLElement;
-  /** Holds the text: how far it reaches is the chapter's length. */
-  readonly flow: HTMLElement;
-  /** In their order; null until the box is drawn. */
-  paragraphs: readonly HTMLElement[] | null;
-  /** Known once the chapter is measured. */
-  pictures: readonly PlacedPicture[];
-  /** The text stands as notes and fog have it now. */
-  isPainted: boolean;
-  /** Pages, or px where the book scrolls. */
-  length: number;
-  /** The length is no estimate. */
-  isMeasured: boolean;
-}
-
-export interface PlacedPicture {
-  readonly image: HTMLImageElement;
-  /** From the box's start, in px along the way that is read. */
-  readonly at: number;
-}
 
 export interface Painter {
   /** Gives a paragraph its text. */

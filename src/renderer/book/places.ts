@@ -6,7 +6,7 @@
 import type { BookPlace, BookRange } from '../../core/book/document.ts';
 import { firstWhere } from '../../core/book/first-where.ts';
 import { textPointAt } from '../fog/hit.ts';
-import type { ChapterBox } from './chapters.ts';
+import type { ChapterBox } from './chapter-box.ts';
 
 /** Whether text in this box, or its end, has its place on the page or after it. */
 export type IsReached = (box: DOMRect) => boolean;

@@ -1,7 +1,8 @@
 /** A book as one scroll. Chapters out of sight keep their room and are not laid out. */
 
 import { firstWhere } from '../../core/book/first-where.ts';
-import type { ChapterBox, Chapters } from './chapters.ts';
+import type { ChapterBox } from './chapter-box.ts';
+import type { Chapters } from './chapters.ts';
 import { type Flow, type HeldPlace, START } from './flow.ts';
 import { boxOf, firstPlace } from './places.ts';
 

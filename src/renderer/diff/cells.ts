@@ -10,7 +10,7 @@ import { cellsOfLine } from '../../table/diff/cells.ts';
 import { type CellLayoutEntry, type DiffCell, fitChangedCell, rowCells } from '../../table/diff/layout.ts';
 import { element } from '../dom/element.ts';
 import type { ColumnWindow, TableColumns } from './columns.ts';
-import type { DiffLayout } from './row.ts';
+import type { DiffLayout } from './layout.ts';
 import type { ReadRow } from './row-cache.ts';
 import { appendMarked, type FindMarks } from './words.ts';
 

@@ -10,10 +10,9 @@ import { describeChangedCells } from '../../table/diff/layout.ts';
 import { element } from '../dom/element.ts';
 import { appendCells, cellsOf, type DrawnColumns } from './cells.ts';
 import { addFoldButton, foldSlot } from './json-nodes.ts';
+import type { DiffLayout } from './layout.ts';
 import type { ReadRow } from './row-cache.ts';
 import { appendBothSides, appendLine, appendOwnSide, type FindMarks } from './words.ts';
-
-export type DiffLayout = 'unified' | 'split';
 
 /** What rows are drawn by; the same for all rows of one paint. */
 export interface Drawing {

@@ -5,7 +5,8 @@ import type { CellLayoutEntry } from '../../table/diff/layout.ts';
 import { element } from '../dom/element.ts';
 import { cellBox, fillAbsent, inner, separatorOf } from './cells.ts';
 import type { TableColumns } from './columns.ts';
-import { type DiffLayout, signOf } from './row.ts';
+import type { DiffLayout } from './layout.ts';
+import { signOf } from './row.ts';
 
 /** Null hides it: only tables have columns. */
 export function showTableHead(head: HTMLElement, columns: TableColumns | null, layout: DiffLayout): void {

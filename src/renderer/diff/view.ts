@@ -13,6 +13,7 @@ import { Changes } from './changes.ts';
 import { type ColumnWindow, columnWindow, type TableColumns } from './columns.ts';
 import { type DiffSearchState, Find } from './find.ts';
 import { characterWidth, paneCharacters, sideCharacters } from './fit.ts';
+import type { DiffLayout } from './layout.ts';
 import { LongLineSteps } from './long-line-steps.ts';
 import type { Overview } from './overview.ts';
 import {
@@ -24,7 +25,7 @@ import {
   readChanges,
   readItems,
 } from './result.ts';
-import { type DiffLayout, type Drawing, drawRow, drawRuler, spokenRow } from './row.ts';
+import { type Drawing, drawRow, drawRuler, spokenRow } from './row.ts';
 import type { ReadRow } from './row-cache.ts';
 import { createSideways, type Sideways } from './sideways.ts';
 import { Sight } from './sight.ts';
