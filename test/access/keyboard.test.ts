@@ -56,6 +56,16 @@ it.each([
   },
 );
 
+it('gives the keyboard to the text when the button that had it is gone', async () => {
+  const page = await open('notes.md');
+  await page.locator('#view-mode-seg [data-mode="markdown"]').focus();
+  await page.keyboard.press('Enter');
+  await focused(page).toBe('markdown-view');
+  await page.locator('#view-mode-seg [data-mode="plain"]').first().focus();
+  await page.keyboard.press('Enter');
+  await focused(page).toBe('text-view');
+});
+
 it('keeps Tab within the settings, and gives the keyboard back', async () => {
   const page = await open('poem.txt');
   await focused(page).toBe('text-view');
