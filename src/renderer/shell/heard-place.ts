@@ -5,7 +5,7 @@ import type { FilePage } from './file-page.ts';
 export function wireHeardPlace({ state, positions, tellListener }: FilePage): void {
   /** A key was pressed since a place was said last: pages that are still being counted say nothing. */
   let isAsked = false;
-  let [lastChapter, lastPlace] = ['', ''];
+  let last = { part: '', page: 0 };
   addEventListener(
     'keydown',
     () => {
@@ -17,11 +17,12 @@ export function wireHeardPlace({ state, positions, tellListener }: FilePage): vo
     const { file } = state;
     const { page, pages, chapterTitle } = file?.facts?.() ?? {};
     if (!file || page === undefined) return;
-    const chapter = chapterTitle || file.name;
+    const part = chapterTitle || file.name;
+    const isSamePart = part === last.part;
+    if (isSamePart && page === last.page) return;
     const place = `第 ${page} 页，共 ${pages} 页`;
-    const isNew = chapter !== lastChapter || !place.startsWith(lastPlace);
-    if (isAsked && isNew) tellListener(chapter === lastChapter ? place : `${chapter}，${place}`);
-    if (isNew) isAsked = false;
-    [lastChapter, lastPlace] = [chapter, `第 ${page} 页，`];
+    if (isAsked) tellListener(isSamePart ? place : `${part}，${place}`);
+    isAsked = false;
+    last = { part, page };
   });
 }

@@ -155,7 +155,7 @@ export function wireKeys(page: KeysPage): void {
   page.onChange(['file'], () => focusReadingIfFree(elements.stage));
   // What had the keyboard may be gone with what a key has done.
   addEventListener('focusout', ({ relatedTarget }) => {
-    if (!relatedTarget) setTimeout(() => focusReadingIfFree(elements.stage));
+    if (!relatedTarget) focusReadingIfFree(elements.stage);
   });
 
   // Who sets something with the mouse reads on with the space bar: a click takes the keyboard from the text only for a field.

@@ -13,10 +13,15 @@ export function focusReading(stage: HTMLElement): void {
   else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
-/** The same when nobody has the keyboard: after a start, and when what had it is gone or out of sight. */
+/**
+ * The same when nobody has the keyboard: after a start, and when what had it is gone or out of sight. A moment later, since
+ * others may still put it somewhere, and the browser would lay out the page for it in the middle of a change.
+ */
 export function focusReadingIfFree(stage: HTMLElement): void {
-  const { activeElement } = document;
-  if (!activeElement || activeElement === document.body || !isSeen(activeElement)) focusReading(stage);
+  setTimeout(() => {
+    const { activeElement } = document;
+    if (!activeElement || activeElement === document.body || !isSeen(activeElement)) focusReading(stage);
+  });
 }
 
 /** Leaves a field: for the sheet in which it stands, or for what is read. */
