@@ -332,7 +332,10 @@ export class TextSearch implements SearchSurface {
     // The numbers of the old hits are those of other lines now.
     for (const change of ['bigfile:replaced', 'encoding:changed', 'book:content-replaced'] as const) {
       koviReader.on(change, ({ path }) => {
-        if (isOpen(path)) this.#renew();
+        if (!isOpen(path)) return;
+        // Whoever edits reads the file again afterwards: until then no save is followed by a search.
+        if (state.over?.kind === 'edit') this.#stopScan();
+        else this.#renew();
       });
     }
     // A resume point is a place in the old content, and nobody has looked through the new one.
