@@ -149,4 +149,8 @@ it('leaves the keyboard to the text that is edited, and offers it no other view'
   const offered = await page.locator('.menu.open .menu-item').allTextContents();
   expect(offered.join()).toContain('阅读');
   expect(offered.join()).not.toMatch(/Markdown|JSON/);
+
+  // Left, it is the rendered document again, and the status bar says so.
+  for (const key of ['Escape', 'Control+z', 'Escape']) await page.keyboard.press(key);
+  await eventually(() => page.locator('#view-mode-seg .on').textContent()).toBe('Markdown');
 });

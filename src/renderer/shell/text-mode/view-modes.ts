@@ -125,7 +125,7 @@ export function wireViewModes(page: TextPage): ViewModes {
     await enter(mode);
   }
 
-  page.onChange(['preset', 'jsonShape'], syncModeSeg);
+  page.onChange(['preset', 'jsonShape', 'over'], syncModeSeg);
 
   return {
     viewSegments,
