@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -198,6 +198,20 @@ it('leads back to the corrected cell when a save ends the filter', async () => {
   await page.keyboard.press('Control+s');
   await status().toBe('已保存 1 行到 place.csv · 已回到原始行序');
   await eventually(() => cell(245, 1).textContent()).toBe('上海');
+});
+
+it('says no longer that others have written, once its save has read that', async () => {
+  const file = await open('shared.csv', 'id,name\n1,a\n2,b\n');
+  await cell(2, 1).dblclick();
+  await page.keyboard.type('c');
+  await page.keyboard.press('Enter');
+  appendFileSync(file, '3,d\n');
+  const bar = page.locator('#file-changed-bar.on');
+  await bar.waitFor();
+  await page.keyboard.press('Control+s');
+  await status().toBe('已保存 1 行到 shared.csv');
+  expect(await page.textContent('#text-pos')).toBe('第 2 行 / 4 行');
+  expect(await bar.count()).toBe(0);
 });
 
 it('is cleaned with the keyboard alone', async () => {

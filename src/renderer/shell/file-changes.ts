@@ -5,6 +5,7 @@
 
 import type { ReloadOptions } from '../../bridge/families/files.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
+import type { Tables } from '../table/tables.ts';
 import type { ChangeModes } from './change-mode.ts';
 import type { FilePage } from './file-page.ts';
 
@@ -19,7 +20,9 @@ type Reason = 'changed' | 'gone' | 'replaced';
 
 const LOSES_EDITS = '刷新会丢弃未保存的编辑';
 
-export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeModes }): FileChanges {
+export function wireFileChanges(
+  page: FilePage & { readonly changeModes: ChangeModes; readonly tables: () => Tables | null },
+): FileChanges {
   const { state, koviReader, elements, changeModes } = page;
   const bar = elements['file-changed-bar'];
   /** Of a log that is followed every line is a change: who has waved one aside means them all. */
@@ -122,8 +125,11 @@ export function wireFileChanges(page: FilePage & { readonly changeModes: ChangeM
     if (file?.kind !== 'text' || !isSameFilePath(change.path, file.path)) return;
     // A file that was deleted is there again.
     if (told === 'gone') hideFileChangedBar();
-    // A table shows its new cells by itself.
-    if (file.domain === 'table') return;
+    if (file.domain === 'table') {
+      // It shows its new cells by itself, and its own save has read what others had appended.
+      if (page.tables()?.saving.isSaving) hideFileChangedBar();
+      return;
+    }
     const moved = file.followLines(change).catch(() => {});
     // Whoever edits knows by the version whether it was their own save.
     if (state.over?.kind === 'edit') return;

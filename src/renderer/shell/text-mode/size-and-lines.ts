@@ -86,6 +86,13 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     const file = openAt(path);
     if (file) finish(file, lines, { ms, memoryBytes });
   });
+  // Before it writes, a save takes up what other programs have appended.
+  koviReader.on('book:content-replaced', ({ path, lineCount, bytesWritten }) => {
+    const file = openAt(path);
+    if (!file || lineCount === undefined) return;
+    bytes = bytesWritten ?? bytes;
+    finish(file, lineCount);
+  });
   koviReader.on('bigfile:index-error', ({ path, message }) => {
     if (!openAt(path)) return;
     clearTimeout(currentIndexBarTimer);
