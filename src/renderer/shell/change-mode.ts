@@ -7,6 +7,7 @@ import { isSameFilePath } from '../../core/project/identity.ts';
 import { fileSize, fmtNum } from '../../core/text/numbers.ts';
 import type { TextView } from '../text-view/text-view.ts';
 import type { FilePage } from './file-page.ts';
+import type { TextFile } from './open-file.ts';
 import type { ViewModes } from './text-mode/view-modes.ts';
 
 export type ChangeMode = 'prompt' | 'auto' | 'tail';
@@ -29,6 +30,9 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
   const buttons = [...elements['change-mode-seg'].querySelectorAll('button')];
   let changeMode: ChangeMode = 'prompt';
   let followTimer: ReturnType<typeof setInterval> | undefined;
+  let isCatchingUp = false;
+  /** The size of the file whose end the window has shown. */
+  let followedBytes: number | undefined;
   let path: string | null = null;
 
   function syncChangeModeSeg(): void {
@@ -58,6 +62,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
     if (textView.viewMode !== 'plain') await page.viewModes.switchViewMode('plain');
     if (changeMode !== 'tail') return;
     stopFollow();
+    followedBytes = undefined;
     followTimer = setInterval(() => void follow(), FOLLOW_MS);
     void follow();
     showEnd();
@@ -67,16 +72,26 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
 
   async function follow(): Promise<void> {
     const { file } = state;
-    if (file?.kind !== 'text') return;
+    if (file?.kind !== 'text' || isCatchingUp) return;
+    isCatchingUp = true;
+    await catchUp(file).finally(() => {
+      isCatchingUp = false;
+    });
+  }
+
+  async function catchUp(file: TextFile): Promise<void> {
     const growth = await koviReader.bigfile.extend(file.path).catch(() => null);
     if (!growth || file.closed.aborted || changeMode !== 'tail') return;
     if (growth.truncated) {
       page.keepStatus('文件被截断或轮转，请重新打开');
       setChangeMode('prompt');
-    } else if (growth.grew && growth.lineCount !== undefined) {
+    } else if (growth.lineCount !== undefined && growth.bytes !== followedBytes) {
+      // It may have been taken up for another window, for which alone the file has just grown.
+      followedBytes = growth.bytes;
       textView.setExactLineCount(growth.lineCount);
       page.describeFile(`${fileSize(growth.bytes ?? textView.bytes)} · ${fmtNum(growth.lineCount)} 行`);
-      showEnd();
+      await textView.filterAgain().catch(() => {});
+      if (!file.closed.aborted && changeMode === 'tail') showEnd();
     }
   }
 
