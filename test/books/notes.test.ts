@@ -87,6 +87,28 @@ it('marks selected text, and shows it again when the book is opened anew', async
   expect(rows).toEqual(['一 · 严寒', '一 · 深冬']);
 });
 
+it('shows where the reader is in a long list of contents, above the head of the notes', async () => {
+  book = path.join(folder, 'long.epub');
+  const rest = Array.from({ length: 59 }, (_, i) => ({ title: `第 ${i + 2} 章`, paragraphs: ['雪。'] }));
+  writeFileSync(
+    book,
+    epubOf({ title: '长书', chapters: [{ title: '一', paragraphs: PARAGRAPHS }, ...rest] }),
+  );
+  await open();
+  await select('严寒');
+  await press('高亮');
+  await page.keyboard.press('Control+Shift+T');
+  await press('第 45 章');
+  await page.locator('.side-body:visible').evaluate((list) => list.scrollTo(0, 0));
+  for (const key of ['Escape', 'Control+Shift+T']) await page.keyboard.press(key);
+  const seenRow = () =>
+    page.evaluate(() => {
+      const { left, bottom } = document.querySelector('.toc-item.on')!.getBoundingClientRect();
+      return document.elementFromPoint(left + 5, bottom - 1)?.textContent;
+    });
+  await expect.poll(seenRow).toBe('第 45 章');
+});
+
 it('shows what another window has marked in the same book, once a person comes back', async () => {
   const first = page;
   page = await app.open();
