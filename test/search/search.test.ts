@@ -55,8 +55,19 @@ it('finds every match of a log, shows the last one, and takes all their lines ou
   );
   const matching = lines.filter((line) => line.includes('ERROR'));
   await open(write('app.log', `${lines.join('\n')}\n`));
+  const row = page.locator('.line[data-line="2"] .line-body');
+  const widthOfText = () =>
+    row.evaluate((row) => {
+      const text = document.createRange();
+      text.selectNodeContents(row);
+      return text.getBoundingClientRect().width;
+    });
+  await row.waitFor();
+  const unmarked = await widthOfText();
   await search('ERROR');
   await textOf('#side-hits').toBe('120000 条');
+  await row.locator('mark').first().waitFor();
+  expect(await widthOfText()).toBeCloseTo(unmarked, 1);
 
   await page.locator('#hit-list').evaluate((list) => list.scrollTo(0, list.scrollHeight));
   await page.locator('.hit-item[data-index="119999"]').click();
