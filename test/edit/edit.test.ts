@@ -117,6 +117,46 @@ describe('a text that is edited', () => {
     expect(inField).toEqual(rows);
   });
 
+  it('stays under the eyes in another size and in a window of another width', async () => {
+    const page = await app.open(
+      write(
+        numbered(900)
+          .map((name) => `${name} ${'春眠不觉晓，处处闻啼鸟。'.repeat(20)}`)
+          .join('\n'),
+      ),
+    );
+    await settled(page);
+    await page.locator('#view-mode-seg [data-mode="read"]').click();
+    await edit(page, 600);
+    const shown = () =>
+      page.evaluate(() => {
+        const field = document.querySelector<HTMLTextAreaElement>('#edit-input')!;
+        const { left, top, height } = field.getBoundingClientRect();
+        const x = left + Number.parseFloat(getComputedStyle(field).paddingLeft) + 1;
+        const placeAt = (y: number) => document.caretPositionFromPoint(x, y)!.offset;
+        const [first, last] = [placeAt(top + 5), placeAt(top + height - 5)];
+        const caret = field.selectionEnd;
+        return {
+          paragraph: field.value.slice(0, first).split('\n').length,
+          hasCaret: first <= caret && caret <= last,
+        };
+      });
+    const before = await shown();
+    expect(before.hasCaret).toBe(true);
+    for (const key of ['Control+=', 'Control+-', 'Control+-']) {
+      await page.keyboard.press(key);
+      await page.waitForTimeout(100);
+      expect(await shown(), key).toEqual(before);
+    }
+    await page.keyboard.press('Control+=');
+    for (const width of [700, 1280]) {
+      await page.setViewportSize({ width, height: 800 });
+      await page.waitForTimeout(100);
+      expect((await shown()).hasCaret, `${width} px`).toBe(true);
+    }
+    expect((await shown()).paragraph).toBeGreaterThanOrEqual(before.paragraph);
+  });
+
   it('goes on while it is saved, and saves no half of what is being composed', async () => {
     // Long enough for some keys.
     const file = write(`line\n${'x\n'.repeat(20_000_000)}`);

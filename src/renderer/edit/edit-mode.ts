@@ -345,7 +345,9 @@ export class EditMode {
 
   #setLikePage(): void {
     const { isShown, input, ruler } = this.#view;
-    if (isShown) setLikePage([input, ruler], this.#page.textView);
+    if (!isShown) return;
+    setLikePage([input, ruler], this.#page.textView);
+    this.field.sight.follow();
   }
 
   #showStatus(): void {

@@ -20,6 +20,7 @@ import {
 import type { EditPlan } from '../../core/edit/operations.ts';
 import { createHistory } from './history.ts';
 import type { ReadLines } from './lines.ts';
+import { createSight, type Sight } from './sight.ts';
 
 export interface Caret {
   readonly line: number;
@@ -27,6 +28,7 @@ export interface Caret {
 }
 
 export interface EditField {
+  readonly sight: Sight;
   /** Null while nothing is edited. */
   readonly draft: Draft | null;
   /** An input method is choosing words: the text must stay as it is. */
@@ -84,13 +86,14 @@ export function createField(
   /** A dialog that gives the focus back puts the caret at the beginning. */
   let selectedAtBlur: Parameters<typeof input.setSelectionRange> | null = null;
 
-  function heightOf(lines: readonly string[]): number {
-    if (lines.length === 0) return 0;
-    ruler.value = lines.join('\n');
+  function heightOfText(text: string): number {
+    ruler.value = text;
     const height = ruler.scrollHeight;
     ruler.value = '';
     return height;
   }
+
+  const heightOf = (lines: readonly string[]) => (lines.length === 0 ? 0 : heightOfText(lines.join('\n')));
 
   function scrollTo(top: number): void {
     input.scrollTop = top;
@@ -98,9 +101,12 @@ export function createField(
     scrolledTo = input.scrollTop;
   }
 
+  const sight = createSight({ input, heightOf: heightOfText, scrollTo });
+
   /** Fails where the field would change a character. */
   function fill(next: Draft): void {
     const text = textOf(next);
+    sight.forget();
     input.value = text;
     if (input.value !== text) throw new Error('这一段含有无法在这里编辑的字符');
     draft = next;
@@ -218,6 +224,7 @@ export function createField(
   });
 
   return {
+    sight,
     get draft() {
       return draft;
     },
@@ -258,6 +265,7 @@ export function createField(
     },
     clear() {
       draft = null;
+      sight.forget();
       input.value = '';
       history.begin('');
     },
