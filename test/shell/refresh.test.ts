@@ -124,6 +124,33 @@ describe('a refresh', () => {
     await two.keyboard.press('Control+e');
   });
 
+  it('is none for filtered lines and found ones either: they only get their new numbers', async () => {
+    const lines = Array.from({ length: 900 }, (_, i) => `line ${i + 1}`);
+    const [one, two] = await twoWindows('found.txt', lines.join('\n'));
+    await one.keyboard.press('Control+f');
+    await one.locator('#text-search').fill('7');
+    await one.locator('#text-filter').click();
+    await one.getByText('（过滤后 1/252）').waitFor();
+    await one.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(60));
+    await settled(one);
+    const { text } = await look(one);
+    const found = () => one.locator('.hit-item').allTextContents();
+    const expected = (added: number) =>
+      ['7', '17', '27', '37'].map((line) => `${Number(line) + added}line ${line}`);
+    await expect.poll(async () => (await found()).slice(0, 4)).toEqual(expected(0));
+
+    await two.keyboard.press('Control+e');
+    for (const added of [1, 2, 3]) {
+      await two.locator('#edit-input:focus').waitFor();
+      await two.keyboard.type('new\n');
+      await two.keyboard.press('Control+s');
+      await expect.poll(async () => (await found()).slice(0, 4)).toEqual(expected(added));
+      const [line] = /\d+$/.exec(text)!;
+      await expect.poll(async () => (await look(one)).text).toBe(`${Number(line) + added}line ${line}`);
+    }
+    await two.keyboard.press('Control+e');
+  });
+
   it('asks again for the lines that match', async () => {
     const lines = (word: string) => Array.from({ length: 900 }, (_, i) => `${word} ${i + 1}`).join('\n');
     const [one, two, write] = await twoWindows('b.log', lines('old'));

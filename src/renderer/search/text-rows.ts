@@ -28,6 +28,8 @@ export interface TextRows {
 export function createTextRows(list: HTMLElement, lines: () => Uint32Array, texts: HitTexts): TextRows {
   let isFilling = false;
   let latest: readonly HTMLElement[] = [];
+  /** What can't be read now keeps its place without a text, until the list is drawn anew. */
+  let asked = new Set<number>();
 
   function draw(index: number): readonly HTMLElement[] {
     const line = lines()[index]!;
@@ -67,10 +69,9 @@ export function createTextRows(list: HTMLElement, lines: () => Uint32Array, text
     draw,
     async fill(rows) {
       latest = rows;
+      asked = new Set();
       if (isFilling) return;
       isFilling = true;
-      /** What can't be read now keeps its place without a text. */
-      const asked = new Set<number>();
       for (let round = 0; round < MOST_ROUNDS; round++) {
         const lineOf = (row: HTMLElement) => lines()[Number(row.dataset.index)]!;
         const waiting = new Set(waitingRows().map(lineOf));

@@ -311,7 +311,7 @@ export class TextSearch implements SearchSurface {
     if (path === null) return null;
     // What the text view has read need not come again: a line may be tens of megabytes long.
     const isPlain = textView.viewMode === 'plain';
-    const known = isPlain ? textView.originalTextOf(textView.viewLineOf(line) as number) : null;
+    const known = isPlain ? textView.textOfNow(line as FileLine) : null;
     if (known !== null) return known;
     const row = textView.filterActive ? await this.#rowUnderFilter(path, line) : line;
     const { lines, originalLineNumbers } = await this.#page.koviReader.bigfile.readLines(path, row, 1);

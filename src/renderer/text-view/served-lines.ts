@@ -48,6 +48,7 @@ export class ServedLines {
   /** File lines of the rows read; rows of the first screen have no entry. */
   readonly #origins = new Map<ViewRow, FileLine>();
   #served: Rows | null;
+  #areOld = false;
   /** Another one when a line says something else by now: reads under way are void. */
   #edition = {};
   readonly #normalLimit = knob('__cacheLimit', CACHE_LINES);
@@ -80,7 +81,14 @@ export class ServedLines {
 
   /** Until the texts are read anew the old ones stay; what is asked from now on is asked of these rows. */
   follow(rows: Rows): void {
-    if (this.#served && rows.id > this.#served.id) this.#served = rows;
+    if (!this.#served || rows.id <= this.#served.id) return;
+    this.#served = rows;
+    this.#areOld = true;
+  }
+
+  /** The texts at hand are those of rows that were in force before. */
+  get areOld(): boolean {
+    return this.#areOld;
   }
 
   /** Once others are, nothing is read of these any more, though their rows may still be on the screen. */

@@ -446,6 +446,11 @@ export class TextView implements MinimapText {
     return this.#rows.textOf(row as number);
   }
 
+  /** The line as the file has it now; null when it isn't at hand, or only as it was before. */
+  textOfNow(line: FileLine): string | null {
+    return this.#rows.lines.areOld ? null : this.originalTextOf(this.viewLineOf(line) as number);
+  }
+
   /** The text on disk, without unsaved edits: undoing one starts from it. */
   originalTextOf(row: ViewRow): string | null {
     return this.#rows.formatted ? null : this.#rows.lines.textOnDisk(row);

@@ -8,6 +8,7 @@ import { type Domain, domainOf } from '../../../core/text/domains.ts';
 import type { SwitchableMode } from '../../../core/view/modes.ts';
 import { metricsOf } from '../../../core/view/options.ts';
 import type { OptionSet } from '../../../core/view/registry.ts';
+import type { FileLine } from '../../text-view/numberings.ts';
 import type { KeyRow } from '../keys/press.ts';
 import type { Entry, OptionChange, TextFile } from '../open-file.ts';
 import type { JsonCheck } from './json-check.ts';
@@ -22,8 +23,8 @@ export interface OpenTextPage extends TextPage {
   readonly jsonCheck: JsonCheck;
   readonly minimapFit: MinimapFit;
   keysNow(): readonly KeyRow[];
-  /** Done when lines that another window has read again are on the screen. */
-  reread(): Promise<void>;
+  /** Done when lines that another window has read again are on the screen. Answers which one stood at the top before. */
+  reread(): Promise<FileLine | null>;
   /** The text leaves the screen, on which it stands as told. */
   left(standing: Standing): void;
 }
@@ -103,9 +104,11 @@ export class OpenText implements TextFile {
   async followLines({ windowEnd, delta }: ContentReplaced): Promise<void> {
     const { textView, textFog, state, reread } = this.#page;
     textFog.abandonFog();
-    await reread();
+    const before = await reread();
     if (this.closed.aborted || state.over?.kind === 'edit') return;
-    const { fileLine, pixelsAbove } = textView;
+    const { filterActive, pixelsAbove } = textView;
+    // Under a filter, the old number has led to the next line that matches.
+    const fileLine = filterActive && before !== null ? before : textView.fileLine;
     if (fileLine !== null && fileLine >= windowEnd && delta !== 0) {
       if (textView.viewMode === 'markdown') textView.gotoLine(fileLine + delta);
       else {

@@ -15,6 +15,7 @@ import { showLinePreview } from '../../minimap/line-preview.ts';
 import { MinimapView } from '../../minimap/minimap-view.ts';
 import { createTextFog, type TextFog } from '../../text-view/fog/text-fog.ts';
 import { TextModes } from '../../text-view/modes.ts';
+import type { FileLine } from '../../text-view/numberings.ts';
 import type { TextViewStatus } from '../../text-view/status.ts';
 import { TextView } from '../../text-view/text-view.ts';
 import type { FilePage } from '../file-page.ts';
@@ -53,7 +54,7 @@ export class TextMode implements TextViews {
   #isShown = false;
   /** How the window showed the text that has just left the screen. */
   #left: Standing | null = null;
-  #rereading = Promise.resolve();
+  #rereading: Promise<FileLine | null> = Promise.resolve(null);
   #shownPlace = '';
 
   constructor(shell: FilePage) {
@@ -160,7 +161,7 @@ export class TextMode implements TextViews {
     const before = this.readAgain.standing();
     this.textView.followRows(rows);
     this.#indexStatus.follow(file);
-    this.#rereading = this.readAgain.follow(file.closed, before);
+    this.#rereading = this.readAgain.follow(file.closed, before).then(() => before.line);
   }
 
   async #followEncoding(file: TextFile, { reading }: Rows): Promise<void> {
