@@ -157,6 +157,23 @@ describe('a text that is edited', () => {
     expect((await shown()).paragraph).toBeGreaterThanOrEqual(before.paragraph);
   });
 
+  it('is left by the keys for its beginning and its end only there, however little of it is in the field', async () => {
+    const lines = numbered(30_000);
+    const file = write(lines.join('\n'));
+    const page = await app.open(file);
+    await edit(page, 15_000);
+    await page.keyboard.press('Control+End');
+    await expect.poll(() => saying(page, 'cursor')).toBe('第 30000 行 第 11 列');
+    await page.keyboard.type(' last');
+    await save(page);
+    await page.keyboard.press('Control+Home');
+    await expect.poll(() => saying(page, 'cursor')).toBe('第 1 行 第 1 列');
+    await page.keyboard.type('first ');
+    await save(page);
+    const expected = lines.with(0, 'first line 0').with(-1, 'line 29999 last');
+    expect(readFileSync(file, 'utf8')).toBe(expected.join('\n'));
+  });
+
   it('goes on while it is saved, and saves no half of what is being composed', async () => {
     // Long enough for some keys.
     const file = write(`line\n${'x\n'.repeat(20_000_000)}`);

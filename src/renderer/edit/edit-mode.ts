@@ -159,6 +159,7 @@ export class EditMode {
         save: () => void this.saveEditMode(),
         exit: () => void this.exitEditMode(),
         goToLine: () => void this.gotoLineInEdit(),
+        goToEnd: (end) => void this.goToEnd(end),
         replace: () => commands.run('read.find'),
         notify: this.#view.notify,
       }),
@@ -243,15 +244,28 @@ export class EditMode {
     const answer = await dialogs.showPrompt(`跳到第几行？（1–${totalLines}）`, String(now));
     const number = /^\d+$/.test(answer?.trim() ?? '') ? Number(answer) : 0;
     if (this.#run !== run || number < 1 || number > totalLines) return false;
-    const line = number - 1;
+    return this.#goTo(number - 1);
+  }
+
+  /** Of the file, of which the field may hold only a part. */
+  async goToEnd(end: 'first' | 'last'): Promise<void> {
+    const { field } = this;
+    if (this.#run?.phase !== 'editing' || !field.draft) return;
+    if (!(await this.#goTo(end === 'first' ? 0 : field.draft.baseLineCount - 1))) return;
+    const place = end === 'first' ? 0 : Number.POSITIVE_INFINITY;
+    field.setCaret({ line: place, column: place });
+  }
+
+  async #goTo(line: number): Promise<boolean> {
+    const { field } = this;
     const draft = field.draft!;
     if (line >= draft.start && line < endOf(draft)) {
       field.setCaret({ line: line - draft.start, column: 0 });
     } else {
       const question = '跳转会折叠当前窗口：未保存的修改会保留（保存时一起写回），但撤销历史会重置。继续？';
-      if (field.hasEdits() && !(await dialogs.showConfirm(question))) return false;
+      if (field.hasEdits() && !(await this.#page.dialogs.showConfirm(question))) return false;
       if (!(await this.moveToLine(line))) return false;
-      this.#view.notify(`已跳到第 ${number} 行`);
+      this.#view.notify(`已跳到第 ${line + 1} 行`);
     }
     this.#view.input.focus({ preventScroll: true });
     return true;

@@ -1,22 +1,43 @@
 /** The keys while a text is edited. They come before all others, so each says where it counts. */
 
-import { ctrl, type KeyRow, key, withoutAlt, withoutShift, withShift } from '../shell/keys/press.ts';
+import { endOf } from '../../core/edit/draft.ts';
+import {
+  ctrl,
+  type KeyRow,
+  key,
+  type Meant,
+  withoutAlt,
+  withoutShift,
+  withShift,
+} from '../shell/keys/press.ts';
 import type { EditField } from './field.ts';
 
 interface EditActions {
   save(): void;
   exit(): void;
   goToLine(): void;
+  goToEnd(end: 'first' | 'last'): void;
   replace(): void;
   notify(sentence: string): void;
 }
 
+/** `arrow`: what macOS has for it, with Command. */
+const toEnd = (name: string, arrow: string): Meant =>
+  withoutShift((press) => ctrl(name)(press) || (press.metaKey && press.key === arrow));
+
 export function editKeys(
   input: HTMLTextAreaElement,
   field: EditField,
-  { save, exit, goToLine, replace, notify }: EditActions,
+  { save, exit, goToLine, goToEnd, replace, notify }: EditActions,
 ): readonly KeyRow[] {
   const possible = () => document.activeElement === input;
+
+  /** The browser's own keys end where the part ends, and who writes there believes to be at the end of the file. */
+  const lacks = (end: 'first' | 'last') => () => {
+    const { draft } = field;
+    if (!possible() || !draft) return false;
+    return end === 'first' ? draft.start > 0 : endOf(draft) < draft.baseLineCount;
+  };
 
   /** Whoever copies or deletes all of a long file learns that it is only a part of it. */
   function selectAll(): void {
@@ -30,6 +51,8 @@ export function editKeys(
     { meant: withoutAlt(ctrl('s', 'S')), act: save },
     { meant: withoutShift(withoutAlt(ctrl('e', 'E'))), act: exit },
     { meant: withoutAlt(ctrl('g', 'G')), act: goToLine },
+    { meant: toEnd('Home', 'ArrowUp'), possible: lacks('first'), act: () => goToEnd('first') },
+    { meant: toEnd('End', 'ArrowDown'), possible: lacks('last'), act: () => goToEnd('last') },
     { meant: withoutShift(ctrl('z', 'Z')), possible, act: field.undo },
     { meant: withShift(ctrl('z', 'Z')), possible, act: field.redo },
     { meant: ctrl('y', 'Y'), possible, act: field.redo },
