@@ -188,6 +188,22 @@ it('changes a note only when it is saved, and deletes only after a question', as
   await stored().toEqual([]);
 });
 
+it('keeps the slip with what is typed there within a window that gets smaller', async () => {
+  await select('去。');
+  await press('高亮');
+  await page.locator('#content mark').dblclick();
+  await page.keyboard.type('还没写完');
+  await page.setViewportSize({ width: 500, height: 420 });
+  const isInWindow = () =>
+    page.locator('#ann-pop-save').evaluate((button) => {
+      const { left, top, right, bottom } = button.getBoundingClientRect();
+      return left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight && innerWidth === 500;
+    });
+  await expect.poll(isInWindow).toBe(true);
+  await press('保存');
+  await stored().toEqual(['highlight 去。 还没写完']);
+});
+
 it('opens each of two notes on the same words', async () => {
   for (const text of ['冒了严寒', '严寒']) {
     await select(text);

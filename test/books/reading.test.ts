@@ -170,6 +170,33 @@ it('shows a note beside its number, under marks and under fog too, and turns no 
   }
 });
 
+it('keeps a note beside its number in a window of another size, and takes it away with the page', async () => {
+  const text = `${'渡口在县城以南。'.repeat(9)}[1]清末已废。`;
+  const note = `[1] ${'见县志。'.repeat(20)}`;
+  await page.evaluate(
+    ([text, note]) => {
+      const paragraphs = [text!, ...Array<string>(60).fill(text!.replace('[1]', '')), note!];
+      book.open({ title: '', chapters: [{ title: '一', paragraphs }] });
+    },
+    [text, note],
+  );
+  const number = page.locator('.note-number').first();
+  await number.click();
+  const sheet = page.locator('#footnote');
+  for (const width of [700, 1500]) {
+    await page.setViewportSize({ width, height: 820 });
+    await expect
+      .poll(async () => {
+        const [at, { x, y, width: room }] = [(await number.boundingBox())!, (await sheet.boundingBox())!];
+        return [Math.round(y - at.y - at.height), x >= 0 && x + room <= width && x <= at.x + at.width];
+      })
+      .toEqual([8, true]);
+  }
+  // As the voice does, without a key or a press.
+  await page.evaluate(() => book.view.nextPage());
+  await expect.poll(() => sheet.isVisible()).toBe(false);
+});
+
 it('leads to the note that the book means, and draws a mark where the text has none', async () => {
   const text = '渡口在县城以南，清末已废。';
   await page.evaluate((text) => {

@@ -51,6 +51,15 @@ export function wireFootnotes(reader: ReaderView): void {
   const sheet = element('div', { id: 'footnote', className: 'ui', popover: 'manual', role: 'note' });
   document.body.append(sheet);
   const popover = createPopover(sheet);
+  // The page may turn under it: for a new size of the window, or after the voice.
+  const leaving = new IntersectionObserver(
+    (changes) => {
+      const { target, isIntersecting } = changes.at(-1)!;
+      // Drawn anew, its paragraph has another number in its place.
+      if (target.isConnected && !isIntersecting) popover.close();
+    },
+    { root: reader.viewport },
+  );
 
   /** As the book sets it, with its pictures. */
   function paragraphsOf({ chapter, from, to }: Passage): readonly HTMLElement[] {
@@ -76,7 +85,9 @@ export function wireFootnotes(reader: ReaderView): void {
     }
     popover.open(number, ...paragraphsOf(note));
     // Where a line begins with it, its first box may be empty and stand on the page before.
-    placeBeside(sheet, [...number.getClientRects()].at(-1)!);
+    placeBeside(sheet, () => [...number.getClientRects()].at(-1));
+    leaving.disconnect();
+    leaving.observe(number);
     for (const picture of sheet.querySelectorAll('img')) {
       void reader.addressOf(picture).then((address) => {
         if (address) picture.src = address;

@@ -71,7 +71,7 @@ function show({ message, canCancel = false, initial, passage }: Question): Promi
   dialog.showModal();
   if (passage) {
     dialog.style.margin = '0';
-    placeBeside(dialog, passage.getBoundingClientRect());
+    placeBeside(dialog, () => passage.getBoundingClientRect());
     // The page has one selection, and that is in the dialog now.
     CSS.highlights.set('passage', new Highlight(passage));
   }

@@ -80,7 +80,7 @@ export function createPopover({ save, remove }: PopoverContext): Popover {
     cameFrom = document.activeElement;
     popover.classList.add('on');
     show(annotations[0]!);
-    placeBeside(popover, mark.getBoundingClientRect());
+    placeBeside(popover, () => mark.getBoundingClientRect());
     note.focus();
   }
 

@@ -82,6 +82,7 @@ export function createSelectionBar({ host, selection, mark, leave }: SelectionBa
       { passive: true },
     );
   }
+  addEventListener('resize', hide);
   // A press on a button leaves the text selected.
   bar.addEventListener('mousedown', (event) => event.preventDefault());
   return {
