@@ -58,7 +58,21 @@ describe('pages', () => {
       wrapped: true,
       wrapSample: { sampledLines: 40, renderedRows: 80 },
     });
-    expect(status).toMatchObject({ page: 66, pages: 67, perPage: 30, state: 'estimated' });
+    expect(status).toMatchObject({ page: 67, pages: 67, perPage: 30, state: 'estimated' });
+  });
+
+  it('count each turn where lines wrap, though a page begins with a whole line', () => {
+    const pageAt = (currentLine: number) =>
+      paginationState({
+        currentLine,
+        totalLines: 2227,
+        viewportHeight: 740,
+        lineHeight: 40,
+        wrapped: true,
+        wrapSample: { sampledLines: 40, renderedRows: 96 },
+      });
+    expect([0, 7, 14, 21, 2226].map((line) => pageAt(line).page)).toEqual([1, 2, 3, 4, 297]);
+    expect(pageAt(0).pages).toBe(297);
   });
 
   it('are told as the status line shows them', () => {

@@ -93,7 +93,12 @@ export function paginationState(request: PageRequest): PageStatus {
   const total = wrapped
     ? estimateWrappedPages(totalLines, perPage, wrapSample)
     : { ...totalPages(totalLines, perPage, linesExact), wrapRatio: 1 };
-  const pageIndex = pageOfLine(currentLine * (wrapped ? (ratioOf(wrapSample) ?? 1) : 1), perPage);
+  const ratio = wrapped ? ratioOf(wrapSample) : null;
+  const pageIndex =
+    ratio === null
+      ? pageOfLine(currentLine, perPage)
+      : // A page begins with a whole line, so it is turned a little sooner than the rows say.
+        Math.min(total.pages - 1, Math.round((currentLine * ratio) / perPage));
   return { page: pageIndex + 1, pageIndex, perPage, ...total };
 }
 
