@@ -176,6 +176,10 @@ it('keeps the window alive with an expression that never ends on lines far below
   );
   await open(write('endless.log', lines.join('\n')));
   await page.locator('#mode-regex').click();
+  // Half of an expression has been looked for nowhere.
+  await search('(a+');
+  await textOf('#query-error').toContain('正则有误');
+  await textOf('#hit-empty strong').toBe('还没有搜索');
   await search('(a+)+b');
   await textOf('#side-hits').toMatch(/^500\+ 条/);
   await textOf('#text-view mark >> nth=0').toBe('aab');

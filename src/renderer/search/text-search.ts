@@ -31,6 +31,8 @@ export interface TextSearchTab extends SearchTab {
 }
 
 const NOTHING: SearchPage = { hits: [], truncated: false };
+/** For an expression that is none: its fault stands under the field. */
+const NOT_SEARCHED = ['还没有搜索', '先改正上面的表达式'] as const;
 /** Of a hit's line, as much as is worth hearing. */
 const HEARD_COLUMNS = 200;
 const TYPING_PAUSE_MS = 220;
@@ -124,8 +126,9 @@ export class TextSearch implements SearchSurface {
     this.#search = search;
     this.#notice = null;
     this.#stopScan();
-    if (tab.refreshQueryValidity() !== 'ok' || this.#openPath === null) {
-      this.#showNothing();
+    const validity = tab.refreshQueryValidity();
+    if (validity !== 'ok' || this.#openPath === null) {
+      this.#showNothing(validity === 'error' ? NOT_SEARCHED : null);
       if (this.#openPath !== null) void textView.search('').catch(() => {});
       return true;
     }
@@ -152,8 +155,8 @@ export class TextSearch implements SearchSurface {
     return true;
   }
 
-  #showNothing(): void {
-    this.#notice = null;
+  #showNothing(notice: SearchSurface['notice'] = null): void {
+    this.#notice = notice;
     this.#take(NOTHING, true);
     this.#tab.setHits('');
   }
