@@ -89,6 +89,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
       // It may have been taken up for another window, for which alone the file has just grown.
       followedBytes = growth.bytes;
       textView.setExactLineCount(growth.lineCount);
+      textView.readLastLineAgain();
       page.describeFile(`${fileSize(growth.bytes ?? textView.bytes)} · ${fmtNum(growth.lineCount)} 行`);
       await textView.filterAgain().catch(() => {});
       if (!file.closed.aborted && changeMode === 'tail') showEnd();

@@ -241,7 +241,7 @@ export class TextView implements MinimapText {
     const { chosen, formatted, lines } = this.#rows;
     const known = this.#count.isExact ? this.#count.lines : null;
     this.#count.settle(count);
-    if (known !== null && count >= known && !chosen) lines.forget(known - 1);
+    if (known !== null && count > known && !chosen) lines.forget(known - 1);
     if (!formatted) parts.json?.forgetShape();
     if (formatted || chosen) {
       syncGutterWidth(surface);
@@ -249,10 +249,17 @@ export class TextView implements MinimapText {
       return;
     }
     if (count !== list.totalLines) setTotal(surface, count);
-    else if (count === known) void list.render(true);
     if (known === null) this.#sought.reach();
     this.#emit();
     void lines.completeFirstLine();
+  }
+
+  /** Something was written behind it, though perhaps no line has ended. */
+  readLastLineAgain(): void {
+    const { chosen, formatted, lines } = this.#rows;
+    if (chosen || formatted) return;
+    lines.forget(this.#count.lines - 1);
+    void this.list.render(true);
   }
 
   /** These rows are in force now: what was asked before is void. Their texts come with `reloadContent`. */
