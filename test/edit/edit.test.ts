@@ -18,7 +18,7 @@ const topOfField = (page: Page) =>
   });
 
 async function giveUpTyping(page: Page): Promise<void> {
-  await page.keyboard.type('new\n'.repeat(400));
+  await page.keyboard.insertText('new\n'.repeat(400));
   await page.keyboard.press('Escape');
   await page.locator('#unsaved-discard').click();
   await page.locator('#edit-view').waitFor({ state: 'hidden' });
