@@ -118,7 +118,7 @@ it('keeps what is edited, and saves nothing, when Escape answers the question ab
   writeFileSync(letter, '见字如面');
   const page = await open(letter, ' / 1 行');
   await page.keyboard.press('Control+e');
-  await page.locator('#edit-input:focus').waitFor();
+  await page.locator('#edit-input:focus:read-write').waitFor();
   await page.keyboard.type('未寄出：');
   await page.keyboard.press('Control+b');
   await page.locator('#file-tree-list').getByText('长夜').click();

@@ -34,7 +34,7 @@ describe('a text that is edited', () => {
     await comesTo(page, '第 35000 行');
 
     await page.keyboard.press('Control+e');
-    await page.locator('#edit-input:focus').waitFor();
+    await page.locator('#edit-input:focus:read-write').waitFor();
     expect(await topOfField(page)).toBe(lines[35_000]);
     expect(await saying(page, 'cursor')).toBe('第 35001 行 第 1 列');
     expect(await saying(page, 'meta')).toBe('GBK · 末尾无换行');
@@ -204,7 +204,7 @@ describe('a text that is edited', () => {
     const before = await row.boundingBox();
     await row.locator('.line-body').click();
     await page.keyboard.press('F2');
-    await page.locator('#edit-input:focus').waitFor();
+    await page.locator('#edit-input:focus:read-write').waitFor();
     await page.keyboard.press('Control+f');
     expect(await saying(page, 'dirty-state')).toBe('请先退出编辑（Esc）再执行该操作');
     await page.keyboard.press('Escape');

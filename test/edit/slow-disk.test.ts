@@ -14,7 +14,7 @@ it('leaves nothing on the screen of editing that was left before the disk had an
   await settled(reader);
   // What edits is there from now on.
   await reader.keyboard.press('Control+e');
-  await reader.locator('#edit-input:focus').waitFor();
+  await reader.locator('#edit-input:focus:read-write').waitFor();
   await reader.keyboard.press('Escape');
   await reader.locator('#edit-view').waitFor({ state: 'hidden' });
   await settled(reader);

@@ -115,7 +115,7 @@ describe('a refresh', () => {
     const before = await look(one);
     expect(before.offset).toBeLessThan(-100);
     await two.keyboard.press('Control+e');
-    await two.locator('#edit-input:focus').waitFor();
+    await two.locator('#edit-input:focus:read-write').waitFor();
     await two.keyboard.type('一\n二\n');
     await two.keyboard.press('Control+s');
     await one.getByText('文件已在另一个窗口保存').waitFor();
@@ -141,7 +141,7 @@ describe('a refresh', () => {
 
     await two.keyboard.press('Control+e');
     for (const added of [1, 2, 3]) {
-      await two.locator('#edit-input:focus').waitFor();
+      await two.locator('#edit-input:focus:read-write').waitFor();
       await two.keyboard.type('new\n');
       await two.keyboard.press('Control+s');
       await expect.poll(async () => (await found()).slice(0, 4)).toEqual(expected(added));
