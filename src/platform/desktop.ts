@@ -14,6 +14,16 @@ import { createWindows } from './window/windows.ts';
 export type * from './types.ts';
 export { WholeFile } from './whole-file.ts';
 
+/**
+ * What the browser's own code puts into its environment. Where a name is new there, the list of all moves while other threads
+ * read it, and one start in some hundreds ends in a crash.
+ */
+const SET_BY_BROWSER = {
+  DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+  FC_FONTATIONS: '1',
+  NO_AT_BRIDGE: '1',
+};
+
 /** Answers as soon as the browser's process runs: windows can be opened and requests handled from then on. */
 export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
   const options = { ...given, profileDir: reachableProfile(given.browser, given.profileDir) };
@@ -32,7 +42,11 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
     profileDir: options.profileDir,
     firstArgument: showing(FIRST_ADDRESS),
     // On Linux a window has the toolkit's colour first, which the browser's own switch for the dark doesn't reach.
-    environment: { ...(options.dark && { GTK_THEME: 'Adwaita:dark' }), ...process.env },
+    environment: {
+      ...(process.platform === 'linux' && SET_BY_BROWSER),
+      ...(options.dark && { GTK_THEME: 'Adwaita:dark' }),
+      ...process.env,
+    },
     onLost({ code, lastWords }) {
       // The menu bar and the Dock of macOS show the browser, and quit it.
       const exitCode = code === 0 && options.facts.platform === 'darwin' ? 0 : 1;
