@@ -4,11 +4,11 @@
  * steps, within one turn of the event loop; what a process leaves that ends between them is put back by `putBack`.
  */
 
-import { createHash } from 'node:crypto';
 import { constants, existsSync, linkSync, lstatSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { fnv1a } from '../core/project/digest.ts';
 import { foldCase } from '../core/project/paths.ts';
 
 /** A virus scanner or a backup lets go of a file after some milliseconds. Nothing has been moved while we wait. */
@@ -99,10 +99,8 @@ const ASIDE = '.old';
 
 /** Not the file's name with an ending: that could be longer than the file system allows. */
 function asidePrefix(path: string): string {
-  const digest = createHash('sha256')
-    .update(foldCase(basename(path)))
-    .digest('hex');
-  return `.kovi-${digest.slice(0, 16)}-`;
+  const name = foldCase(basename(path));
+  return `.kovi-${fnv1a(name)}${fnv1a(`/${name}`)}-`;
 }
 
 /** The last one moved comes last. */

@@ -2,10 +2,10 @@
  * Browsers that come as a snap, as Ubuntu's Chromium does. They see a person's files in the home folder but no hidden ones,
  * and have a folder of their own below `~/snap`.
  */
-import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { fnv1a } from '../../core/project/digest.ts';
 
 const SNAP = /\/snap\/bin\/([\w-]+)/;
 /** Ubuntu's `chromium-browser` is a short script that starts the snap. */
@@ -34,6 +34,5 @@ export function reachableProfile(program: string, folder: string, home = homedir
   const way = path.relative(home, folder);
   if (snap === null || (/^[^.]/.test(way) && !path.isAbsolute(way))) return folder;
   // One for each user-data folder: two browsers never share a profile.
-  const name = createHash('sha256').update(folder).digest('hex').slice(0, 12);
-  return path.join(home, 'snap', snap, 'common', `kovi-reader-${name}`);
+  return path.join(home, 'snap', snap, 'common', `kovi-reader-${fnv1a(folder)}`);
 }
