@@ -51,13 +51,13 @@ export interface BinaryOpen {
   readonly bytes: number;
 }
 
+/** Its view fetches the bytes, too. */
 export interface BookOpen {
   readonly channel?: undefined;
   readonly kind: 'epub' | 'docx';
   readonly name: string;
   readonly path: string;
-  /** The archive's text entries by their full name, in archive order. */
-  readonly files: Readonly<Record<string, string>>;
+  readonly bytes: number;
 }
 
 export type OpenSuccess = IndexedOpen | WholeOpen | BinaryOpen | BookOpen;

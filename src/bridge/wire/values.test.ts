@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest';
 import { createPieceJoiner, speakInPieces } from './pieces.ts';
-import { TextRecord } from './text-record.ts';
 import { createValueCodec, LONG_TEXT } from './values.ts';
 
 const byteText = {
@@ -37,11 +36,6 @@ describe('values on the wire', () => {
     'refuses %s',
     (value) => expect(() => codec.encode(value)).toThrow("can't leave its process"),
   );
-});
-
-it('sends a record of many texts as one', () => {
-  const texts = new TextRecord(['一.xhtml', 'b.opf', 'c.ncx'], [2, 0, 1], '春天b');
-  expect(travel({ texts })).toStrictEqual({ texts: { '一.xhtml': '春天', 'b.opf': '', 'c.ncx': 'b' } });
 });
 
 it('sends long texts beside their message, and finds each in its place', () => {

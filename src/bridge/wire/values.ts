@@ -7,7 +7,6 @@
 
 import { JsonText } from './json-text.ts';
 import { areRows, type PackedRows, packRows, unpackRows } from './rows.ts';
-import { TextRecord } from './text-record.ts';
 
 export interface ValueCodec {
   encode(value: unknown): string;
@@ -36,7 +35,6 @@ type Marked =
   | readonly ['passenger', number]
   | readonly ['rows', ...PackedRows]
   | readonly ['json', text: unknown]
-  | readonly ['texts', names: readonly string[], lengths: readonly number[], text: unknown]
   /** A record of the sender's own that has the key `$`. */
   | readonly ['record', object];
 
@@ -84,7 +82,6 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
       }
     }
     if (value instanceof JsonText) return marked('json', mark(value.text));
-    if (value instanceof TextRecord) return marked('texts', value.names, value.lengths, mark(value.text));
     if (!isRecord(value)) throw new TypeError(`A ${value.constructor?.name} can't leave its process`);
     const record = mapParts(value, mark);
     return Object.hasOwn(value, MARK) ? marked('record', record) : record;
@@ -108,8 +105,6 @@ export function createValueCodec({ bytesToText, textToBytes, board, meet }: Code
         return unpackRows([mark[1], mark[2]]);
       case 'json':
         return JSON.parse(unmark(mark[1]) as string);
-      case 'texts':
-        return TextRecord.unpack(mark[1], mark[2], unmark(mark[3]) as string);
       case 'record':
         return mapParts(mark[1], unmark);
     }

@@ -4,20 +4,21 @@
  * with the last window that has opened it.
  */
 
-import type { AssetReply } from '../../bridge/families/files.ts';
+import type { AssetReply, BookOpen } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/project/json.ts';
 import { pictureTypeOf } from '../../core/text/file-types.ts';
+import { readOrdinary } from '../ordinary-file.ts';
 import type { RunFileWork } from './file-work.ts';
 
 const EPUB_ARCHIVE_LIMIT = 2;
-export const EPUB_ARCHIVE_MAX_BYTES = 256 * 1024 * 1024;
+const EPUB_ARCHIVE_MAX_BYTES = 256 * 1024 * 1024;
 const ASSET_CACHE_LIMIT = 64;
 const ASSET_CACHE_MAX_BYTES = 64 * 1024 * 1024;
 
 export interface BookPictures {
-  /** Keeps the bytes of a book as it was just read for a window, the newest of the few that are kept. */
-  retainEpubArchive(page: PageId, path: string, bytes: Uint8Array): void;
+  /** Keeps a book as it is now for a window that opens it, the newest of the few that are kept. One that is too large isn't. */
+  retain(page: PageId, book: Pick<BookOpen, 'path' | 'bytes'>): void;
   /** The book is being read again: nothing of its old state is served any more. */
   forget(path: string): void;
   /** The window shows no book any more. */
@@ -27,7 +28,7 @@ export interface BookPictures {
 
 export function createBookPictures(work: RunFileWork): BookPictures {
   /** The oldest first. */
-  const epubArchives = new Map<string, Uint8Array>();
+  const epubArchives = new Map<string, Promise<Uint8Array>>();
   /** By path, the windows that have opened the book. */
   const readers = new Map<string, Set<PageId>>();
   /** The least recently used first. */
@@ -51,9 +52,12 @@ export function createBookPictures(work: RunFileWork): BookPictures {
 
   return {
     forget,
-    retainEpubArchive(page, path, bytes) {
+    retain(page, { path, bytes }) {
+      if (bytes > EPUB_ARCHIVE_MAX_BYTES) return;
       readers.set(path, (readers.get(path) ?? new Set()).add(page));
-      putLast(epubArchives, path, bytes);
+      const archive = readOrdinary(path, EPUB_ARCHIVE_MAX_BYTES, { shared: true });
+      archive.catch(() => {});
+      putLast(epubArchives, path, archive);
       const [oldest] = epubArchives.keys();
       if (epubArchives.size > EPUB_ARCHIVE_LIMIT) forget(oldest!);
     },
@@ -79,7 +83,7 @@ export function createBookPictures(work: RunFileWork): BookPictures {
         return { bytes: cached, type };
       }
       try {
-        const bytes = await work('picture', archive, entry);
+        const bytes = await work('picture', await archive, entry);
         if (!bytes?.length) return { error: '压缩包里没有这张图' };
         // The book may have been opened again or closed meanwhile.
         if (epubArchives.get(path) === archive) remember(key, bytes);

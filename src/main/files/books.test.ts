@@ -6,8 +6,6 @@ import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
 import { hasLinks, isWindows } from '../../bigfile/test-system.ts';
-import type { BookOpen } from '../../bridge/families/files.ts';
-import { unpackArchive } from './archive.ts';
 import { testFiles } from './test-support.ts';
 
 const book = (picture: string) =>
@@ -21,17 +19,12 @@ const book = (picture: string) =>
 const text = (bytes: Uint8Array | undefined) => bytes && Buffer.from(bytes).toString();
 
 describe('a book', () => {
-  it('sends its texts, and a picture when it is asked for', async () => {
+  it('sends a picture when it is asked for', async () => {
     const test = testFiles();
     const page = test.window();
     const path = test.write('a.epub', book('old'));
-    const open = (await page.reopen(path)) as BookOpen;
-    expect(open).toEqual({
-      kind: 'epub',
-      name: 'a.epub',
-      path,
-      files: { 'OEBPS/第一章.xhtml': '<p>春</p>', 'a.opf': '<package/>' },
-    });
+    const open = await page.reopen(path);
+    expect(open).toEqual({ kind: 'epub', name: 'a.epub', path, bytes: book('old').length });
     const picture = () => page.asset(path, 'OEBPS/图.PNG');
     expect(await picture()).toEqual({ bytes: new Uint8Array(Buffer.from('old')), type: 'image/png' });
     test.write('a.epub', book('new'));
@@ -62,28 +55,6 @@ describe('a book', () => {
     expect(await missing()).toEqual([true, true, true]);
     expect(await page.asset(a, 'OEBPS/图.PNG')).toEqual({ error: '需要重新打开这本书才能显示插图' });
   });
-
-  it('is refused in Chinese when it is none, or would fill the memory', async () => {
-    const test = testFiles();
-    const page = test.window();
-    const damaged = book('picture').fill(0, 60, 70);
-    for (const [content, reason] of [
-      ['no archive', '文件已损坏'],
-      [damaged, '文件已损坏'],
-      ['', '文件是空的'],
-    ] as const) {
-      expect(await page.reopen(test.write('a.epub', content))).toEqual({
-        error: expect.stringContaining(reason),
-      });
-    }
-    const bomb = zip({ 'a.xml': ' '.repeat(3_000_000), 'b.xml': ' '.repeat(3_000_000), 'c.png': 'small' });
-    const limits = { entries: 3, entryBytes: 3_000_000, bytes: 5_000_000 };
-    const texts = (name: string) => name.endsWith('.xml');
-    await expect(unpackArchive(bomb, texts, limits)).rejects.toThrow('超过 5 MB');
-    await expect(unpackArchive(bomb, texts, { ...limits, entryBytes: 2 ** 20 })).rejects.toThrow('超过 1 MB');
-    await expect(unpackArchive(bomb, texts, { ...limits, entries: 2 })).rejects.toThrow('超过 2 个');
-    expect([...(await unpackArchive(bomb, (name) => name === 'c.png', limits)).keys()]).toEqual(['c.png']);
-  });
 });
 
 describe('an open', () => {
@@ -107,10 +78,16 @@ describe('an open', () => {
     test.pick(path);
     expect(await page.openFile({ selectOnly: true })).toMatchObject({ path });
     await page.reload(path);
-    const failures = [join(test.folder, 'none.txt'), test.write('a.doc', ''), test.folder];
+    const failures = [
+      join(test.folder, 'none.txt'),
+      test.write('a.doc', ''),
+      test.write('a.epub', ''),
+      test.folder,
+    ];
     expect(await Promise.all(failures.map((path) => page.reopen(path)))).toEqual([
       { error: '文件已不在原位置' },
       { error: '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试' },
+      { error: '文件是空的' },
       { error: '这不是一个文件，无法打开' },
     ]);
     expect(order).toEqual(['watch']);

@@ -19,7 +19,7 @@ import { createFileService, type FileService } from './service.ts';
 
 const FACTS = { platform: 'linux', channel: 'dev', appVersion: '1.0.0', testMode: false };
 
-export const fileWorkHere = (async (name: 'texts', ...args: Parameters<typeof FILE_WORK.texts>) =>
+export const fileWorkHere = (async (name: 'picture', ...args: Parameters<typeof FILE_WORK.picture>) =>
   FILE_WORK[name](...args)) as RunFileWork;
 
 export interface TestPush {

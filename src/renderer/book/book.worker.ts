@@ -1,9 +1,10 @@
-/** Turns the texts of one book into its model, away from the page's thread. */
+/** Turns the archive of one book into its model, away from the page's thread. */
 
-import { strFromU8, type Unzipped, unzipSync } from 'fflate';
+import { inflateSync } from 'fflate';
 import type { DocumentModel } from '../../core/book/document.ts';
+import { type Inflate, readBookTexts } from '../../parsers/archive.ts';
 import { parseByKind } from '../../parsers/book.ts';
-import { BookRefusal, countUnpacked, DAMAGED_BOOK, EMPTY_BOOK, isBookText } from '../../parsers/kind.ts';
+import { BookRefusal, EMPTY_BOOK } from '../../parsers/kind.ts';
 import { serveJob } from '../worker-job.ts';
 import type { BookSource } from './parse.ts';
 
@@ -12,29 +13,13 @@ serveJob(async (source: BookSource): Promise<DocumentModel> => {
   return parseByKind(source.kind, payload, source.name);
 });
 
-/** Of a book that was dropped on the window without a place on the disk, which the main process can't read. */
-async function textsOf(archive: Blob): Promise<Record<string, string>> {
-  if (archive.size === 0) throw new BookRefusal(EMPTY_BOOK);
-  const texts: Record<string, string> = {};
-  for (const [name, text] of Object.entries(unpack(new Uint8Array(await archive.arrayBuffer())))) {
-    texts[name] = strFromU8(text);
-  }
-  return texts;
+async function textsOf(archive: Blob): Promise<Readonly<Record<string, string>>> {
+  const { size } = archive;
+  if (size === 0) throw new BookRefusal(EMPTY_BOOK);
+  const read = async (from: number, to: number) =>
+    new Uint8Array(await archive.slice(from, to).arrayBuffer());
+  return readBookTexts({ size, read }, inflate);
 }
 
-function unpack(archive: Uint8Array): Unzipped {
-  const count = countUnpacked();
-  let seen = 0;
-  try {
-    return unzipSync(archive, {
-      filter({ name, originalSize }) {
-        count.entries(++seen);
-        const isWanted = isBookText(name);
-        if (isWanted) count.add(originalSize);
-        return isWanted;
-      },
-    });
-  } catch (error) {
-    throw error instanceof BookRefusal ? error : new BookRefusal(DAMAGED_BOOK);
-  }
-}
+/** One byte more than declared shows that there are more. */
+const inflate: Inflate = (packed, size) => inflateSync(packed, { out: new Uint8Array(size + 1) });

@@ -193,7 +193,7 @@ export type Enter = (entry: Entry) => OpenFile;
 /** The main process's answer, or what the page itself has of a file without a place on the disk. */
 export type Opened = OpenSuccess | DroppedBook | DroppedText;
 
-export interface DroppedBook extends Omit<BookOpen, 'path' | 'files'> {
+export interface DroppedBook extends Omit<BookOpen, 'path' | 'bytes'> {
   readonly path: null;
   /** Still packed. */
   readonly archive: Blob;

@@ -1,34 +1,11 @@
 /** What PDF files and pictures have in common as files of the window. */
 
-import type { FileBytes } from '../../bridge/families/files.ts';
 import { valueLabel } from '../../core/view/options.ts';
 import type { FoggedPicturesContext } from '../fog/fogged-pictures.ts';
 import type { FilePage } from './file-page.ts';
 import type { Zoom } from './open-file.ts';
-import { canRead, SentBytes } from './sent-bytes.ts';
 
 const LONGEST_WAIT_MS = 500;
-
-/**
- * Answers what `read` makes of the file's bytes. Null or a failure may only mean that the browser isn't let in: then the
- * bytes come another way. Fails with a sentence for the person.
- */
-export async function readBytes<Result>(
-  { koviReader }: Pick<FilePage, 'koviReader'>,
-  path: string,
-  read: (bytes: FileBytes) => Promise<Result>,
-): Promise<Result> {
-  const reply = await koviReader.binaryBytes(path);
-  if (reply.error !== undefined) throw new Error(reply.error);
-  const { bytes, stamp } = reply;
-  try {
-    const result = await read(bytes);
-    if (result !== null || (await canRead(bytes, stamp))) return result;
-  } catch (error) {
-    if (await canRead(bytes, stamp)) throw error;
-  }
-  return read(new SentBytes(koviReader, path, stamp));
-}
 
 /**
  * Waits for a first picture, so that the file comes with it. Not for long: one that takes its time follows later, and in

@@ -53,8 +53,29 @@ export class SentBytes implements FileBytes {
   }
 }
 
+/**
+ * Answers what `read` makes of the file's bytes. Null or a failure may only mean that the browser isn't let in: then the
+ * bytes come another way. Fails with a sentence for the person.
+ */
+export async function readBytes<Result>(
+  { koviReader }: Pick<FilePage, 'koviReader'>,
+  path: string,
+  read: (bytes: FileBytes) => Promise<Result>,
+): Promise<Result> {
+  const reply = await koviReader.binaryBytes(path);
+  if (reply.error !== undefined) throw new Error(reply.error);
+  const { bytes, stamp } = reply;
+  try {
+    const result = await read(bytes);
+    if (result !== null || (await canRead(bytes, stamp))) return result;
+  } catch (error) {
+    if (await canRead(bytes, stamp)) throw error;
+  }
+  return read(new SentBytes(koviReader, path, stamp));
+}
+
 /** Whether the browser reads the file itself. It may see its size and yet not be let in. */
-export const canRead = async (file: FileBytes, { size }: FileStamp): Promise<boolean> =>
+const canRead = async (file: FileBytes, { size }: FileStamp): Promise<boolean> =>
   file.size === size && isReadable(file);
 
 export function isReadable(file: FileBytes): Promise<boolean> {

@@ -9,7 +9,7 @@ import { type CanonicalJson, canonicalJsonLines } from '../../../core/diff/json.
 import { detectKind } from '../../../core/text/domains.ts';
 import { parseByKind } from '../../../parsers/book.ts';
 import { isZipKind } from '../../../parsers/kind.ts';
-import { readBookTexts } from '../../files/archive.ts';
+import { textsOfBook } from '../../files/archive.ts';
 import { fileNameOf } from '../../files/names.ts';
 import { readText, withFiles } from './files.ts';
 import { type Both, type ComparedFile, type DiffResult, type JsonNodes, resultOf } from './job.ts';
@@ -48,25 +48,21 @@ export async function compareBooks(
   ignore: DiffIgnore,
   report: Report,
 ): Promise<DiffResult> {
-  const a = await linesOfBook(pathA);
+  const [bytesA, bytesB] = await Promise.all([readFile(pathA), readFile(pathB)]);
+  const a = await linesOfBook(pathA, bytesA);
   report('read-a', 1, 1, 0, 0.5);
-  const b = await linesOfBook(pathB);
+  const b = await linesOfBook(pathB, bytesB);
   report('align', 0, 1, 1, 0);
   return resultOf('doc', compareTexts(a.lines, b.lines, ignore), {
     texts: [packTexts(a.lines), packTexts(b.lines)],
-    passedOver: (await haveSameContent(pathA, pathB)) ? [] : ['looks'],
+    passedOver: bytesA.equals(bytesB) ? [] : ['looks'],
     titles: [Uint8Array.from(a.isTitle, Number), Uint8Array.from(b.isTitle, Number)],
   });
 }
 
-async function haveSameContent(pathA: string, pathB: string): Promise<boolean> {
-  const [a, b] = await Promise.all([readFile(pathA), readFile(pathB)]);
-  return a.equals(b);
-}
-
-async function linesOfBook(path: string) {
+async function linesOfBook(path: string, archive: Uint8Array) {
   const name = fileNameOf(path);
   const kind = detectKind(name);
   if (!isZipKind(kind)) throw new Error('文档对比只支持 EPUB / Word；纯文本请与纯文本对比');
-  return bookLines(parseByKind(kind, { files: await readBookTexts(path) }, name));
+  return bookLines(parseByKind(kind, { files: await textsOfBook(archive) }, name));
 }

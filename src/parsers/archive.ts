@@ -1,0 +1,241 @@
+/**
+ * Unpacks entries of a ZIP archive that comes from outside: only those asked for, each at its declared size, and no more
+ * than a book may hold. Names are only compared with each other and never become paths.
+ */
+
+import { BookRefusal, countUnpacked, DAMAGED_BOOK, isBookText, type UnpackLimits } from './kind.ts';
+
+/** The page and the main process both know it. */
+declare const TextDecoder: new (
+  label?: 'utf-8',
+  options?: { readonly fatal?: boolean; readonly ignoreBOM?: boolean },
+) => { decode(bytes: Uint8Array): string };
+
+export interface ArchiveBytes {
+  readonly size: number;
+  read(from: number, to: number): Promise<Uint8Array>;
+}
+
+/** Fails where the bytes are damaged. What is more than `size` need not be answered. */
+export type Inflate = (packed: Uint8Array, size: number) => Uint8Array;
+
+interface Entry {
+  readonly name: string;
+  readonly isEncrypted: boolean;
+  readonly method: number;
+  readonly packedSize: number;
+  readonly size: number;
+  /** Where it begins, with a header of its own. */
+  readonly at: number;
+}
+
+/** What all entries and the list of them begin with. */
+const SIGNATURE = { entry: 0x04034b50, listed: 0x02014b50, end: 0x06054b50, longEnd: 0x06064b50 } as const;
+const HEADER_BYTES = 30;
+const LISTED_BYTES = 46;
+const END_BYTES = 22;
+const LONG_END_BYTES = 56;
+/** Names the place of the long end, right before the end. */
+const LOCATOR_BYTES = 20;
+const LONGEST_COMMENT = 0xffff;
+/** Stands for a number that has no room there. */
+const ELSEWHERE = 0xffffffff;
+const FIELD = { longNumbers: 1, utf8Name: 0x7075 } as const;
+const METHOD = { stored: 0, deflated: 8 } as const;
+
+/** The entries that `wants` accepts, by name and in archive order. */
+export async function unpackArchive(
+  archive: ArchiveBytes,
+  inflate: Inflate,
+  wants: (name: string) => boolean,
+  limits?: UnpackLimits,
+): Promise<ReadonlyMap<string, Uint8Array>> {
+  const count = countUnpacked(limits);
+  const { entries, end } = await listEntries(archive, count.entries);
+  const wanted = entries.filter(({ name }) => wants(name));
+  for (const { size, isEncrypted, method } of wanted) {
+    if (isEncrypted) throw new BookRefusal('文件有密码保护，无法打开');
+    if (method !== METHOD.stored && method !== METHOD.deflated) {
+      throw new BookRefusal('文件用了少见的压缩方式，无法打开');
+    }
+    count.add(size);
+  }
+  const unpacked = new Map<string, Uint8Array>(wanted.map(({ name }) => [name, new Uint8Array()]));
+  for (const run of runsOf(wanted, entries, end)) {
+    const bytes = await archive.read(run.from, run.to);
+    for (const [entry, last] of run.entries) {
+      const own = bytes.subarray(entry.at - run.from, last - run.from);
+      unpacked.set(entry.name, unpack(entry, own, inflate));
+    }
+  }
+  return unpacked;
+}
+
+/** The texts of a book by the full names of their entries. */
+export async function readBookTexts(
+  archive: ArchiveBytes,
+  inflate: Inflate,
+): Promise<Readonly<Record<string, string>>> {
+  const decoder = new TextDecoder();
+  const entries = await unpackArchive(archive, inflate, isBookText);
+  return Object.fromEntries(Array.from(entries, ([name, bytes]) => [name, decoder.decode(bytes)]));
+}
+
+function unpack({ method, packedSize, size }: Entry, bytes: Uint8Array, inflate: Inflate): Uint8Array {
+  const header = viewOf(bytes, HEADER_BYTES, SIGNATURE.entry);
+  const from = HEADER_BYTES + header.getUint16(26, true) + header.getUint16(28, true);
+  const packed = bytes.subarray(from, from + packedSize);
+  if (packed.length !== packedSize) throw new BookRefusal(DAMAGED_BOOK);
+  let unpacked = packed;
+  if (method === METHOD.deflated) {
+    try {
+      unpacked = inflate(packed, size);
+    } catch {
+      throw new BookRefusal(DAMAGED_BOOK);
+    }
+  }
+  if (unpacked.length !== size) throw new BookRefusal(DAMAGED_BOOK);
+  return unpacked;
+}
+
+// Reading
+
+interface Run {
+  readonly from: number;
+  readonly to: number;
+  /** Each with where the next entry of the archive begins. */
+  readonly entries: readonly (readonly [Entry, number])[];
+}
+
+/** What lies between two texts is read along where that is less than another reading costs. */
+const MOST_BETWEEN = 64 * 1024;
+const LONGEST_RUN = 8 * 2 ** 20;
+
+function* runsOf(wanted: readonly Entry[], all: readonly Entry[], end: number): Generator<Run> {
+  const starts = [...new Set(all.map(({ at }) => at)), end].toSorted((a, b) => a - b);
+  const nextAfter = new Map(starts.map((at, index) => [at, starts[index + 1] ?? at]));
+  let run: [Entry, number][] = [];
+  const asRun = (): Run => ({ from: run[0]![0].at, to: run.at(-1)![1], entries: run });
+  for (const entry of wanted.toSorted((a, b) => a.at - b.at)) {
+    const to = nextAfter.get(entry.at)!;
+    const last = run.at(-1);
+    if (last && (entry.at - last[1] > MOST_BETWEEN || to - run[0]![0].at > LONGEST_RUN)) {
+      yield asRun();
+      run = [];
+    }
+    run.push([entry, to]);
+  }
+  if (run.length > 0) yield asRun();
+}
+
+// The list of entries
+
+interface Listing {
+  readonly count: number;
+  readonly from: number;
+  readonly bytes: number;
+}
+
+async function listEntries(
+  archive: ArchiveBytes,
+  check: (count: number) => void,
+): Promise<{ readonly entries: readonly Entry[]; readonly end: number }> {
+  const { count, from, bytes } = await findListing(archive);
+  check(count);
+  if (from + bytes > archive.size) throw new BookRefusal(DAMAGED_BOOK);
+  const listing = await archive.read(from, from + bytes);
+  const entries: Entry[] = [];
+  for (let at = 0; entries.length < count; ) {
+    const header = viewOf(listing.subarray(at), LISTED_BYTES, SIGNATURE.listed);
+    const extraAt = at + LISTED_BYTES + header.getUint16(28, true);
+    const end = extraAt + header.getUint16(30, true);
+    const fields = fieldsIn(listing.subarray(extraAt, end));
+    const [size, packedSize, place] = longNumbers(
+      [24, 20, 42].map((offset) => header.getUint32(offset, true)),
+      fields.get(FIELD.longNumbers),
+    ) as [number, number, number];
+    if (place >= from) throw new BookRefusal(DAMAGED_BOOK);
+    entries.push({
+      name: nameOf(listing.subarray(at + LISTED_BYTES, extraAt), fields.get(FIELD.utf8Name)),
+      isEncrypted: (header.getUint16(8, true) & 1) !== 0,
+      method: header.getUint16(10, true),
+      ...{ packedSize, size, at: place },
+    });
+    at = end + header.getUint16(32, true);
+  }
+  return { entries, end: from };
+}
+
+async function findListing(archive: ArchiveBytes): Promise<Listing> {
+  const { size } = archive;
+  const from = Math.max(0, size - END_BYTES - LONGEST_COMMENT - LOCATOR_BYTES);
+  const tail = await archive.read(from, size);
+  const view = new DataView(tail.buffer, tail.byteOffset, tail.length);
+  let at = tail.length - END_BYTES;
+  while (at >= 0 && view.getUint32(at, true) !== SIGNATURE.end) at--;
+  if (at < 0) throw new BookRefusal(DAMAGED_BOOK);
+  const found = {
+    count: view.getUint16(at + 10, true),
+    bytes: view.getUint32(at + 12, true),
+    from: view.getUint32(at + 16, true),
+  };
+  const isShort = found.count !== 0xffff && found.bytes !== ELSEWHERE && found.from !== ELSEWHERE;
+  if (isShort || at < LOCATOR_BYTES) return found;
+  const place = longAt(view, at - LOCATOR_BYTES + 8);
+  if (place + LONG_END_BYTES > size) return found;
+  const end = viewOf(await archive.read(place, place + LONG_END_BYTES), LONG_END_BYTES, SIGNATURE.longEnd);
+  return { count: longAt(end, 32), bytes: longAt(end, 40), from: longAt(end, 48) };
+}
+
+/** The fields behind a name, by their kind. */
+function fieldsIn(extra: Uint8Array): ReadonlyMap<number, DataView> {
+  const fields = new Map<number, DataView>();
+  const view = new DataView(extra.buffer, extra.byteOffset, extra.length);
+  for (let at = 0; at + 4 <= extra.length; ) {
+    const length = view.getUint16(at + 2, true);
+    if (at + 4 + length > extra.length) break;
+    fields.set(view.getUint16(at, true), new DataView(extra.buffer, extra.byteOffset + at + 4, length));
+    at += 4 + length;
+  }
+  return fields;
+}
+
+/** Those that had no room stand in the field, one behind the other. */
+function longNumbers(numbers: readonly number[], field: DataView | undefined): readonly number[] {
+  let at = 0;
+  return numbers.map((number) => {
+    if (number !== ELSEWHERE || !field || at + 8 > field.byteLength) return number;
+    at += 8;
+    return longAt(field, at - 8);
+  });
+}
+
+const longAt = (view: DataView, at: number) => Number(view.getBigUint64(at, true));
+
+function viewOf(bytes: Uint8Array, length: number, signature: number): DataView {
+  if (bytes.length < length) throw new BookRefusal(DAMAGED_BOOK);
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  if (view.getUint32(0, true) !== signature) throw new BookRefusal(DAMAGED_BOOK);
+  return view;
+}
+
+// Names
+
+/** What old tools write where a name is neither English nor UTF-8: code page 437, from 128 on. */
+const OLD_LETTERS =
+  'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0';
+
+const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+/** Many tools write UTF-8 without saying so; some say it in a field of its own, behind a version and a sum. */
+function nameOf(bytes: Uint8Array, field: DataView | undefined): string {
+  const said = field && new Uint8Array(field.buffer, field.byteOffset, field.byteLength).subarray(5);
+  for (const name of [bytes, said]) {
+    try {
+      if (name) return utf8.decode(name);
+    } catch {
+      // It is written otherwise.
+    }
+  }
+  return Array.from(bytes, (byte) => OLD_LETTERS[byte - 128] ?? String.fromCharCode(byte)).join('');
+}
