@@ -6,11 +6,7 @@
 import { createMethods } from '../../bridge/api.ts';
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
-import { DOMAIN, domainOf } from '../../core/text/domains.ts';
 import type { AppWindow } from '../../platform/types.ts';
-
-/** The bytes of other files would make the document wait. */
-const SHOWN_LINE_BY_LINE: readonly string[] = [DOMAIN.TEXT, DOMAIN.TABLE];
 
 /** The file that a window shows first; null for none, and for a comparison. */
 export function fileOf(intent: WindowIntent): string | null {
@@ -32,7 +28,6 @@ export async function answerStart(
   await page.prefs.load();
   const path = fileOf(intent);
   if (path !== null) {
-    if (!SHOWN_LINE_BY_LINE.includes(domainOf(path))) return;
     const opened = await page.reopen(path);
     if (opened.error === undefined) {
       const { loadView, loadStyle, loadPosition, loadFog } = page.project;

@@ -71,10 +71,8 @@ describe('createWindow', () => {
     expect(createWindow(second()) === window).toBe(isShared);
   });
 
-  it.each([
-    ['a file that the page reads itself', () => file('/books/a.pdf')],
-    ['a comparison', () => diff(notes, folder)],
-  ])('finds the window of %s for as long as its page loads', async (_, intent) => {
+  it('finds the window of a comparison for as long as its page loads', async () => {
+    const intent = () => diff(notes, folder);
     const answer = vi.fn(async (page: PageId, channel: string) =>
       channel === 'window:take-intent' ? ctx.intents.take(ctx.desktop.windowOf(page)!.id) : {},
     );
