@@ -46,4 +46,6 @@ await run(async () => {
     console.log(`\n${measurement.name}`);
     await measurement.run();
   }
+  // A bare browser that a measurement has used ends with the process, which would wait for it.
+  process.exit();
 });
