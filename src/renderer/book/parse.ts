@@ -14,7 +14,7 @@ export type BookSource =
 type Bridge = Parameters<typeof readBytes>[0];
 
 /** Enough for any sound book of usual length, and once more for every so many characters. */
-const LONGEST_PARSE_MS = 5000;
+const LONGEST_PARSE_MS = 4500;
 const CHARS_PER_LIMIT = 20_000_000;
 
 /** Fails with a sentence for the person. */
