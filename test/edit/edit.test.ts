@@ -210,6 +210,20 @@ describe('a text that is edited', () => {
     await page.keyboard.press('Escape');
     await page.locator('#edit-view').waitFor({ state: 'hidden' });
     expect((await row.boundingBox())!.y).toBeCloseTo(before!.y, 0);
+
+    await page.keyboard.press('Control+f');
+    await page.locator('#text-search').fill('7');
+    await page.locator('#text-filter').click();
+    await page.getByText('过滤后').waitFor();
+    await page.getByText('line 170', { exact: true }).click();
+    await page.keyboard.press('F2');
+    await page.locator('#edit-input:focus:read-write').waitFor();
+    await page.keyboard.type('7');
+    await save(page);
+    await page.keyboard.press('Escape');
+    await page.locator('#edit-view').waitFor({ state: 'hidden' });
+    await page.getByText('过滤后').waitFor();
+    await showsLine(page, '170');
   });
 
   it.each<[way: string, leave: (page: Page) => Promise<unknown>]>([

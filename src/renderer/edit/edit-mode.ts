@@ -318,7 +318,7 @@ export class EditMode {
     const top = this.field.topOfCaret();
     run.phase = 'leaving';
     this.#showStatus();
-    const opened = await opening.open(ask, { failure: null });
+    const opened = await opening.open(ask, { failure: null, place, again: true });
     if (this.#run !== run) return;
     const comeBack = async () => {
       await (opened ? positions.restored() : positions.restore(run.file, place));
