@@ -162,6 +162,9 @@ describe('a text that is edited', () => {
     const file = write(lines.join('\n'));
     const page = await app.open(file);
     await edit(page, 15_000);
+    await page.keyboard.press('Control+Shift+End');
+    await expect.poll(() => saying(page, 'saving')).toBe('只选到已载入的部分');
+    expect(await saying(page, 'selection')).toContain('选');
     await page.keyboard.press('Control+End');
     await expect.poll(() => saying(page, 'cursor')).toBe('第 30000 行 第 11 列');
     await page.keyboard.type(' last');

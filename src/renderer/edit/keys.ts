@@ -22,8 +22,12 @@ interface EditActions {
 }
 
 /** `arrow`: what macOS has for it, with Command. */
-const toEnd = (name: string, arrow: string): Meant =>
-  withoutShift((press) => ctrl(name)(press) || (press.metaKey && press.key === arrow));
+const toEnd =
+  (name: string, arrow: string): Meant =>
+  (press) =>
+    ctrl(name)(press) || (press.metaKey && press.key === arrow);
+const toFirst = toEnd('Home', 'ArrowUp');
+const toLast = toEnd('End', 'ArrowDown');
 
 export function editKeys(
   input: HTMLTextAreaElement,
@@ -47,12 +51,16 @@ export function editKeys(
     notify(`只选中了已载入的 ${input.value.split('\n').length} 行`);
   }
 
+  const tellPart = () => notify('只选到已载入的部分');
+
   return [
     { meant: withoutAlt(ctrl('s', 'S')), act: save },
     { meant: withoutShift(withoutAlt(ctrl('e', 'E'))), act: exit },
     { meant: withoutAlt(ctrl('g', 'G')), act: goToLine },
-    { meant: toEnd('Home', 'ArrowUp'), possible: lacks('first'), act: () => goToEnd('first') },
-    { meant: toEnd('End', 'ArrowDown'), possible: lacks('last'), act: () => goToEnd('last') },
+    { meant: withoutShift(toFirst), possible: lacks('first'), act: () => goToEnd('first') },
+    { meant: withoutShift(toLast), possible: lacks('last'), act: () => goToEnd('last') },
+    { meant: withShift(toFirst), possible: lacks('first'), isBrowsers: true, act: tellPart },
+    { meant: withShift(toLast), possible: lacks('last'), isBrowsers: true, act: tellPart },
     { meant: withoutShift(ctrl('z', 'Z')), possible, act: field.undo },
     { meant: withShift(ctrl('z', 'Z')), possible, act: field.redo },
     { meant: ctrl('y', 'Y'), possible, act: field.redo },
