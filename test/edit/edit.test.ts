@@ -218,7 +218,7 @@ describe('a text that is edited', () => {
     await page.locator('#text-search').fill('7');
     await page.locator('#text-filter').click();
     await page.getByText('过滤后').waitFor();
-    await page.getByText('line 170', { exact: true }).click();
+    await page.locator('#text-view').getByText('line 170', { exact: true }).click();
     await page.keyboard.press('F2');
     await page.locator('#edit-input:focus:read-write').waitFor();
     await page.keyboard.type('7');

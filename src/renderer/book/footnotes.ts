@@ -1,51 +1,13 @@
 /** A press on the number of a note shows the note beside it: nobody leaves the page to read one. */
 
-import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
-import { noteReferences } from '../../core/book/footnotes.ts';
+import type { Passage } from '../../core/book/document.ts';
 import { placeBeside } from '../dom/beside.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
-import { textPointAt } from '../fog/hit.ts';
+import { noteOf, numberAt } from './note-numbers.ts';
 import { glyphElement } from './paragraphs.ts';
-import { piecesOf } from './places.ts';
 import type { ReaderView } from './reader-view.ts';
 import { setText } from './set-text.ts';
-
-const NUMBER = 'note-number';
-
-const notes = new WeakMap<Element, Passage>();
-
-/** Raises the numbers of notes in a paragraph that has its text, whatever marks and fog have made of that. */
-export function raiseNoteNumbers(drawn: HTMLElement, doc: DocumentModel, place: ParagraphPlace): void {
-  for (const { start, end, note, mark } of noteReferences(doc, place.chapter).get(place.paragraph) ?? []) {
-    const numbers = piecesOf(drawn, start, end).map((piece) => {
-      const number = element('span', { className: NUMBER });
-      piece.replaceWith(number);
-      number.append(piece);
-      return number;
-    });
-    for (const number of mark ? [markAt(drawn, start, mark)] : numbers) notes.set(number, note);
-  }
-}
-
-/** The style sheet draws it: the text has no character for it. */
-function markAt(drawn: HTMLElement, offset: number, mark: string): HTMLElement {
-  const number = element('span', { className: NUMBER });
-  number.dataset.mark = mark;
-  const [node, at] = textPointAt(drawn, offset);
-  if (node instanceof Text) {
-    node.splitText(at);
-    node.after(number);
-  } else drawn.append(number);
-  return number;
-}
-
-export function isNoteNumber(target: EventTarget | null): boolean {
-  return numberAt(target) !== null;
-}
-
-const numberAt = (target: EventTarget | null) =>
-  target instanceof Element ? target.closest<HTMLElement>(`.${NUMBER}`) : null;
 
 export function wireFootnotes(reader: ReaderView): void {
   const sheet = element('div', { id: 'footnote', className: 'ui', popover: 'manual', role: 'note' });
@@ -77,7 +39,7 @@ export function wireFootnotes(reader: ReaderView): void {
 
   reader.content.addEventListener('click', ({ target }) => {
     const number = numberAt(target);
-    const note = number && notes.get(number);
+    const note = number && noteOf(number);
     if (!note || document.getSelection()?.isCollapsed === false) return;
     if (popover.anchor === number) {
       popover.close();

@@ -5,7 +5,7 @@
 
 import { type PageTurns, turnByWheel } from '../shell/page-turns.ts';
 import { isPicture } from './closer-look.ts';
-import { isNoteNumber } from './footnotes.ts';
+import { numberAt } from './note-numbers.ts';
 import type { ReaderView } from './reader-view.ts';
 
 /** Of the page's width, at each edge. */
@@ -29,7 +29,7 @@ export function wirePageTurns(host: HTMLElement, reader: ReaderView): PageTurns 
   /** A press there means what stands there. */
   const isPressable = (target: EventTarget | null) =>
     (target instanceof Element && target.closest('mark') !== null) ||
-    isNoteNumber(target) ||
+    numberAt(target) !== null ||
     (isPicture(target) && !reader.fog.isOn);
 
   function zoneAt({ clientX, target }: MouseEvent): Turn | null {
