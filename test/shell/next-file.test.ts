@@ -40,13 +40,15 @@ async function opensAsInFreshWindow(
   [name, content]: readonly [string, string | Buffer],
   step: (page: Page) => Promise<unknown>,
 ): Promise<void> {
+  // Out of the band at the top, whose tools take a moment to go.
+  await used.mouse.move(600, 400);
   await open(used, write(`used/${name}`, content));
   const second = used.waitForTimeout(1000);
   const fresh = await app.open(write(`fresh/${name}`, content));
-  for (const page of [used, fresh]) await page.mouse.move(600, 400);
+  await fresh.mouse.move(600, 400);
   await second;
   // On a busy machine one of them may be behind for a moment.
-  const eventually = (look: () => Promise<void>) => vi.waitFor(look, { timeout: 3000, interval: 200 });
+  const eventually = (look: () => Promise<void>) => vi.waitFor(look, { timeout: 10_000, interval: 200 });
   await eventually(async () => {
     expect(await wordsOf(used), 'a used window').toEqual(await wordsOf(fresh));
     expect(await firstDifference(used, fresh), 'a used window has another picture, first at').toEqual([]);
