@@ -28,7 +28,11 @@ beforeEach(async () => {
 });
 afterEach(() => removeFolder(folder));
 
-const open = () => page.evaluate((book) => (window as unknown as ShellWindow).__openByPath(book), book);
+async function open(): Promise<void> {
+  await page.evaluate((book) => (window as unknown as ShellWindow).__openByPath(book), book);
+  // It is laid out before it is seen, and only then can a pointer select in it.
+  await page.locator('#content p').first().waitFor();
+}
 
 /** As the drag of a pointer over some characters, the last paragraph's when `to` stands there. */
 async function select(text: string): Promise<void> {
