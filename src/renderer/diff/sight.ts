@@ -9,6 +9,7 @@ import { changedColumnOf, columnOfHit, type DrawnColumns } from './cells.ts';
 import { startsOf } from './columns.ts';
 import { characterWidth } from './fit.ts';
 import type { Item, Result } from './result.ts';
+import type { ReadRow } from './row-cache.ts';
 
 /** The view that shows the rows. */
 export interface SightContext {
@@ -44,6 +45,9 @@ export class Sight {
     this.row = row;
     this.#target = { row, hit };
     this.#isDrawn = false;
+    // A row that is known already is then drawn once, with the column that counts.
+    const read = this.#ctx.result?.rows.kept(row);
+    if (read) this.#reachColumn(read, hit);
   }
 
   forget(): void {
@@ -58,24 +62,31 @@ export class Sight {
 
   /** After each paint. In a wide table the column may have to be drawn first. */
   follow(): void {
-    const { list, result, scroller, drawnColumns: columns } = this.#ctx;
+    const { list, result, scroller } = this.#ctx;
     const target = this.#isDrawn ? this.#target : null;
     const read = target && result?.rows.kept(target.row);
     if (!result || !read) return;
     const line = list.win.querySelector(`:scope > [data-line-no="${result.shown.find(target.row)}"]`);
     if (!line) return;
     const { hit } = target;
-    const column = columns && (hit ? columnOfHit(hit, read, columns) : changedColumnOf(read, columns));
-    if (columns && column !== null && (column < columns.window.from || column >= columns.window.to)) {
-      scroller.scrollLeft = startsOf(columns.widths)[column]! * characterWidth(list.host);
-      return;
-    }
-    const change = columns ? `[data-col="${column}"]` : CHANGES;
+    const { column, isDrawn } = this.#reachColumn(read, hit);
+    if (!isDrawn) return;
+    const change = column === null ? CHANGES : `[data-col="${column}"]`;
     const mark = line.querySelector(hit ? '.diff-hit-cur' : change);
     if (mark) bringIntoSight(mark, list.host, scroller);
     // All of an added or removed line has changed: it is read from its beginning.
     else if (!hit) scroller.scrollLeft = 0;
     if (mark || !hit) this.#target = null;
+  }
+
+  /** The column of a hit or of a row's first change; null outside of tables, and for rows that came or went as a whole. */
+  #reachColumn(read: ReadRow, hit: DiffSearchHit | null): { column: number | null; isDrawn: boolean } {
+    const { list, scroller, drawnColumns: columns } = this.#ctx;
+    const column = columns && (hit ? columnOfHit(hit, read, columns) : changedColumnOf(read, columns));
+    if (!columns || column === null) return { column: null, isDrawn: true };
+    const isDrawn = column >= columns.window.from && column < columns.window.to;
+    if (!isDrawn) scroller.scrollLeft = startsOf(columns.widths)[column]! * characterWidth(list.host);
+    return { column, isDrawn };
   }
 }
 

@@ -253,8 +253,7 @@ export class DiffView {
     const row = result.shown.find(aligned);
     if (row === null) return false;
     this.#sight.lead(aligned, hit);
-    list.gotoLine(row, 'center');
-    void list.render(true).then(() => {
+    void list.gotoLine(row, 'center', true).then(() => {
       const read = result.rows.kept(aligned);
       if (read && result === this.result) this.#ctx.tellListener(spokenRow(read, this.#drawingOf(result)));
     });

@@ -159,12 +159,12 @@ export class VirtualList<Item = string> implements ListGeometry {
 
   // Moving
 
-  /** Shows a row at the top of the viewport or in its middle; a row of the last screen shows the end. */
-  gotoLine(line: number, align: Align = 'top'): void {
+  /** Shows a row at the top of the viewport or in its middle; a row of the last screen shows the end. Done as `render` is. */
+  gotoLine(line: number, align: Align = 'top', force = false): Promise<void> {
     const last = Math.max(0, this.scrollableLines - 1);
     const row = Math.floor(Math.max(0, Math.min(last, line - this.lineOffset))) || 0;
     this.reader.goTo(row, align);
-    void this.render();
+    return this.render(force);
   }
 
   /** Shows the end of the last row, which may be taller than the viewport. */
@@ -174,11 +174,11 @@ export class VirtualList<Item = string> implements ListGeometry {
   }
 
   restoreProgress(ratio: number): void {
-    this.gotoLine(this.lineOffset + lineOfProgress(ratio, this.scrollableLines));
+    void this.gotoLine(this.lineOffset + lineOfProgress(ratio, this.scrollableLines));
   }
 
   gotoPage(page: number): void {
-    this.gotoLine(this.lineOffset + lineOfPage(Math.max(0, page), this.linesPerPage));
+    void this.gotoLine(this.lineOffset + lineOfPage(Math.max(0, page), this.linesPerPage));
   }
 
   /** Moves by pixels of text, whatever the scroll bar counts. */
