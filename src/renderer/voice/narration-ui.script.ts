@@ -31,8 +31,8 @@ import { createVoicesList } from './voices-list.ts';
 export type NarrationPage = FilePage & { readonly text: TextViews };
 
 export interface NarrationUi {
-  /** Begins to read, pauses, or goes on. */
-  toggle(): void;
+  /** Begins to read, pauses, or goes on, as a person asked for in that moment. */
+  toggle(asked: number): void;
   /** The window shows something else, or the same file read anew. */
   follow(file: OpenFile | null, isSame: boolean): void;
   /** The pages of the settings are about to show. */
@@ -58,7 +58,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   const choice = createVoiceChoice(koviReader);
   const mark = createSentenceMark();
   const bar = createNarrationBar({
-    play: toggle,
+    play: press,
     stop: () => narration?.controller.stop(),
     next: () => narration?.controller.next(),
     prev: () => narration?.controller.prev(),
@@ -83,14 +83,18 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
     return narration?.controller.active ?? false;
   }
 
-  function toggle(): void {
+  function press(): void {
+    toggle(Date.now());
+  }
+
+  function toggle(asked: number): void {
     const controller = narration?.controller;
     if (controller?.state === PLAYING) controller.pause();
     else if (controller?.state === PAUSED) controller.resume();
-    else if (!controller?.active) void start();
+    else if (!controller?.active) void start(asked);
   }
 
-  async function start(): Promise<void> {
+  async function start(asked: number): Promise<void> {
     const { file } = state;
     if (!canNarrate(file) || state.over || isStarting) return;
     isStarting = true;
@@ -110,13 +114,14 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
       narration = { file, narrated, controller };
       if (koviReader.testMode) Object.assign(window, { __narration: controller });
       bindMediaKeys({
-        play: () => controller.state !== PLAYING && toggle(),
+        play: () => controller.state !== PLAYING && press(),
         pause: () => controller.pause(),
         nexttrack: () => controller.next(),
         previoustrack: () => controller.prev(),
       });
       applyChoice();
       mark.follow(narrated);
+      turn.ask(asked);
       void controller.start(source);
     } catch (error) {
       bar.hint(messageOf(error));
@@ -128,7 +133,7 @@ export function createNarrationUi(page: NarrationPage): NarrationUi {
   /** A voice takes minutes to come, and the person reads on meanwhile. */
   function tellInstalled({ event }: InstallEvent): void {
     if (!canNarrate(state.file) || isNarrating()) return;
-    if (event === 'installed') bar.hint(INSTALLED, toggle);
+    if (event === 'installed') bar.hint(INSTALLED, press);
     if (event === 'failed') bar.hint(NOT_INSTALLED, openVoices);
   }
 

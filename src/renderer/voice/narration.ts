@@ -34,7 +34,12 @@ export function wireNarration(page: NarrationPage): Narration {
     shown = file;
     button.hidden = !canNarrate(file);
   });
-  page.commands.add({ 'read.narrate': () => withUi(({ toggle }) => toggle()) });
+  page.commands.add({
+    'read.narrate'() {
+      const asked = Date.now();
+      withUi(({ toggle }) => toggle(asked));
+    },
+  });
   button.addEventListener('click', () => page.commands.run('read.narrate'));
   return { refreshSettings: () => withUi((loaded) => void loaded.refreshNarrationSettings()) };
 }

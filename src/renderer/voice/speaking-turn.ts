@@ -3,6 +3,8 @@
 import { NARRATE_STATE, type NarrateState } from './narration-controller.ts';
 
 export interface SpeakingTurn {
+  /** A person began to read here, in ms since 1970. Its code and its voice may still have to load. */
+  ask(moment: number): void;
   /** To be told of every state. */
   follow(state: NarrateState): void;
 }
@@ -18,13 +20,21 @@ export function createSpeakingTurn(giveWay: () => void): SpeakingTurn {
 
   others.onmessage = ({ data }: MessageEvent<number>) => {
     askedElsewhere = Math.max(askedElsewhere, data);
-    if (last === PLAYING && askedElsewhere > asked) giveWay();
+    if (last !== PLAYING) return;
+    if (askedElsewhere > asked) giveWay();
+    // It didn't listen yet when this window began.
+    else others.postMessage(asked);
   };
 
+  function ask(moment: number): void {
+    // No two windows have the same one.
+    asked = moment + Math.random();
+  }
+
   return {
+    ask,
     follow(state) {
-      // No two windows have the same moment.
-      if (state === LOADING || (state === PLAYING && last !== LOADING)) asked = Date.now() + Math.random();
+      if (state === PLAYING && last !== LOADING) ask(Date.now());
       last = state;
       if (state !== PLAYING) return;
       if (askedElsewhere > asked) giveWay();
