@@ -24,6 +24,8 @@ export interface DrivenProcess extends AppProcess {
 
 const OUR_PAGES = 'https://kovi-reader.localhost/';
 const LONGEST_START_MS = 20_000;
+/** A driver never sees a window whose page crashed while it attached, though another page shows there by now. */
+const ATTACH_AGAIN_MS = 4_000;
 export const LONGEST_STOP_MS = 5_000;
 
 export function startProcess(
@@ -52,6 +54,7 @@ export function startProcess(
       'open its test door',
     );
     const [port, address] = readFileSync(portFile, 'utf8').split('\n');
+    await browser?.close();
     // As it is: without the driver's own idea of focus, colours and downloads.
     browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${address}`, { noDefaults: true });
     const contexts = browser.contexts();
@@ -81,7 +84,10 @@ export function startProcess(
     driver ??= attach();
     await driver;
     const fresh = () => pages().find((page) => !seen.has(page));
-    await until(fresh, 'open a window');
+    const again = setInterval(() => {
+      if (seen.size === 0) void attach().catch(() => {});
+    }, ATTACH_AGAIN_MS);
+    await until(fresh, 'open a window').finally(() => clearInterval(again));
     const page = fresh()!;
     seen.add(page);
     // The application's own page, which can be driven, shows first what its window was made for.

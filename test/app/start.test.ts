@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type App, removeFolder, startApp } from '../harness.ts';
 import { ROOT } from '../launch.ts';
 
@@ -46,6 +46,35 @@ it('opens the file of a launch, and that of a later one from its own folder, onc
   expect(await launchAgain(app, ['other.txt', notes], folder)).toBe(0);
   expect(await intentOf(await app.nextPage())).toEqual({ kind: 'file', path: other });
 });
+
+it.runIf(process.platform === 'linux')('shows its file also when the page crashes as it loads', async () => {
+  const app = await startApp({ args: [other] });
+  const { pid } = app.process;
+  process.kill(await pageProcess(app), 'SIGSEGV');
+  const page = await app.nextPage();
+  await page.locator('.line', { hasText: 'other' }).waitFor();
+  expect(app.process.pid, 'the application that was started').toBe(pid);
+});
+
+/** Draws the page, which has not loaded yet. */
+async function pageProcess({ userDataDir }: App): Promise<number> {
+  const isIt = (pid: string) => {
+    try {
+      const commandLine = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+      return commandLine.includes('--type=renderer') && commandLine.includes(userDataDir);
+    } catch {
+      return false;
+    }
+  };
+  return vi.waitFor(
+    () => {
+      const found = readdirSync('/proc').find(isIt);
+      expect(found, 'a process that draws the page').toBeDefined();
+      return Number(found);
+    },
+    { timeout: 20_000, interval: 1 },
+  );
+}
 
 it('makes one window of two launches in the same moment', async () => {
   const userDataDir = path.join(folder, 'two launches');

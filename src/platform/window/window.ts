@@ -5,7 +5,8 @@
  *                          ▲                   │
  *                          └──── new load ─────┘  a new page, with an id of its own
  *
- * and from each of them to closed. Calls on an opening window wait until it is open.
+ * and from each of them to closed. Calls on an opening window wait until it is open. A page that crashes before it was heard
+ * loads once more: the engine fails so in one of some hundred starts on a busy machine.
  */
 import type { MessagePort } from 'node:worker_threads';
 import type { Backlog, PageId } from '../../bridge/transport.ts';
@@ -28,6 +29,8 @@ export interface Target {
 /** What a window needs from the shell around it. */
 export interface WindowHost {
   readonly browser: Session;
+  /** Of the window's document. */
+  readonly address: string;
   newPageId(): PageId;
   answer(page: PageId, channel: string, args: readonly unknown[]): unknown;
   onPageDestroyed(page: PageId): void;
@@ -43,6 +46,8 @@ interface Attached {
 
 /** A page that answers nothing for so long after it was asked to close never will. */
 const LONGEST_SILENCE_MS = 10_000;
+/** A page that always crashes is left as it is. */
+const MOST_LOADS = 3;
 
 export class ShellWindow implements AppWindow {
   readonly id: WindowId;
@@ -61,6 +66,8 @@ export class ShellWindow implements AppWindow {
   #attached: Attached | null = null;
   #focused = false;
   #isReloading = false;
+  /** How often the first page was loaded; 0 once it was heard. */
+  #firstLoads = 1;
 
   constructor(id: WindowId, host: WindowHost) {
     this.id = id;
@@ -117,7 +124,7 @@ export class ShellWindow implements AppWindow {
       onWindowMessage: (message) => this.#hear(message),
     });
     session.onEnd(() => this.end());
-    session.on('Inspector.targetCrashed', () => this.#crash());
+    session.on('Inspector.targetCrashed', () => this.#crash(session));
     // Answered before anything else, or the browser shows a box of its own.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       const accept = type === 'beforeunload' && this.#isReloading;
@@ -126,7 +133,8 @@ export class ShellWindow implements AppWindow {
     });
     const [frame] = await Promise.all([
       findFrame(browser, target.id, this.#stateChange.send),
-      page.prepare(),
+      // Fails when the page crashes meanwhile; it loads again then.
+      page.prepare().catch(page.prepare),
     ]);
     // Not waited for: the browser takes calls in order, so the window has its place before the page loads.
     frame.setBounds(place).catch((failure: Error) => console.warn(`[window] ${failure.message}`));
@@ -135,7 +143,11 @@ export class ShellWindow implements AppWindow {
     this.#opened.resolve(this.#attached);
   }
 
-  #crash(): void {
+  #crash(session: PageSession): void {
+    if (this.#firstLoads > 0 && this.#firstLoads++ < MOST_LOADS) {
+      void session.call('Page.navigate', { url: this.#host.address }).catch(() => {});
+      return;
+    }
     if (this.#phase !== 'open') return;
     this.#phase = 'crashed';
     this.#focused = false;
@@ -166,6 +178,7 @@ export class ShellWindow implements AppWindow {
     switch (message.is) {
       case 'hello':
         this.#isReloading = false;
+        this.#firstLoads = 0;
         if (this.#phase === 'crashed') {
           this.#phase = 'open';
           this.#page = this.#host.newPageId();

@@ -76,13 +76,15 @@ export function createWindows(options: WindowsOptions): Windows {
 
   /** The document loads while the window is being attached: only its scripts have to wait for that. */
   async function show(window: ShellWindow, near: WindowOptions['near']): Promise<void> {
-    const url = `${ORIGIN}/?${WINDOW_PARAMETER}=${window.id}`;
+    const url = addressOf(window.id);
     if (unclaimed) {
       const first = unclaimed;
       unclaimed = null;
       const target = await first;
-      await Promise.all([window.attach(target, windowSize), target.session.call('Page.navigate', { url })]);
-      return;
+      const attached = window.attach(target, windowSize);
+      // A window that is gone, or a page that has crashed, tells so itself.
+      target.session.call('Page.navigate', { url }).catch(() => {});
+      return attached;
     }
     const size = headless ? { ...windowSize, height: windowSize.height + HEADLESS_BARS_HEIGHT } : windowSize;
     const [target, corner] = await Promise.all([openTarget(url), cornerNear(near)]);
@@ -111,6 +113,7 @@ export function createWindows(options: WindowsOptions): Windows {
       const window = new ShellWindow(id, {
         ...options.host,
         browser,
+        address: addressOf(id),
         newPageId: () => ++lastPageId as PageId,
         onClosed() {
           windows.delete(id);
@@ -130,6 +133,8 @@ export function createWindows(options: WindowsOptions): Windows {
     ofTarget: (target) => [...windows.values()].find((window) => window.targetId === target),
   };
 }
+
+const addressOf = (id: WindowId) => `${ORIGIN}/?${WINDOW_PARAMETER}=${id}`;
 
 async function cornerNear(near: WindowOptions['near']): Promise<Partial<Bounds>> {
   const from = await near?.window.bounds();
