@@ -26,7 +26,7 @@ async function compare(page: Page, name: string, a: readonly string[], b: readon
   await page.waitForFunction(() => window.__diff.hunksReady);
 }
 
-const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
+const eventually = expect.poll;
 
 /** The texts of the marks that nothing covers, of those that a selector finds. */
 const inSight = (page: Page, marks: string) =>

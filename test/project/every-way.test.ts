@@ -131,17 +131,17 @@ it('shows what was kept about a book and a table, whichever way they are opened'
   const page = await first.nextPage();
   await page.waitForFunction(() => '__openByPath' in window);
   const kept = new Map<string, unknown>();
-  for (const [name, title] of Object.entries({ 'home.epub': '渡口', 'data.csv': 'data.csv' })) {
+  for (const [name, title, expected] of [
+    ['home.epub', '渡口', [1, expect.any(Number), 'heavy', [[3, 0, 2]], [expect.any(String)]]],
+    ['data.csv', 'data.csv', [expect.stringMatching(/^50\d /), [[3, 0, 2]], 4]],
+  ] as const) {
     await WAYS['the tree']!(page, name);
     await expect.poll(() => page.title()).toContain(title);
     await use(page, at('library/shelf', name));
     await readOn(page, at('library/shelf', name));
+    await expect.poll(() => seen(page), { message: name }).toEqual(expected);
     kept.set(name, await seen(page));
   }
-  expect([...kept.values()]).toEqual([
-    [1, expect.any(Number), 'heavy', [[3, 0, 2]], [expect.any(String)]],
-    [expect.stringMatching(/^50\d /), [[3, 0, 2]], 4],
-  ]);
   await closeWindow(page);
   await first.ended;
 

@@ -144,7 +144,7 @@ it('leaves the keyboard to the text that is edited, and offers it no other view'
   await field.waitFor();
   await page.waitForTimeout(1500);
   await page.keyboard.type('新');
-  expect(await field.inputValue()).toMatch(/^新/);
+  await eventually(() => field.inputValue()).toMatch(/^新/);
   await page.locator('.menu-trigger', { hasText: '视图' }).click();
   const offered = await page.locator('.menu.open .menu-item').allTextContents();
   expect(offered.join()).toContain('阅读');
