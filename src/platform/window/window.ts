@@ -5,8 +5,8 @@
  *                          ▲                   │
  *                          └──── new load ─────┘  a new page, with an id of its own
  *
- * and from each of them to closed. Calls on an opening window wait until it is open. A page that crashes before it was heard
- * loads once more: the engine fails so in one of some hundred starts on a busy machine.
+ * and from each of them to closed. Calls on an opening window wait until it is open. A page that crashes before that has run
+ * nothing of ours and just loads once more: on a busy machine the engine fails so in one of some hundred starts.
  */
 import type { MessagePort } from 'node:worker_threads';
 import type { Backlog, PageId } from '../../bridge/transport.ts';
@@ -46,8 +46,6 @@ interface Attached {
 
 /** A page that answers nothing for so long after it was asked to close never will. */
 const LONGEST_SILENCE_MS = 10_000;
-/** A page that always crashes is left as it is. */
-const MOST_LOADS = 3;
 
 export class ShellWindow implements AppWindow {
   readonly id: WindowId;
@@ -66,8 +64,6 @@ export class ShellWindow implements AppWindow {
   #attached: Attached | null = null;
   #focused = false;
   #isReloading = false;
-  /** How often the first page was loaded; 0 once it was heard. */
-  #firstLoads = 1;
 
   constructor(id: WindowId, host: WindowHost) {
     this.id = id;
@@ -133,7 +129,7 @@ export class ShellWindow implements AppWindow {
     });
     const [frame] = await Promise.all([
       findFrame(browser, target.id, this.#stateChange.send),
-      // Fails when the page crashes meanwhile; it loads again then.
+      // Fails with a page that crashes, and has to be done for the next one.
       page.prepare().catch(page.prepare),
     ]);
     // Not waited for: the browser takes calls in order, so the window has its place before the page loads.
@@ -144,9 +140,8 @@ export class ShellWindow implements AppWindow {
   }
 
   #crash(session: PageSession): void {
-    if (this.#firstLoads > 0 && this.#firstLoads++ < MOST_LOADS) {
+    if (this.#phase === 'opening') {
       void session.call('Page.navigate', { url: this.#host.address }).catch(() => {});
-      return;
     }
     if (this.#phase !== 'open') return;
     this.#phase = 'crashed';
@@ -178,7 +173,6 @@ export class ShellWindow implements AppWindow {
     switch (message.is) {
       case 'hello':
         this.#isReloading = false;
-        this.#firstLoads = 0;
         if (this.#phase === 'crashed') {
           this.#phase = 'open';
           this.#page = this.#host.newPageId();
