@@ -53,6 +53,11 @@ describe('a book', () => {
     expect(await missing()).toEqual([false, true, true]);
     test.ctx.records.end(other.page);
     expect(await missing()).toEqual([true, true, true]);
+    const opening = other.reopen(a);
+    test.dead.add(other.page);
+    test.ctx.records.end(other.page);
+    await opening;
+    expect(await missing(), 'of a window that closed meanwhile').toEqual([true, true, true]);
     expect(await page.asset(a, 'OEBPS/图.PNG')).toEqual({ error: '需要重新打开这本书才能显示插图' });
   });
 });

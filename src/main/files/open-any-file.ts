@@ -18,6 +18,7 @@ import type { FileRegistry } from './registry.ts';
 export interface OpeningContext {
   readonly registry: Pick<FileRegistry, 'openBigFile'>;
   readonly pictures: Pick<BookPictures, 'forget' | 'retain'>;
+  isPageAlive(page: PageId): boolean;
   readonly warn: (message: string) => void;
 }
 
@@ -38,7 +39,8 @@ export async function openAnyFile(reader: OpeningContext, path: string, page?: P
       reader.pictures.forget(path);
       const open: BookOpen = { kind, name, path, bytes: await sizeOf(path) };
       if (open.bytes === 0) throw new BookRefusal(EMPTY_BOOK);
-      if (kind === 'epub' && page !== undefined) reader.pictures.retain(page, open);
+      if (kind === 'epub' && page !== undefined && reader.isPageAlive(page))
+        reader.pictures.retain(page, open);
       return open;
     }
     default:
