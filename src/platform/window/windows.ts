@@ -82,16 +82,14 @@ export function createWindows(options: WindowsOptions): Windows {
       unclaimed = null;
       const target = await first;
       const attached = window.attach(target, windowSize);
-      // A window that is gone, or a page that has crashed, tells so itself.
-      target.session.call('Page.navigate', { url }).catch(() => {});
+      target.session.call('Page.navigate', { url }).catch(toldElsewhere);
       return attached;
     }
     const size = headless ? { ...windowSize, height: windowSize.height + HEADLESS_BARS_HEIGHT } : windowSize;
     const [target, corner] = await Promise.all([openTarget(url), cornerNear(near)]);
-    await Promise.all([
-      window.attach(target, { ...corner, ...size }),
-      target.session.call('Runtime.runIfWaitingForDebugger'),
-    ]);
+    const attached = window.attach(target, { ...corner, ...size });
+    target.session.call('Runtime.runIfWaitingForDebugger').catch(toldElsewhere);
+    return attached;
   }
 
   async function openTarget(url: string): Promise<Target> {
@@ -133,6 +131,9 @@ export function createWindows(options: WindowsOptions): Windows {
     ofTarget: (target) => [...windows.values()].find((window) => window.targetId === target),
   };
 }
+
+/** A window that is gone, and a page that has crashed, tell so themselves. */
+const toldElsewhere = () => {};
 
 const addressOf = (id: WindowId) => `${ORIGIN}/?${WINDOW_PARAMETER}=${id}`;
 

@@ -5,7 +5,7 @@
 
 import type { FilePage } from '../shell/file-page.ts';
 import type { BookDesk } from './book-desk.ts';
-import { parseBook } from './parse.ts';
+import { type BookFile, parseBook } from './parse.ts';
 
 export function wireBookMode(page: FilePage): void {
   let desk: BookDesk | null = null;
@@ -14,7 +14,7 @@ export function wireBookMode(page: FilePage): void {
     takes: ({ channel }) => channel === undefined || channel === 'whole',
     async prepare(answer, given) {
       const [doc, { createBookDesk }] = await Promise.all([
-        parseBook(page, answer as Parameters<typeof parseBook>[1], given),
+        parseBook(page, answer as BookFile, given),
         import('./book-desk.ts'),
       ]);
       desk ??= createBookDesk(page);

@@ -11,6 +11,9 @@ import { runInWorker } from '../worker-job.ts';
 export type BookSource =
   Pick<DroppedBook, 'kind' | 'name' | 'archive'> | Pick<WholeOpen, 'kind' | 'name' | 'content'>;
 
+/** A book as the window has it. */
+export type BookFile = BookOpen | BookSource;
+
 type Bridge = Parameters<typeof readBytes>[0];
 
 /** Enough for any sound book of usual length, and once more for every so many characters. */
@@ -18,11 +21,7 @@ const LONGEST_PARSE_MS = 4500;
 const CHARS_PER_LIMIT = 20_000_000;
 
 /** Fails with a sentence for the person. */
-export function parseBook(
-  page: Bridge,
-  book: BookOpen | BookSource,
-  signal: AbortSignal,
-): Promise<DocumentModel> {
+export function parseBook(page: Bridge, book: BookFile, signal: AbortSignal): Promise<DocumentModel> {
   if (!('path' in book && 'bytes' in book)) return parse(book, signal);
   const { kind, name, path } = book;
   return readBytes(page, path, async (bytes) => parse({ kind, name, archive: await asBlob(bytes) }, signal));

@@ -79,7 +79,10 @@ export class Sight {
     if (mark || !hit) this.#target = null;
   }
 
-  /** The column of a hit or of a row's first change; null outside of tables, and for rows that came or went as a whole. */
+  /**
+   * The column of a hit or of a row's first change; null outside of tables, and for rows that came or went as a whole. One
+   * that isn't drawn is brought near, and comes with the next paint.
+   */
   #reachColumn(read: ReadRow, hit: DiffSearchHit | null): { column: number | null; isDrawn: boolean } {
     const { list, scroller, drawnColumns: columns } = this.#ctx;
     const column = columns && (hit ? columnOfHit(hit, read, columns) : changedColumnOf(read, columns));
