@@ -265,9 +265,9 @@ export class Comparison {
     this.#longRows.forget();
   }
 
-  /** Files that are no longer on the disk what was compared; each change once. */
+  /** Files that are no longer on the disk what was compared; each change once. What is being read anew takes them up. */
   changedFiles(): readonly FileChanged[] {
-    if (!this.shown) return [];
+    if (!this.shown || this.#isOpening) return [];
     const before = this.#versions;
     this.#versions = [versionAt(this.paths[0]), versionAt(this.paths[1])];
     return this.paths.flatMap((path, side) => {

@@ -61,6 +61,22 @@ describe('comparing two files', () => {
     expect((await compared(files, window, [a, b])).summary.stats).toMatchObject({ equal: 2, removed: 1 });
   });
 
+  it('tells of a change until it is compared, and not of one that is being taken up', async () => {
+    const test = testDiffs();
+    const window = test.window();
+    const [pathA, pathB] = [test.write('a.txt', 'one'), test.write('b.txt', 'two')] as const;
+    await compared(test, window, [pathA, pathB]);
+    const changes = () => test.comparisons.comparisonOf(window.page, { pathA, pathB }).changedFiles();
+    test.write('b.txt', 'three');
+    expect(changes()).toEqual([{ path: pathB, reason: 'changed' }]);
+    test.write('b.txt', 'fourth');
+    const opening = compared(test, window, [pathA, pathB]);
+    await Promise.resolve();
+    expect(changes()).toEqual([]);
+    expect((await opening).rows[0]).toMatchObject({ bText: 'fourth' });
+    expect(changes()).toEqual([]);
+  });
+
   it('compares again in every window when one reads a file anew, and outlives the windows of the others', async () => {
     const files = testDiffs();
     const [one, other] = [files.window(), files.window()];
