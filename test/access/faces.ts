@@ -103,7 +103,10 @@ export async function show(page: Page, folder: string, { file, shown, reach }: F
   await page.waitForFunction(() => '__openByPath' in window);
   if (file) {
     await page.evaluate((file) => window.__openByPath(file), path.join(folder, file));
-    const view = '#text-view .line, #content .on p, #pdf-view canvas, #image-view img';
+    // A table has its lines before it has its cells, which the keys are for.
+    const view = file.endsWith('.csv')
+      ? '#text-view .line .cell'
+      : '#text-view .line, #content .on p, #pdf-view canvas, #image-view img';
     await page.locator(view).filter({ visible: true }).first().waitFor();
   }
   await reach?.(page, folder);
