@@ -8,7 +8,7 @@ let wabt;
 
 async function moduleOf(file) {
   wabt ??= createWabt();
-  const source = (await wabt).parseWat(path.basename(file), readFileSync(file), { simd: true });
+  const source = (await wabt).parseWat(path.basename(file), readFileSync(file, 'utf8'), { simd: true });
   try {
     const { buffer } = source.toBinary({});
     return `export default Uint8Array.from(atob('${Buffer.from(buffer).toString('base64')}'), (byte) => byte.charCodeAt(0));`;

@@ -106,8 +106,19 @@ export interface Copied {
   readonly samples: readonly string[];
 }
 
-/** The large parts of a result, lists of them too, which change hands between threads instead of being copied. */
+/** Small buffers of Node.js lie together in blocks of some 64 KB; nothing as large as this is shared. */
+const SURELY_OWN_BYTES = 2 ** 20;
+
+/**
+ * The large parts of a result, lists of them too, which change hands between threads instead of being copied. A buffer that
+ * may hold other things as well stays: whoever reads those would find nothing.
+ */
 export function ownBuffers(found: unknown): ArrayBuffer[] {
   const values = ArrayBuffer.isView(found) ? [found] : Object.values(found ?? {}).flat();
-  return values.filter((value) => ArrayBuffer.isView(value)).map((view) => view.buffer as ArrayBuffer);
+  return values
+    .filter((value) => ArrayBuffer.isView(value))
+    .filter(
+      ({ buffer, byteLength }) => buffer.byteLength === byteLength || buffer.byteLength >= SURELY_OWN_BYTES,
+    )
+    .map((view) => view.buffer as ArrayBuffer);
 }
