@@ -22,6 +22,8 @@ export interface DrivenProcess extends AppProcess {
   end(): Promise<void>;
 }
 
+import { listenForFaults } from './running-apps.ts';
+
 const OUR_PAGES = 'https://kovi-reader.localhost/';
 const LONGEST_START_MS = 20_000;
 /** A driver never sees a window whose page crashed while it attached, though another page shows there by now. */
@@ -37,7 +39,10 @@ export function startProcess(
   const child = spawn(process.execPath, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] });
   const output: string[] = [];
   for (const stream of [child.stdout, child.stderr]) {
-    stream.setEncoding('utf8').on('data', (text: string) => output.push(text));
+    stream.setEncoding('utf8').on('data', (text: string) => {
+      output.push(text);
+      listenForFaults(text);
+    });
   }
   const ended = once(child, 'exit').then(([code]) => code as number | null);
   const kill = () => void child.kill('SIGKILL');

@@ -1,13 +1,25 @@
 /**
  * Runs before each file of tests. When a test of the application fails, its message ends with what a person would have seen
- * at that moment: the status line, bars and dialogs of every window, and what the application has printed.
+ * at that moment: the status line, bars and dialogs of every window, and what the application has printed. A fault that an
+ * application has told fails the test that met it, whatever its windows showed.
  */
 import type { Page } from 'playwright-core';
-import { afterEach } from 'vitest';
-import { type RunningApp, runningApps } from './running-apps.ts';
+import { afterAll, afterEach } from 'vitest';
+import { type RunningApp, runningApps, takeFaults } from './running-apps.ts';
 
 /** A page that hangs is a reason too, and holds nobody up. */
 const LONGEST_ANSWER_MS = 2000;
+
+/** Also what an application told while it ended. */
+afterAll(failForFaults);
+
+afterEach(failForFaults);
+
+function failForFaults(): void {
+  const faults = takeFaults();
+  if (faults.length > 0)
+    throw new Error(`The application has told a fault of its own:\n${faults.join('\n')}`);
+}
 
 afterEach(async ({ task }) => {
   const failure = task.result?.state === 'fail' && task.result.errors?.at(-1);

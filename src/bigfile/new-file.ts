@@ -9,6 +9,7 @@ import { constants, fstatSync, rmSync, type Stats } from 'node:fs';
 import { access, type FileHandle, open, readdir, realpath, rm, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
+import { mayFail } from '../core/app/faults.ts';
 import { foldCase } from '../core/project/paths.ts';
 import { withoutFirst } from './reads.ts';
 import { replaceFile } from './replace-file.ts';
@@ -64,8 +65,8 @@ export async function writeNewFile<Result>(
     await replace(temporary, path);
     return { result, bytes };
   } catch (error) {
-    await file.close().catch(() => {});
-    await rm(temporary, { force: true }).catch(() => {});
+    await file.close().catch(mayFail);
+    await rm(temporary, { force: true }).catch(mayFail);
     throw error;
   } finally {
     unfinished.delete(temporary);
@@ -97,7 +98,7 @@ const may = (path: string, mode: number) =>
 
 /** Undefined where there is none. */
 async function fileToReplace(path: string): Promise<Stats | undefined> {
-  const old = await stat(path).catch(() => undefined);
+  const old = await stat(path).catch(mayFail);
   if (!old) return undefined;
   // A rename would put a file in the place of a device, or of what its owner has protected.
   if (!old.isFile()) throw new NotReplaceableError('no-file');
@@ -126,9 +127,9 @@ export async function obstacleAt(path: string): Promise<NotReplaceableError['obs
 /** Whoever could read and write the old file can do so with the new one. */
 async function takeOver(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
   // Few systems let a person give a file away. Its group may still be one of theirs.
-  await file.chown(uid, gid).catch(() => file.chown(SAME, gid).catch(() => {}));
+  await file.chown(uid, gid).catch(() => file.chown(SAME, gid).catch(mayFail));
   // Those that the process withholds from new files are missing so far.
-  await file.chmod(mode & RIGHTS).catch(() => {});
+  await file.chmod(mode & RIGHTS).catch(mayFail);
 }
 
 /** Leaves an owner as it is. */
@@ -144,7 +145,7 @@ async function removeAbandoned(folder: string): Promise<void> {
     const [, machine, pid] = TEMPORARY_NAME.exec(name) ?? [];
     const path = join(folder, name);
     if (machine === MACHINE && !unfinished.has(path) && !isAnotherRunning(Number(pid))) {
-      await rm(path, { force: true }).catch(() => {});
+      await rm(path, { force: true }).catch(mayFail);
     }
   }
 }
@@ -169,7 +170,7 @@ async function writeAll(file: FileHandle, parts: readonly Uint8Array[], position
 /** Whether two paths lead to the very same file. A file that doesn't exist is none. */
 export async function isSameFile(one: string, other: string): Promise<boolean> {
   const [first, second] = await Promise.all(
-    [one, other].map((path) => stat(path, { bigint: true }).catch(() => null)),
+    [one, other].map((path) => stat(path, { bigint: true }).catch(mayFail)),
   );
   if (!first || !second) return false;
   if (first.ino !== 0n && second.ino !== 0n) return first.dev === second.dev && first.ino === second.ino;

@@ -8,6 +8,7 @@ import { constants, existsSync, linkSync, lstatSync, readdirSync, renameSync, rm
 import { open, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { mayFail } from '../core/app/faults.ts';
 import { fnv1a } from '../core/project/digest.ts';
 import { foldCase } from '../core/project/paths.ts';
 
@@ -46,13 +47,12 @@ export async function replaceFile(
       }
     }
   } finally {
-    void old?.close().catch(() => {});
+    void old?.close().catch(mayFail);
   }
 }
 
 /** Opening a pipe would wait for its other end. */
-const openOld = (path: string) =>
-  open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(() => null);
+const openOld = (path: string) => open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(mayFail);
 
 const isRefusal = (error: unknown) => REFUSALS.has((error as NodeJS.ErrnoException).code);
 
@@ -73,7 +73,7 @@ function replaceAtOnce(from: string, to: string, rename: (from: string, to: stri
     rename(aside, to);
     throw error;
   }
-  for (const left of asidesOf(to)) void rm(left, { force: true, maxRetries: 5 }).catch(() => {});
+  for (const left of asidesOf(to)) void rm(left, { force: true, maxRetries: 5 }).catch(mayFail);
 }
 
 /**

@@ -4,6 +4,7 @@
  * Untouched lines of any length pass through without being held.
  */
 
+import { mayFail } from '../core/app/faults.ts';
 import type { LineOp } from '../core/edit/operations.ts';
 import { bomBytesOf } from '../core/text/encodings.ts';
 import { type EncodedEdits, RewriteError } from './edited-lines.ts';
@@ -68,7 +69,7 @@ export async function rewriteLines(
     await put([splice.end()]);
     if (splice.endsTooLate) await cut(ending.length);
   } finally {
-    await reading.catch(() => {});
+    await reading.catch(mayFail);
     for (const block of blocks) returnBlock(block);
   }
 }

@@ -47,7 +47,7 @@ export class WorkerThread<Request, Reply> {
       clearTimeout(this.#idleTimer);
       const job = this.#job;
       this.#job = null;
-      job?.onFailure(this.#failure ?? new Error('The thread has ended'));
+      job?.onFailure(this.#failure ?? new TypeError('The thread has ended in the midst of its job'));
       onGone();
     });
     this.rest();

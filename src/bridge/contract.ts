@@ -11,12 +11,12 @@ export interface Method<C extends string, A extends unknown[], P extends readonl
 }
 
 export function reply<R>(): R {
-  throw new Error('a reply type is no value');
+  throw new TypeError('a reply type is no value');
 }
 
 /** The payload's type of a push, in a table of pushes by channel. */
 export function payload<P>(): P {
-  throw new Error('a payload type is no value');
+  throw new TypeError('a payload type is no value');
 }
 
 export function method<C extends string, A extends unknown[], P extends readonly unknown[], R>(

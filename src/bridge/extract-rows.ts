@@ -3,6 +3,7 @@
  * window, they would hold up every other window.
  */
 
+import { mayFail } from '../core/app/faults.ts';
 import type { WindowIntent, WindowOpenReply } from './families/app.ts';
 import type { ExtractRow } from './families/lines.ts';
 
@@ -49,7 +50,7 @@ export function withRows(calls: IntentCalls & RowCalls): IntentCalls {
       if (intent?.kind !== 'extract') return calls.open(intent);
       // The rows belong to the next extract that is opened: one after another.
       const open = lastOpen.then(() => openExtract(intent));
-      lastOpen = open.catch(() => {});
+      lastOpen = open.catch(mayFail);
       return open;
     },
     async takeIntent() {

@@ -42,13 +42,13 @@ export function createHandlers(transport: MainTransport): Handlers & Pusher {
   const table = new Map<string, (page: PageId, ...payload: unknown[]) => unknown>();
   const answer: Handlers['answer'] = (page, channel, args) => {
     const handler = table.get(channel);
-    if (!handler) throw new Error(`No handler for the channel ${JSON.stringify(channel)}`);
+    if (!handler) throw new TypeError(`No handler for the channel ${JSON.stringify(channel)}`);
     return handler(page, ...args);
   };
   transport.handleRequests(answer);
   return {
     handle(channel, handler) {
-      if (table.has(channel)) throw new Error(`The channel ${channel} has a handler already`);
+      if (table.has(channel)) throw new TypeError(`The channel ${channel} has a handler already`);
       table.set(channel, handler as (page: PageId, ...payload: unknown[]) => unknown);
     },
     answer,

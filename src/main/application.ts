@@ -1,5 +1,5 @@
 /** Puts the application together over a running desktop shell: what serves the pages first, then the first window. */
-import { messageOf } from '../core/project/json.ts';
+import { messageOf } from '../core/app/faults.ts';
 import { LOCAL_PICTURE_PATH } from '../parsers/markdown/pictures.ts';
 import type { InstanceLock, Launch } from '../platform/system/instance-lock.ts';
 import type { Desktop } from '../platform/types.ts';

@@ -2,10 +2,11 @@
  * The entry of the main process. The browser that shows the windows takes longest to start, so it comes first; what
  * serves the pages is loaded while it does.
  */
+
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { messageOf } from '../core/app/faults.ts';
 import { getTheme } from '../core/paper/theme.ts';
-import { messageOf } from '../core/project/json.ts';
 import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { startDesktop } from '../platform/desktop.ts';
 import { findBrowser, whyNoBrowser } from '../platform/find-browser.ts';

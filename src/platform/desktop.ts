@@ -1,5 +1,7 @@
 /** Starts the desktop shell: the browser that carries the windows, and the surface over it. */
+
 import type { MainTransport, PageId } from '../bridge/transport.ts';
+import { messageOf } from '../core/app/faults.ts';
 import type { Session } from './browser/connection.ts';
 import { browserFlags, showing } from './browser/flags.ts';
 import { startBrowser } from './browser/process.ts';
@@ -32,7 +34,7 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
   const activate = createNotice<void>();
   const lost = createNotice<LossNotice>();
   let answer: Parameters<MainTransport['handleRequests']>[0] = () => {
-    throw new Error('The application is still starting');
+    throw new TypeError('The application is still starting');
   };
 
   await prepareProfile(options.profileDir);
@@ -138,7 +140,7 @@ async function setUp(browser: Session): Promise<void> {
         origin: ORIGIN,
         permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
       })
-      .catch((failure: Error) => console.warn(`[window] ${failure.message}`)),
+      .catch((failure) => console.warn(`[window] ${messageOf(failure)}`)),
     browser.call('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

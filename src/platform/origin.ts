@@ -3,11 +3,13 @@
  * context and the same in every run, so that page storage lasts. No other document ever loads into a window of ours:
  * it would find the bridge there.
  */
+
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { PageFacts } from '../bridge/transport.ts';
 import { type AnswersAhead, type PageStart, START_ELEMENT } from '../bridge/wire/messages.ts';
 import { createValueCodec } from '../bridge/wire/values.ts';
+import { mayFail } from '../core/app/faults.ts';
 import type { Session } from './browser/connection.ts';
 import type { Events } from './browser/protocol.ts';
 import { byteText } from './page/byte-text.ts';
@@ -111,7 +113,7 @@ export function createOrigin(options: OriginOptions): Origin {
 
   async function respond(browser: Session, paused: Events['Fetch.requestPaused']): Promise<void> {
     const { requestId } = paused;
-    const response = await answer(paused).catch(() => null);
+    const response = await answer(paused).catch(mayFail);
     if (!response)
       return void (await browser.call('Fetch.failRequest', { requestId, errorReason: 'Aborted' }));
     await browser.call('Fetch.fulfillRequest', {
@@ -129,7 +131,7 @@ export function createOrigin(options: OriginOptions): Origin {
   return {
     async guard(browser) {
       // A page that goes away takes its requests with it.
-      browser.on('Fetch.requestPaused', (paused) => void respond(browser, paused).catch(() => {}));
+      browser.on('Fetch.requestPaused', (paused) => void respond(browser, paused).catch(mayFail));
       await browser.call('Fetch.enable', {
         patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],
       });
@@ -176,7 +178,7 @@ function createReader(pageDir: string): (file: string) => Promise<Buffer> {
     .then((html) =>
       Promise.all([...html.matchAll(/(?:src|href)="([^"#]+)"/g)].map(([, name]) => readAhead(name!))),
     )
-    .catch(() => {});
+    .catch(mayFail);
   return async (file) => {
     const early = ahead.get(file);
     ahead.delete(file);

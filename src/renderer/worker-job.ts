@@ -3,9 +3,9 @@
  * given up.
  */
 
-import { messageOf } from '../core/project/json.ts';
+import { isFault, messageOf } from '../core/app/faults.ts';
 
-type WorkerAnswer<Result> = 'ready' | { readonly result: Result } | { readonly error: string };
+type WorkerAnswer<Result> = 'ready' | { readonly result: Result } | { readonly error: string | Error };
 
 export interface JobLimits {
   readonly longestMs: number;
@@ -34,7 +34,7 @@ export function runInWorker<Result>(
         // From now on: that a busy machine starts it slowly is no fault of the file.
         limit = setTimeout(giveUp, longestMs);
         worker.postMessage(request);
-      } else if ('error' in data) reject(new Error(data.error));
+      } else if ('error' in data) reject(data.error instanceof Error ? data.error : new Error(data.error));
       else resolve(data.result);
     });
   }).finally(() => {
@@ -43,14 +43,14 @@ export function runInWorker<Result>(
   });
 }
 
-/** The worker's side. What `work` throws is the sentence that the page shows. */
+/** The worker's side. What `work` throws is the sentence that the page shows; a fault goes there whole, for the page to tell it. */
 export function serveJob<Request, Result>(work: (request: Request) => Result): void {
   const answer = (data: WorkerAnswer<Awaited<Result>>) => postMessage(data);
   addEventListener('message', async ({ data }: MessageEvent<Request>) => {
     try {
       answer({ result: await work(data) });
     } catch (error) {
-      answer({ error: messageOf(error) });
+      answer({ error: isFault(error) ? error : messageOf(error) });
     }
   });
   answer('ready');

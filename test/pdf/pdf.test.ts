@@ -116,7 +116,10 @@ it('lies as white paper of its size in an empty window until it is drawn', async
       return { width, height, isDrawn: sheet!.querySelector('canvas') !== null };
     };
     const first = new Promise<ReturnType<typeof sizeOf>>((resolve) => {
-      new MutationObserver(() => resolve(sizeOf(view))).observe(view, { childList: true });
+      new MutationObserver((_changes, watcher) => {
+        watcher.disconnect();
+        resolve(sizeOf(view));
+      }).observe(view, { childList: true });
     });
     await (window as unknown as PdfWindow).__openByPath(file);
     const before = await first;

@@ -5,6 +5,7 @@
 
 import { closeSync, fstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { mayFail } from '../../core/app/faults.ts';
 import type { ScanPoint } from '../byte-scanner.ts';
 import { fateOfOpen, type ReadVersion, readVersionOf, settledFate } from '../file-version.ts';
 import { LineTooLongError } from '../line-pieces.ts';
@@ -124,7 +125,7 @@ export class Pass<Kind extends TaskKind> {
       const place = { from, to, exact: inOrder || from === fromByte, line: inOrder ? line : 0 };
       const result = job.run({ fd: this.#fd, size }, { ...place, countOnly: this.countOnly });
       // Awaited in file order, below. Until then its failure must not count as one that nobody handles.
-      result.catch(() => {});
+      result.catch(mayFail);
       pending.push(result);
       from = to;
     };

@@ -1,6 +1,7 @@
 /** Works on slices in a thread of its own, one at a time. The main thread ends it when an expression never does. */
 
 import { parentPort, workerData } from 'node:worker_threads';
+import { messageOf } from '../../core/app/faults.ts';
 import { prepareWork } from './prepare.ts';
 import type { SliceReply, SliceRequest, WorkerStart } from './protocol.ts';
 import type { SliceWork } from './slices.ts';
@@ -18,7 +19,7 @@ port.on('message', ({ task, source, slice }: SliceRequest) => {
     if (task) work = prepareWork(task, beat);
     reply = { result: work!(source, slice) };
   } catch (error) {
-    reply = { result: null, error: error instanceof Error ? error.message : String(error) };
+    reply = { result: null, error: messageOf(error) };
   }
   port.postMessage(reply, ownBuffers(reply.result?.found));
 });

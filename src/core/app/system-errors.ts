@@ -1,6 +1,6 @@
 /** What went wrong, as a sentence for the person: the system's own errors come as codes and English words. */
 
-import { messageOf } from '../project/json.ts';
+import { messageOf } from './faults.ts';
 
 const GONE = '文件已不在原位置';
 const FORBIDDEN = '没有权限，请检查文件和文件夹的权限后再试';

@@ -3,6 +3,8 @@
  * Values are compared, not bytes: formatting exists to change white space.
  */
 
+import { messageOf } from '../app/faults.ts';
+
 export interface RoundtripResult {
   readonly ok: boolean;
   /** Why not, for a person to read; empty when equal. */
@@ -14,7 +16,7 @@ export function verifyRoundtrip(sourceText: string, formattedLines: readonly str
     const equal = deepEqual(JSON.parse(sourceText), JSON.parse(formattedLines.join('\n')));
     return equal ? { ok: true, reason: '' } : { ok: false, reason: '格式化前后的值不相等' };
   } catch (fault) {
-    return { ok: false, reason: `往返校验无法完成：${fault instanceof Error ? fault.message : fault}` };
+    return { ok: false, reason: `往返校验无法完成：${messageOf(fault)}` };
   }
 }
 

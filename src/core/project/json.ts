@@ -3,6 +3,8 @@
  * hold any file name as a key, `__proto__` included.
  */
 
+import { messageOf } from '../app/faults.ts';
+
 /** How a stored file was found. A file read as "corrupted" is never overwritten. */
 export type ReadState = 'none' | 'empty' | 'ok' | 'legacy' | 'unsupported' | 'collision' | 'corrupted';
 
@@ -35,10 +37,6 @@ function isDeeper(value: unknown, levels: number): boolean {
   if (Array.isArray(value)) return value.some((part) => isDeeper(part, levels - 1));
   for (const key in value) if (isDeeper((value as Record<string, unknown>)[key], levels - 1)) return true;
   return false;
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 /** Two-space JSON with one newline at the end: the form of every file of a project. */

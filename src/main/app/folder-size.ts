@@ -1,6 +1,8 @@
 /** How much a folder holds, for a report: bounded, and one look at the disk at a time. */
+
 import { lstat, readdir } from 'node:fs/promises';
 import path from 'node:path';
+import { mayFail } from '../../core/app/faults.ts';
 
 /** Files and folders together. */
 const ENTRY_CAP = 20_000;
@@ -21,7 +23,7 @@ export async function dirSize(dir: string, cap = ENTRY_CAP): Promise<FolderSize>
       if (++seen >= cap) return { bytes, truncated: true };
       const place = path.join(folder, entry.name);
       if (entry.isDirectory()) folders.push(place);
-      else if (entry.isFile()) bytes += (await lstat(place).catch(() => null))?.size ?? 0;
+      else if (entry.isFile()) bytes += (await lstat(place).catch(mayFail))?.size ?? 0;
     }
   }
   return { bytes, truncated: false };

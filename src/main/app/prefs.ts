@@ -2,12 +2,13 @@
  * The preferences that all windows share: one record in memory, which every change replaces before it is written. The
  * file is read once a run.
  */
+
 import path from 'node:path';
 import type { PageId } from '../../bridge/transport.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { type AppPrefs, samePrefs, sanitizePrefs } from '../../core/app/prefs.ts';
 import { getTheme } from '../../core/paper/theme.ts';
 import { STORED_MAX_BYTES } from '../../core/project/files.ts';
-import { messageOf } from '../../core/project/json.ts';
 import type { AppContext } from '../context.ts';
 import { readOrdinarySync } from '../ordinary-file.ts';
 import { writeJSONAtomic } from '../stored/json.ts';

@@ -19,6 +19,7 @@ import type {
   DiffSummary,
   NoDiffSummary,
 } from '../../bridge/families/diff.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { type FileVersion, isSameVersion } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { DEFAULT_DIFF_IGNORE } from '../../core/diff/ignore.ts';
@@ -111,7 +112,7 @@ export class Comparison {
   /** Compares what is on the disk now. Answers how; the result is told later. */
   open(options: DiffOptions = {}): Promise<DiffOpened> {
     const opening = this.#lastOpening.then(() => this.#open(options));
-    this.#lastOpening = opening.catch(() => {});
+    this.#lastOpening = opening.catch(mayFail);
     return opening;
   }
 
@@ -124,7 +125,7 @@ export class Comparison {
       this.#stopOpening = () => stop(new Error(CANCELLED));
     });
     // Nobody may be waiting when it comes.
-    stopped.catch(() => {});
+    stopped.catch(mayFail);
     let trial: DiffResult | null = null;
     try {
       const mode = modeOfPair(this.paths);
@@ -162,7 +163,7 @@ export class Comparison {
     const thread = this.#ctx.startDiff(job, () => {});
     stopped.catch(() => thread.end());
     // Whatever is wrong with a file: as text it can be compared, or says so itself.
-    return Promise.race([thread.result.catch(() => null), stopped]);
+    return Promise.race([thread.result.catch(mayFail), stopped]);
   }
 
   /** Drops the result. Nobody hears of work that was under way. */

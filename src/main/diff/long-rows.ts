@@ -4,6 +4,7 @@
  */
 
 import type { DiffPart, DiffSought } from '../../bridge/families/diff.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { changedPlaces } from '../../core/diff/characters.ts';
 import { DEFAULT_DIFF_IGNORE } from '../../core/diff/ignore.ts';
 import { type LongRow, partOfRow } from '../../core/diff/row-parts.ts';
@@ -41,7 +42,7 @@ export class LongRows {
 
   #linesOf(shown: ShownResult, row: number, most = LONGEST_TEXT) {
     const reading = this.#reading.then(() => linesOf(shown, row, most));
-    this.#reading = reading.catch(() => {});
+    this.#reading = reading.catch(mayFail);
     return reading;
   }
 

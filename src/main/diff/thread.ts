@@ -5,6 +5,7 @@
 
 import { WorkerThread } from '../../bigfile/worker-thread.ts';
 import type { DiffProgress } from '../../bridge/families/diff.ts';
+import { isFault } from '../../core/app/faults.ts';
 import type { DiffJob, DiffMessage, DiffResult } from './work/job.ts';
 
 export interface DiffThread {
@@ -43,9 +44,9 @@ export function diffThreads(script: string): StartDiff {
           else reject(new Error(message.error));
         },
         // What the work itself meets comes as a message.
-        onFailure() {
+        onFailure(error) {
           isDone = true;
-          reject(new Error(OUT_OF_MEMORY));
+          reject(isFault(error) ? error : new Error(OUT_OF_MEMORY));
         },
       });
     });

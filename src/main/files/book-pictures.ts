@@ -6,7 +6,7 @@
 
 import type { AssetReply, BookOpen } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { pictureTypeOf } from '../../core/text/file-types.ts';
 import { readOrdinary } from '../ordinary-file.ts';
 import type { RunFileWork } from './file-work.ts';
@@ -56,7 +56,7 @@ export function createBookPictures(work: RunFileWork): BookPictures {
       if (bytes > EPUB_ARCHIVE_MAX_BYTES) return;
       readers.set(path, (readers.get(path) ?? new Set()).add(page));
       const archive = readOrdinary(path, EPUB_ARCHIVE_MAX_BYTES, { shared: true });
-      archive.catch(() => {});
+      archive.catch(mayFail);
       putLast(epubArchives, path, archive);
       const [oldest] = epubArchives.keys();
       if (epubArchives.size > EPUB_ARCHIVE_LIMIT) forget(oldest!);

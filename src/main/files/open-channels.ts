@@ -10,6 +10,7 @@ import type { FileBytes, ImageNeighbors, OpenResult, OpenSuccess } from '../../b
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { JsonText } from '../../bridge/wire/json-text.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { isSameStamp, stampOf } from '../../core/app/file-version.ts';
 import type { RowsName } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
@@ -122,7 +123,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
   handle('book:image-neighbors', async (page) => {
     const active = ctx.windowActiveFile.get(page);
     if (active === undefined) return NO_NEIGHBORS;
-    const neighbors = await ctx.fileWork('neighbors', active).catch(() => null);
+    const neighbors = await ctx.fileWork('neighbors', active).catch(mayFail);
     return neighbors === null ? NO_NEIGHBORS : (new JsonText(neighbors) as unknown as ImageNeighbors);
   });
 

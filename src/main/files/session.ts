@@ -32,6 +32,7 @@ import type {
   LinesReply,
   ReplaceSampleBatch,
 } from '../../bridge/families/lines.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { type FileStamp, type FileVersion, stampOf } from '../../core/app/file-version.ts';
 import type { Reading } from '../../core/app/reading.ts';
 import {
@@ -218,7 +219,7 @@ export class BigFileSession {
   buildIndex(onProgress?: (progress: IndexProgress) => void): Promise<IndexBuildResult> {
     if (!this.#indexDone) {
       this.#indexDone = this.#build(onProgress);
-      this.#indexDone.catch(() => {});
+      this.#indexDone.catch(mayFail);
     }
     return this.#indexDone;
   }
@@ -252,7 +253,7 @@ export class BigFileSession {
 
   /** Waits until the index under way knows where a line begins: a read would count through gigabytes in one go. */
   async indexed(line: number): Promise<void> {
-    while (this.#slice && this.index.lineCount < line) await this.#slice.catch(() => {});
+    while (this.#slice && this.index.lineCount < line) await this.#slice.catch(mayFail);
   }
 
   readLines(start: number, count: number): LinesReply {

@@ -9,6 +9,7 @@
 import { IndexClosedError } from '../../bigfile/line-index.ts';
 import type { FilterReply, LineCountReply, LinesReply } from '../../bridge/families/lines.ts';
 import type { TableViewReply } from '../../bridge/families/table.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import type { Rows } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
@@ -272,7 +273,7 @@ export class FileView {
     }
     for (let last: unknown; last !== this.#lastChange; ) {
       last = this.#lastChange;
-      await this.#lastChange.catch(() => {});
+      await this.#lastChange.catch(mayFail);
     }
     return outcome();
   }

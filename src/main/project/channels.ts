@@ -6,7 +6,8 @@
 import { stat } from 'node:fs/promises';
 import type { PageId } from '../../bridge/transport.ts';
 import { JsonText } from '../../bridge/wire/json-text.ts';
-import { entryOf, messageOf } from '../../core/project/json.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
+import { entryOf } from '../../core/project/json.ts';
 import type { DirListing } from '../../core/project/listing.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { ProjectSettings } from '../../core/project/settings.ts';
@@ -49,7 +50,7 @@ function registerWorkspaceChannels(ctx: ProjectContext): void {
     const root = await ctx.pickFolder(page);
     if (!root) return null;
     roots.set(page, root);
-    ctx.recordWindowActivity(page).catch(() => {});
+    ctx.recordWindowActivity(page).catch(mayFail);
     return { root, name: nameOf(root), files: [] };
   });
 
@@ -61,7 +62,7 @@ function registerWorkspaceChannels(ctx: ProjectContext): void {
 
   handle('project:open-recent', async (page, { root }) => {
     if (!root || typeof root !== 'string' || root.includes('..')) return { ok: false, error: 'invalid-root' };
-    const status = await stat(root).catch(() => null);
+    const status = await stat(root).catch(mayFail);
     if (!status) return { ok: false, error: 'not-found' };
     if (!status.isDirectory()) return { ok: false, error: 'not-directory' };
     roots.set(page, root);
@@ -75,7 +76,7 @@ function registerWorkspaceChannels(ctx: ProjectContext): void {
     if (path !== undefined) ctx.releaseCurrentFileOf(page, path);
     ctx.windowActiveFile.delete(page);
     ctx.workspaces.leaveFile(page);
-    if (roots.has(page)) await ctx.recordWindowActivity(page).catch(() => {});
+    if (roots.has(page)) await ctx.recordWindowActivity(page).catch(mayFail);
     return DONE;
   });
 

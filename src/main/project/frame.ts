@@ -6,8 +6,8 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '../../core/app/faults.ts';
 import { PROJECT_DIR, STATE_DIR, STATE_LOOSE } from '../../core/project/files.ts';
-import { messageOf } from '../../core/project/json.ts';
 import { looseKey } from '../../core/project/keys.ts';
 import { foldCase, relativeInProject, toPosix } from '../../core/project/paths.ts';
 import type { StoreIo } from '../stored/io.ts';

@@ -3,7 +3,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { saveConflictBackup } from './conflict-backup.ts';
 import { importProject } from './import.ts';
 import { createImportTokens } from './import-tokens.ts';
@@ -42,11 +42,11 @@ export function registerImportChannels(ctx: ImportContext): void {
     const redeemed = tokens.redeem(page, token);
     if ('error' in redeemed) return { ok: false, error: redeemed.error };
 
-    const status = await stat(redeemed.srcRoot).catch(() => null);
+    const status = await stat(redeemed.srcRoot).catch(mayFail);
     if (status && !status.isDirectory()) return { ok: false, error: 'source-not-directory' };
-    const source = await realpath(redeemed.srcRoot).catch(() => null);
+    const source = await realpath(redeemed.srcRoot).catch(mayFail);
     if (!status || source === null) return { ok: false, error: 'source-not-found' };
-    const target = await realpath(root).catch(() => null);
+    const target = await realpath(root).catch(mayFail);
     if (target === null) return { ok: false, error: 'target-not-found' };
     if (source === target) return { ok: false, error: 'same-project' };
 

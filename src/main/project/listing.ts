@@ -5,6 +5,7 @@
 
 import { readdir, realpath } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
+import { mayFail } from '../../core/app/faults.ts';
 import {
   type DirEntry,
   type DirListing,
@@ -53,9 +54,9 @@ export async function listInsideRoot(root: string, dir: unknown): Promise<DirLis
   const folder = resolve(root, relPrefix);
   const way = relative(root, folder);
   if (way.startsWith('..') || isAbsolute(way)) return { status: 'denied', entries: [] };
-  const realRoot = await realpath(root).catch(() => null);
+  const realRoot = await realpath(root).catch(mayFail);
   if (realRoot === null) return { status: 'denied', entries: [] };
-  const realFolder = await realpath(folder).catch(() => null);
+  const realFolder = await realpath(folder).catch(mayFail);
   if (realFolder === null) return { status: 'error', entries: [] };
   const holdsAll = toPosix(realRoot) === '';
   if (!holdsAll && !isPathSafelyInside(realRoot, realFolder)) return { status: 'denied', entries: [] };

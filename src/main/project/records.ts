@@ -8,6 +8,7 @@ import { realpathSync } from 'node:fs';
 import { lstat, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { PageId } from '../../bridge/transport.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { PROJECT_DIR } from '../../core/project/files.ts';
 import { pathIdentityKey } from '../../core/project/identity.ts';
 import { relativeInProject } from '../../core/project/paths.ts';
@@ -166,7 +167,7 @@ async function keeperAt(
 ): Promise<Keeper & { readonly identity: string }> {
   const { root, path } = place;
   const [folder, hasConfig] = await Promise.all([
-    stat(root, { bigint: true }).catch(() => null),
+    stat(root, { bigint: true }).catch(mayFail),
     exists(join(root, PROJECT_DIR)),
   ]);
   const isTrusted = isOwn || (folder !== null && !isOpenToAll(root, folder.mode));

@@ -6,6 +6,7 @@
 import { lstatSync, readdirSync, renameSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { mayFail } from '../../core/app/faults.ts';
 import { STATE_DIR, STATE_ROOT_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { fileText, isRecord, parseJson } from '../../core/project/json.ts';
 import { readOrdinarySync } from '../ordinary-file.ts';
@@ -105,7 +106,7 @@ const identityOf = ({ device, inode, created }: StateRoot) => `${device}:${inode
 
 /** Null for no folder, and where the file system doesn't tell folders apart. */
 async function rootAt(path: string): Promise<StateRoot | null> {
-  const status = await stat(path, { bigint: true }).catch(() => null);
+  const status = await stat(path, { bigint: true }).catch(mayFail);
   if (!status?.isDirectory() || !status.ino || !status.birthtimeNs) return null;
   const { dev, ino, birthtimeNs } = status;
   return { path, device: `${dev}`, inode: `${ino}`, created: `${birthtimeNs}` };

@@ -5,6 +5,7 @@
 
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { Workspaces } from '../project/workspaces.ts';
 import { PageRecords, type Part } from '../windows/records.ts';
@@ -40,7 +41,7 @@ export function createWindowActivity(
     lastFocused: { wcId: null },
     async recordWindowActivity(page, filePath = null, position = null) {
       const root = workspaces.effectiveRootFor(page, filePath);
-      if (root) await recentFolders.recordActivity({ root, filePath, position }).catch(() => {});
+      if (root) await recentFolders.recordActivity({ root, filePath, position }).catch(mayFail);
     },
   };
 }

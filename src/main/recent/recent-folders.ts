@@ -3,8 +3,9 @@
  * file that is whole at every moment. Changes happen one after another in the order of the calls, and a failed write
  * costs nothing but itself: the next one carries the whole list again.
  */
+import { messageOf } from '../../core/app/faults.ts';
 import { STORED_MAX_BYTES } from '../../core/project/files.ts';
-import { fileText, isRecord, messageOf, parseJson } from '../../core/project/json.ts';
+import { fileText, isRecord, parseJson } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { type StoredFile, storedFolder } from '../stored/stored-folder.ts';
 

@@ -4,6 +4,7 @@
  */
 
 import { versionAt } from '../../bigfile/file-version.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import type { Hold } from '../files/sessions.ts';
 import { changedMeanwhile, Refusal } from './refusal.ts';
@@ -33,7 +34,7 @@ export async function saveGrowing<Result>(
       return await save();
     } catch (error) {
       const isLate = error instanceof Refusal && error.code === 'stamp-mismatch';
-      const fate = isLate && left > 0 ? await hold.session.settledFate().catch(() => null) : null;
+      const fate = isLate && left > 0 ? await hold.session.settledFate().catch(mayFail) : null;
       if (fate !== 'grown') throw error;
     }
   }

@@ -14,6 +14,7 @@ import { replaceFile } from '../../bigfile/replace-file.ts';
 import { rewriteLines } from '../../bigfile/rewrite.ts';
 import type { InPlaceSaveResult, SaveProgress, SaveRequest, SaveStage } from '../../bridge/families/edit.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import {
   type FileStamp,
   type FileVersion,
@@ -320,6 +321,6 @@ async function indexOf(path: string, encoding: EncodingId): Promise<LineIndex> {
 }
 
 async function freeBytesOf(folder: string): Promise<number | null> {
-  const disk = await statfs(folder).catch(() => null);
+  const disk = await statfs(folder).catch(mayFail);
   return disk && disk.bavail * disk.bsize;
 }

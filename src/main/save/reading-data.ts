@@ -1,8 +1,8 @@
 /** After lines have moved in a file, what is stored about reading it moves with them. */
 
+import { messageOf } from '../../core/app/faults.ts';
 import type { EditPlan } from '../../core/edit/operations.ts';
 import { shiftFogRows, shiftNarrationEntry, shiftTextPosition } from '../../core/edit/shift.ts';
-import { messageOf } from '../../core/project/json.ts';
 import type { FileRecords } from '../project/records.ts';
 import type { ProjectStore } from '../project/store.ts';
 

@@ -7,6 +7,7 @@ import { type BigIntStats, fstatSync, readdirSync, readFileSync, statSync } from
 import { readdir } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { LentFile } from '../../bigfile/line-index.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 
 /** Null: nobody writes. "unknown": some programs let nobody see what they have open. */
@@ -19,7 +20,7 @@ const ACCESS_MODE = 3;
 /** Only Linux tells. Looks at one program after the other, and lets others through in between. */
 export async function writerOf(fd: number): Promise<Writer> {
   const file = fstatSync(fd, { bigint: true });
-  const processes = await readdir('/proc').catch(() => null);
+  const processes = await readdir('/proc').catch(mayFail);
   if (!processes) return 'unknown';
   let isCertain = true;
   for (const process of processes) {

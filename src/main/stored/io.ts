@@ -3,7 +3,7 @@
 import type { BigIntStats } from 'node:fs';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { putBack, replaceFile } from '../../bigfile/replace-file.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { readOrdinary } from '../ordinary-file.ts';
 
 export type Content = string | Iterable<string | Buffer>;

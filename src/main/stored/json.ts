@@ -1,8 +1,8 @@
 /** Small JSON records that the application keeps for itself, whole at every moment. */
 
 import { basename, dirname } from 'node:path';
+import { messageOf } from '../../core/app/faults.ts';
 import { STORED_MAX_BYTES } from '../../core/project/files.ts';
-import { messageOf } from '../../core/project/json.ts';
 import { storedFolder } from './stored-folder.ts';
 
 /**

@@ -3,15 +3,15 @@
  * however it ended. A queue is forgotten when it runs empty.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
+
 const tails = new Map<string, Promise<unknown>>();
 
 export function enqueue<T>(folder: string, step: () => Promise<T>): Promise<T> {
   const result = (tails.get(folder) ?? Promise.resolve()).then(step);
-  const tail = result
-    .catch(() => {})
-    .then(() => {
-      if (tails.get(folder) === tail) tails.delete(folder);
-    });
+  const tail = result.catch(mayFail).then(() => {
+    if (tails.get(folder) === tail) tails.delete(folder);
+  });
   tails.set(folder, tail);
   return result;
 }

@@ -9,6 +9,7 @@ import { obstacleAt, writeNewFile } from '../../bigfile/new-file.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { JsonText } from '../../bridge/wire/json-text.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { stampOf } from '../../core/app/file-version.ts';
 import { relativeInProject } from '../../core/project/paths.ts';
 import { isSupported } from '../../core/text/encodings.ts';
@@ -89,7 +90,7 @@ export function registerTableChannels(ctx: TableContext): void {
     replyOf({}, async () => ctx.tableWork('candidates', await placeOf(page, path), column)),
   );
   handle('table:suggest', (_page, { path }) =>
-    ctx.tableWork('suggest', dirname(path)).catch((error: Error) => ({ show: false, reason: error.message })),
+    ctx.tableWork('suggest', dirname(path)).catch((error) => ({ show: false, reason: messageOf(error) })),
   );
 
   handle('table:scan', (page, { path }) =>

@@ -11,7 +11,7 @@ import type {
   SkippedTable,
   TableScanResult,
 } from '../../bridge/families/table.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { groupColumns } from '../../table/candidates.ts';
 import {
   describeFolder,

@@ -1,8 +1,9 @@
 /** A run that checks for an update, writes what it found to a file, and ends: for scripts, without a window. */
+
 import { writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { checkForUpdate } from './check.ts';
 import type { UpdateSource } from './source.ts';
 

@@ -2,10 +2,11 @@
  * The application's way to a newer version of itself: check, offer, download, install. The installer starts when the
  * last window has gone, since a window may refuse to close for its unsaved work. One install runs at a time.
  */
+
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { UpdateCheckReply } from '../../bridge/families/app.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import type { MessageBoxOptions } from '../../platform/system/dialogs.ts';
 import type { AppContext } from '../context.ts';
 import { checkForUpdate, type UpdateOffer } from './check.ts';

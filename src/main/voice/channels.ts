@@ -7,7 +7,7 @@ import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { VoiceChangeReply } from '../../bridge/families/voices.ts';
 import type { PageId } from '../../bridge/transport.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { BUILTIN_CATALOG } from '../../core/speech/catalog.ts';
 import type { AppContext } from '../context.ts';
 import { TtsEngineHost } from './engine-host.ts';

@@ -7,7 +7,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import sherpa, { type OfflineTts } from 'sherpa-onnx-node';
 import type { FromEngine, ToEngine, VoiceManifest } from '../../bridge/families/voices.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { speakable } from '../../core/speech/clean.ts';
 import { buildTtsConfig, defaultSidOf, RULE_FILES } from './engine-config.ts';
 import { voiceDirOf } from './voice-store.ts';

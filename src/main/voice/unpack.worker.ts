@@ -7,6 +7,7 @@ import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { workerData } from 'node:worker_threads';
+import { mayFail } from '../../core/app/faults.ts';
 import { decompressBzip2 } from '../../parsers/bzip2.ts';
 import type { Unpacking } from './unpack.ts';
 
@@ -29,7 +30,7 @@ function* content() {
 }
 
 // The program closes its pipe once it has the last file, whatever follows: what it says at its end counts.
-await pipeline(Readable.from(content()), program.stdin).catch(() => {});
+await pipeline(Readable.from(content()), program.stdin).catch(mayFail);
 const [[code], lastWords] = await ended;
 if (damage) throw damage;
 if (code !== 0) throw new Error(lastWords.trim().split('\n').at(-1) || `tar ${code}`);

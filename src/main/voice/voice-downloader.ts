@@ -8,6 +8,7 @@ import { createReadStream } from 'node:fs';
 import { mkdir, open, rm, stat, statfs } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstallPhase } from '../../bridge/families/voices.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import type { VoicePackage } from '../../core/speech/catalog.ts';
 import { extractTarBz2 } from './unpack.ts';
@@ -82,7 +83,7 @@ export async function downloadVoice(options: DownloadOptions): Promise<void> {
       const reason = whyNotUnpacked(error, await roomIn(voicesDir));
       throw new InstallError('VOICE_EXTRACT_FAILED', `解压失败：${reason}`);
     });
-    const found = await stat(folder).catch(() => null);
+    const found = await stat(folder).catch(mayFail);
     if (!found?.isDirectory()) throw new InstallError(null, `解压后缺少语音目录 ${pkg.id}：解压结果不是目录`);
   } catch (error) {
     await rm(folder, { recursive: true, force: true });

@@ -1,8 +1,9 @@
 /** What a page may do with windows: control its own, open another, learn what it shows first. */
+
 import { portionOf } from '../../bridge/extract-rows.ts';
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { ExtractRow } from '../../bridge/families/lines.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import type { AppWindow, WindowState } from '../../platform/types.ts';
 import { type CreateWindow, INTENT_EMPTY, type WindowsContext } from './windows.ts';
 

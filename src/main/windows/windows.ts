@@ -2,7 +2,9 @@
  * Makes every window of the application from an intent: what it shows first. A file or a comparison that a window
  * already shows gets no second one; that window comes to the front.
  */
+
 import type { WindowIntent } from '../../bridge/families/app.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { ORIGIN } from '../../platform/origin.ts';
 import { openAddressInSystem } from '../../platform/system/open.ts';
 import type { AppWindow, WindowState } from '../../platform/types.ts';
@@ -50,7 +52,7 @@ export function createWindowFactory(ctx: WindowsContext): CreateWindow {
 
   desktop.onNewWindowRequest(({ url }) => {
     // An address of the page's own origin means nothing to any other program.
-    if (!url.startsWith(ORIGIN)) openAddressInSystem(url).catch(() => {});
+    if (!url.startsWith(ORIGIN)) openAddressInSystem(url).catch(mayFail);
   });
 
   return (intent = INTENT_EMPTY, parent = null) => {
@@ -76,7 +78,7 @@ export function createWindowFactory(ctx: WindowsContext): CreateWindow {
     });
     window.onClosed(() => intents.forget(window.id));
     // What fails here, the page asks again.
-    answerStart(ctx.handlers, window, intent).catch(() => {});
+    answerStart(ctx.handlers, window, intent).catch(mayFail);
     return window;
   };
 }

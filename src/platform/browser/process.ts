@@ -1,6 +1,8 @@
 /** The browser's process: its start with one window, the further windows it is asked for, and its end. */
+
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Duplex } from 'node:stream';
+import { mayFail } from '../../core/app/faults.ts';
 import { type Connection, connect } from './connection.ts';
 import { handOver } from './hand-over.ts';
 
@@ -51,7 +53,7 @@ export async function startBrowser(options: BrowserStart): Promise<BrowserProces
 
   // Launched once more before the browser is up, the program would start a second one.
   const isUp = connection.browser.call('Browser.getVersion');
-  isUp.catch(() => {});
+  isUp.catch(mayFail);
 
   /** Starts the program once more: it hands its arguments to the running browser and ends. */
   const launch = (args: readonly string[]) =>

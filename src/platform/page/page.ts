@@ -3,11 +3,13 @@
  * ports, finds the paths of dropped files. What is sent while no load listens is dropped, as is a reply whose load
  * has ended.
  */
+
 import type { MessagePort } from 'node:worker_threads';
 import type { Backlog } from '../../bridge/transport.ts';
 import { BINDING, RECEIVER, type ToMain, type ToPage } from '../../bridge/wire/messages.ts';
 import { createPieceJoiner } from '../../bridge/wire/pieces.ts';
 import { createValueCodec } from '../../bridge/wire/values.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { Session } from '../browser/connection.ts';
 import { ORIGIN } from '../origin.ts';
 import { byteText } from './byte-text.ts';
@@ -60,7 +62,7 @@ export function createPage(session: Session, { answer, onWindowMessage }: PageOp
     const stream = createPageStream(session, contextId);
     load = { contextId, stream, ports: createPorts(stream) };
     // The browser lets a page refuse its close only after the person has touched it.
-    void session.call('Runtime.evaluate', { expression: '0', contextId, userGesture: true }).catch(() => {});
+    void session.call('Runtime.evaluate', { expression: '0', contextId, userGesture: true }).catch(mayFail);
     return load;
   }
 
@@ -76,7 +78,7 @@ export function createPage(session: Session, { answer, onWindowMessage }: PageOp
       stream.send({
         is: 'failure',
         id,
-        message: failure instanceof Error ? failure.message : String(failure),
+        message: messageOf(failure),
       });
     }
   }
@@ -91,7 +93,7 @@ export function createPage(session: Session, { answer, onWindowMessage }: PageOp
         break;
       case 'drop':
         // Fails only with the page, and with it goes the drop.
-        void findPaths(session, current.stream, message.id).catch(() => {});
+        void findPaths(session, current.stream, message.id).catch(mayFail);
         break;
       default:
         onWindowMessage(message);
@@ -148,7 +150,7 @@ async function findPaths(session: Session, stream: PageStream, drop: number): Pr
   const files = result.filter(({ name }) => /^\d+$/.test(name));
   const paths = await Promise.all(
     files.map(async ({ value }) => {
-      const found = await session.call('DOM.getFileInfo', { objectId: value!.objectId! }).catch(() => null);
+      const found = await session.call('DOM.getFileInfo', { objectId: value!.objectId! }).catch(mayFail);
       return found?.path ?? '';
     }),
   );

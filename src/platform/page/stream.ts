@@ -4,10 +4,12 @@
  * one pipe to the browser, so each sends small pieces and waits for its page to take them; the rest stays in the
  * page's own queue here. Ends with the load, and drops what still waits.
  */
+
 import type { Backlog } from '../../bridge/transport.ts';
 import { RECEIVER, type ToPage } from '../../bridge/wire/messages.ts';
 import { PIECE_LENGTH } from '../../bridge/wire/pieces.ts';
 import { createValueCodec, LONG_TEXT } from '../../bridge/wire/values.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import type { Session } from '../browser/connection.ts';
 import { deferred } from '../deferred.ts';
 import { SlicedText } from '../sliced-text.ts';
@@ -109,7 +111,7 @@ export function createPageStream(session: Session, contextId: number): PageStrea
   }
 
   /** A load that ends takes its answers along: then nothing waits for them either. */
-  const settled = (work: Promise<unknown>, then: () => void) => void work.catch(() => {}).finally(then);
+  const settled = (work: Promise<unknown>, then: () => void) => void work.catch(mayFail).finally(then);
 
   /** Puts the next slice of the first text in the queue in the place of the one that has gone. */
   function nextSlice({ queue }: Lane, slices: Iterator<string>): void {

@@ -1,7 +1,9 @@
 /** Shows a folder in the system's file manager, and an address in the browser or mail program of the person. */
+
 import { spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import { mayFail } from '../../core/app/faults.ts';
 
 /** How long a program that keeps running is waited for; by then it has opened what it was given. */
 const SETTLED_MS = 3000;
@@ -11,7 +13,7 @@ const SCHEMES = ['http:', 'https:', 'mailto:'];
 /** Fails when there is no such folder, or when the system has nothing to show it with. */
 export async function openFolderInSystem(folder: string, platform = process.platform): Promise<void> {
   const absolute = path.resolve(folder);
-  const found = await stat(absolute).catch(() => null);
+  const found = await stat(absolute).catch(mayFail);
   if (!found?.isDirectory()) throw new Error(`文件夹不存在：${absolute}`);
   const program = platform === 'win32' ? 'explorer.exe' : opener(platform);
   await start(program, [absolute]);

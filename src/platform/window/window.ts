@@ -8,9 +8,11 @@
  * and from each of them to closed. Calls on an opening window wait until it is open. A page that crashes before that has run
  * nothing of ours and just loads once more: on a busy machine the engine fails so in one of some hundred starts.
  */
+
 import type { MessagePort } from 'node:worker_threads';
 import type { Backlog, PageId } from '../../bridge/transport.ts';
 import type { AnswersAhead, ToPage } from '../../bridge/wire/messages.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { PageSession, Session } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
 import { deferred } from '../deferred.ts';
@@ -124,7 +126,7 @@ export class ShellWindow implements AppWindow {
     // Answered before anything else, or the browser shows a box of its own.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       const accept = type === 'beforeunload' && this.#isReloading;
-      void session.call('Page.handleJavaScriptDialog', { accept }).catch(() => {});
+      void session.call('Page.handleJavaScriptDialog', { accept }).catch(mayFail);
       if (type === 'beforeunload' && !accept) this.#closeOutcome.send(false);
     });
     const [frame] = await Promise.all([
@@ -133,7 +135,7 @@ export class ShellWindow implements AppWindow {
       page.prepare().catch(page.prepare),
     ]);
     // Not waited for: the browser takes calls in order, so the window has its place before the page loads.
-    frame.setBounds(place).catch((failure: Error) => console.warn(`[window] ${failure.message}`));
+    frame.setBounds(place).catch((failure) => console.warn(`[window] ${messageOf(failure)}`));
     this.#attached = { target, page, frame };
     this.#phase = 'open';
     this.#opened.resolve(this.#attached);
@@ -141,7 +143,7 @@ export class ShellWindow implements AppWindow {
 
   #crash(session: PageSession): void {
     if (this.#phase === 'opening') {
-      void session.call('Page.navigate', { url: this.#host.address }).catch(() => {});
+      void session.call('Page.navigate', { url: this.#host.address }).catch(mayFail);
     }
     if (this.#phase !== 'open') return;
     this.#phase = 'crashed';
@@ -289,7 +291,7 @@ export class ShellWindow implements AppWindow {
     await session.call('Page.close').catch(destroy);
     void session
       .call('Runtime.evaluate', { expression: '0' })
-      .catch(() => {})
+      .catch(mayFail)
       .finally(() => clearTimeout(silence));
   }
 
@@ -298,7 +300,7 @@ export class ShellWindow implements AppWindow {
     const current = await this.#opened.promise;
     if (!current || this.#phase === 'closed') return null;
     return work(current).catch((failure: Error) => {
-      if (this.#phase === 'open') console.warn(`[window] ${failure.message}`);
+      if (this.#phase === 'open') console.warn(`[window] ${messageOf(failure)}`);
       return null;
     });
   }

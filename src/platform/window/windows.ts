@@ -3,8 +3,10 @@
  * the first of ours moves into. It is asked for each further one; they turn up in any order, and the id in the address
  * tells which is which. Whatever else the browser opens is closed.
  */
+
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageId } from '../../bridge/transport.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { Connection } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
 import { ORIGIN } from '../origin.ts';
@@ -62,10 +64,10 @@ export function createWindows(options: WindowsOptions): Windows {
     const arrive = firstArrives ?? awaited.get(address);
     firstArrives = null;
     awaited.delete(address);
-    if (arrive && unclaimed) target.session.call('Page.navigate', { url: options.emptyPage }).catch(() => {});
+    if (arrive && unclaimed) target.session.call('Page.navigate', { url: options.emptyPage }).catch(mayFail);
     if (arrive) return arrive(target);
     options.onStrayWindow();
-    void close(target).catch(() => {});
+    void close(target).catch(mayFail);
   });
 
   /** Closed while it is paused, a page would block the one that opened it for ever. */
@@ -120,7 +122,7 @@ export function createWindows(options: WindowsOptions): Windows {
       });
       windows.set(id, window);
       show(window, near).catch((failure: Error) => {
-        if (!window.closed) console.error(`[window] ${failure.message}`);
+        if (!window.closed) console.error(`[window] ${messageOf(failure)}`);
         window.end();
       });
       return window;

@@ -4,6 +4,7 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { textToBytes } from '../bridge/byte-text.ts';
 import { element } from '../dom/element.ts';
 import { DRAWING_TYPE, readDrawing } from './drawing.ts';
@@ -61,7 +62,7 @@ export function createFigures(
 
   async function fetchBlob(from: string, asset: string): Promise<Blob | null> {
     if (asset.startsWith('data:')) return blobWithin(asset);
-    const reply = await koviReader.asset(from, asset).catch(() => null);
+    const reply = await koviReader.asset(from, asset).catch(mayFail);
     if (!reply || reply.error !== undefined) return null;
     return new Blob([reply.bytes as BlobPart], { type: reply.type || 'image/jpeg' });
   }

@@ -4,6 +4,7 @@
  * are what they were. Their look stands in dialogs.css.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import { placeBeside } from '../dom/beside.ts';
 import { element } from '../dom/element.ts';
 
@@ -37,7 +38,7 @@ let last: Promise<unknown> = Promise.resolve();
 
 function inTurn<T>(open: () => Promise<T>): Promise<T> {
   const answer = last.then(open);
-  last = answer.catch(() => {});
+  last = answer.catch(mayFail);
   return answer;
 }
 

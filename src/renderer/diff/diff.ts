@@ -3,6 +3,7 @@
  * comparison.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import { diffColorsOf, getTheme, rgbaOf, type Tint } from '../../core/paper/theme.ts';
 import { TEXT_SIZES } from '../../core/paper/typography.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
@@ -75,7 +76,7 @@ export function wireDiff(page: DiffPage): Diff {
     } else if (file.domain === DOMAIN.PDF) {
       showStatus('PDF 是固定版式：没有可逐行对齐的行/段，暂不支持对比');
     } else {
-      const chosen = await koviReader.openFile({ selectOnly: true }).catch(() => null);
+      const chosen = await koviReader.openFile({ selectOnly: true }).catch(mayFail);
       if (!chosen || chosen.error !== undefined || file !== state.file) return;
       if (isSameFilePath(chosen.path, file.path)) showStatus('两个文件相同，无法对比');
       else await enter(file.path, chosen.path!);

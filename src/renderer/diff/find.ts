@@ -10,8 +10,8 @@ import type {
   DiffSearchOptions,
   DiffSide,
 } from '../../bridge/families/diff.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { type FindSide, type HitRange, matchKey, seekHitIndex } from '../../core/diff/find.ts';
-import { messageOf } from '../../core/project/json.ts';
 import type { FindMarks } from './words.ts';
 
 export interface DiffSearchState {

@@ -4,6 +4,7 @@
  */
 
 import type { DiffHunk, DiffSearchHit, DiffSought } from '../../bridge/families/diff.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { hunkIndexAt } from '../../core/diff/fold.ts';
 import type { Changes } from './changes.ts';
 import type { Result } from './result.ts';
@@ -81,7 +82,7 @@ export class LongLineSteps {
     this.#isEntering = dir < 0 && last > first;
     const from = dir > 0 ? first : Math.max(first, last - REACH_BACK);
     const rows = Array.from({ length: dir > 0 ? 1 : last - from + 1 }, (_, at) => from + at);
-    const read = await Promise.resolve(result?.rows.read(rows)).catch(() => null);
+    const read = await Promise.resolve(result?.rows.read(rows)).catch(mayFail);
     if (turn !== this.#turn) return;
     this.#isEntering = false;
     const at = read?.findLastIndex(isLongChange) ?? -1;
@@ -108,7 +109,7 @@ export class LongLineSteps {
     this.#isOnTheWay = true;
     result!.rows
       .showPart(row, sought)
-      .catch(() => null)
+      .catch(mayFail)
       .then((read) => {
         if (turn !== this.#turn) return;
         this.#isOnTheWay = false;

@@ -5,6 +5,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { DiffHunk, DiffJsonFold, DiffPair, DiffSummary } from '../../bridge/families/diff.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import type { RowRange } from '../../core/diff/fold.ts';
 import { columnsOf, type TableColumns } from './columns.ts';
 import { type ReadRow, RowCache } from './row-cache.ts';
@@ -56,7 +57,7 @@ export async function readChanges(
   const changes: DiffHunk[] = [];
   for (;;) {
     const from = (changes.at(-1)?.[1] ?? -1) + 1;
-    const reply = await api.hunks(pathA, pathB, { from, most: CHANGES_AT_ONCE }).catch(() => null);
+    const reply = await api.hunks(pathA, pathB, { from, most: CHANGES_AT_ONCE }).catch(mayFail);
     if (!isWanted() || !reply?.ready) return null;
     for (const change of reply.hunks) changes.push(change);
     // The summary counts some: an empty list is a failure.

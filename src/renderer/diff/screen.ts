@@ -4,8 +4,8 @@
  */
 
 import type { DiffChange, DiffPair, DiffProgress, DiffSummary } from '../../bridge/families/diff.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { messageOf } from '../../core/project/json.ts';
 import { element } from '../dom/element.ts';
 import type { Encodings } from '../encoding/encoding-badge.ts';
 import { lastPartOf, shortenableName } from '../shell/file-name.ts';
@@ -246,7 +246,7 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
       closing.abort();
       for (const end of listening) end();
       // Not at once: the comparison that takes its place is asked for first, and holds the files as they are read here.
-      queueMicrotask(() => void api.close(pathA, pathB).catch(() => {}));
+      queueMicrotask(() => void api.close(pathA, pathB).catch(mayFail));
       document.body.classList.remove('diff-domain', 'diff-split');
       section.remove();
     },

@@ -4,6 +4,7 @@
  */
 
 import type { DiffPair, DiffSearchHit, DiffSide, DiffSummary } from '../../bridge/families/diff.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { DEFAULT_FOLD_CONTEXT, type RowRange } from '../../core/diff/fold.ts';
 import { LINE_HEIGHT } from '../../core/paper/typography.ts';
 import { VirtualList } from '../virtual-list/virtual-list.ts';
@@ -88,7 +89,7 @@ export class DiffView {
     this.#steps = new LongLineSteps(this);
     this.find = new Find({
       search: (options) => api.search(pathA, pathB, options),
-      stopSearch: () => void api.searchCancel(pathA, pathB).catch(() => {}),
+      stopSearch: () => void api.searchCancel(pathA, pathB).catch(mayFail),
       topRow: () => this.changes.topRow,
       reveal: (hit) => {
         void this.#steps.showHit(hit);
@@ -232,7 +233,7 @@ export class DiffView {
     if (!result) return;
     if (!result.folded.delete(key)) {
       const { pathA, pathB } = this.#ctx.pair;
-      const fold = await this.#ctx.api.jsonFold(pathA, pathB, { key, side }).catch(() => null);
+      const fold = await this.#ctx.api.jsonFold(pathA, pathB, { key, side }).catch(mayFail);
       if (result !== this.result || this.isOnlyDifferences) return;
       if (!fold || fold.error !== undefined || fold.ranges.length === 0) return;
       result.folded.set(key, fold);

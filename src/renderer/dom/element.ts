@@ -18,5 +18,5 @@ export function elementById<Type extends HTMLElement = HTMLElement>(
 ): Type {
   const found = document.getElementById(id);
   if (found instanceof type) return found;
-  throw new Error(`The page has no ${type.name} "${id}"`);
+  throw new TypeError(`The page has no ${type.name} "${id}"`);
 }

@@ -4,10 +4,10 @@
  * edits stay until they are saved or a person gives them up; the caret's line is where reading goes on, however they leave.
  */
 
+import { messageOf } from '../../core/app/faults.ts';
 import { haveSameLines } from '../../core/app/file-version.ts';
 import { endOf } from '../../core/edit/draft.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { messageOf } from '../../core/project/json.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Over } from '../shell/open-file.ts';
 import type { TextViews } from '../shell/text-mode/text-page.ts';

@@ -1,8 +1,8 @@
 /** One run of editing: what is known of the file from the first key to the last, and how far the run is. */
 
 import type { InPlaceSaveResult } from '../../bridge/families/edit.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { haveSameLines } from '../../core/app/file-version.ts';
-import { messageOf } from '../../core/project/json.ts';
 import type { TextFile } from '../shell/open-file.ts';
 import type { Facts, Lines } from './lines.ts';
 

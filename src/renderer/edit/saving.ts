@@ -4,9 +4,9 @@
  */
 
 import type { SaveStage } from '../../bridge/families/edit.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { EditPlan } from '../../core/edit/operations.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { messageOf } from '../../core/project/json.ts';
 import type { PageBase } from '../shell/base.ts';
 import type { EditField } from './field.ts';
 import { type EditRun, failure, type SaveFault, type SaveOutcome } from './run.ts';
@@ -66,7 +66,7 @@ export class Saving {
 
   /** The original stays as it is, unless it has been replaced already. */
   cancel(run: EditRun): void {
-    if (run.isSaving) void this.#ctx.page.koviReader.cancelSave(run.file.path).catch(() => {});
+    if (run.isSaving) void this.#ctx.page.koviReader.cancelSave(run.file.path).catch(mayFail);
   }
 
   cancelByHand(run: EditRun): void {

@@ -4,8 +4,8 @@
  */
 
 import type { EncodingInfo, EncodingList } from '../../bridge/families/encoding.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { messageOf } from '../../core/project/json.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import { element } from '../dom/element.ts';
@@ -59,7 +59,7 @@ export function createEncodingActions({
       popover.close();
       return;
     }
-    const answer = info ?? (await encoding.info(path).catch(() => null));
+    const answer = info ?? (await encoding.info(path).catch(mayFail));
     if (!answer || !('id' in answer)) return;
     const { selectable, targets } = await ensureEncodingLists();
 

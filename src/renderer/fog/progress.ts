@@ -5,6 +5,7 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { deserializeFog } from '../../core/fog/blob.ts';
 import {
   applyFogChange,
@@ -86,7 +87,7 @@ export function createFogProgress(store: FogStore): FogProgress {
     if (path === null) return false;
     // The same file may have been closed a moment ago, and its last progress is still being saved.
     await lastSave;
-    const blob: unknown = await store.loadFog(path).catch(() => null);
+    const blob: unknown = await store.loadFog(path).catch(mayFail);
     if (asked !== record || asked.path === null || asked.told !== null) return false;
     const state = deserializeFog(blob);
     asked.told = toldOf(state);

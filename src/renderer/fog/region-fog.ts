@@ -179,6 +179,6 @@ export const paperColor = (): string =>
 
 function contextOf(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
   const context = canvas.getContext('2d');
-  if (!context) throw new Error('No 2D drawing context');
+  if (!context) throw new TypeError('No 2D drawing context');
   return context;
 }

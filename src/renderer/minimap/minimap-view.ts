@@ -4,6 +4,7 @@
  * position. It is moved like a scroll bar.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import {
   isPaintSlow,
   isScrollSlow,
@@ -257,7 +258,7 @@ export class MinimapView {
     const request = ++this.asked;
     for (const band of bandsOf(frame.window, this.currentLine)) {
       const answer = this.callbacks.fetchLines(band.start, band.end - band.start);
-      const lines = answer instanceof Promise ? await answer.catch(() => null) : answer;
+      const lines = answer instanceof Promise ? await answer.catch(mayFail) : answer;
       if (request < this.drawn) return;
       if (!lines) {
         if (request === this.asked) this.paintKey = '';

@@ -1,9 +1,10 @@
 /** What a person is asked when the annotations of a book were changed elsewhere, or can't be read. */
 
 import type { MergeConflict } from '../../bridge/families/project.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import type { AnnotationConflict } from '../../core/project/annotation-writes.ts';
 import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
-import { messageOf, type ReadState } from '../../core/project/json.ts';
+import type { ReadState } from '../../core/project/json.ts';
 import type { ConflictBanner } from '../shell/conflict-banner.ts';
 import type { SavedAnnotations } from './saving.ts';
 import type { AnnotationBridge } from './store.ts';

@@ -4,6 +4,7 @@
  */
 
 import type { AnnotationWriteReply } from '../../bridge/families/project.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import type {
   AnnotationConflict,
   AnnotationRefusal,
@@ -83,7 +84,7 @@ export class SavedAnnotations {
   #load({ isAsked = true, dropsLost = false } = {}): Promise<void> {
     return this.#inTurn(async () => {
       // Without an answer the list stays as it is: the first write tells what is there.
-      const reply = await this.#context.store.load().catch(() => null);
+      const reply = await this.#context.store.load().catch(mayFail);
       if (!reply) return;
       const { state, list, rev = 0 } = reply;
       const isLost = state === 'none' && !dropsLost && this.#stored.list.length > 0;
@@ -230,7 +231,7 @@ export class SavedAnnotations {
 
   #inTurn<T>(job: () => Promise<T>): Promise<T> {
     const done = this.#last.then(job);
-    this.#last = done.catch(() => {});
+    this.#last = done.catch(mayFail);
     return done;
   }
 

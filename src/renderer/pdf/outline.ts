@@ -1,6 +1,7 @@
 /** The outline of a PDF file as a flat list. Whatever can't be read of it is left out, and never fails. */
 
 import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { mayFail } from '../../core/app/faults.ts';
 import { type PdfPlace, type PlaceSource, placeOf } from './place.ts';
 
 export interface PdfOutlineEntry {
@@ -16,10 +17,10 @@ type OutlineItem = Awaited<ReturnType<PDFDocumentProxy['getOutline']>>[number];
 type OutlineSource = Pick<PDFDocumentProxy, 'getOutline'> & PlaceSource;
 
 export async function readOutline(document: OutlineSource): Promise<readonly PdfOutlineEntry[]> {
-  const items = await document.getOutline().catch(() => null);
+  const items = await document.getOutline().catch(mayFail);
   const entries: PdfOutlineEntry[] = [];
   for (const { item, level } of flatten(items ?? [])) {
-    const { page, point } = (await placeOf(document, item.dest).catch(() => null)) ?? { page: null };
+    const { page, point } = (await placeOf(document, item.dest).catch(mayFail)) ?? { page: null };
     entries.push({ title: item.title?.trim() || '（未命名）', level, page, point });
   }
   return entries;

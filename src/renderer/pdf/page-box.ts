@@ -4,6 +4,7 @@
  */
 
 import { type PDFDocumentProxy, type PDFPageProxy, TextLayer } from 'pdfjs-dist/legacy/build/pdf.mjs';
+import { mayFail } from '../../core/app/faults.ts';
 import { element } from '../dom/element.ts';
 import type { FogPicture } from '../fog/region-veil.ts';
 import { type Canvases, createCanvases } from './canvases.ts';
@@ -83,7 +84,7 @@ export function createPages({ document, close }: OpenDocument): Pages {
         () => brokenBox(index, room),
       );
       // Whoever cancels waits for nothing.
-      box.catch(() => {});
+      box.catch(mayFail);
       const sheet = async () => {
         const size = await opened.then(sizeOf, () => UNKNOWN_SIZE);
         const made = element('div', { className: 'pdf-page-wrap' });
@@ -127,7 +128,7 @@ async function drawBox({ page, index, room, canvases }: Order, cancelled: AbortS
   };
   cancelled.addEventListener('abort', cancel);
   // A scanned page has no text, and one whose text can't be read still shows.
-  const written = writing.render().catch(() => {});
+  const written = writing.render().catch(mayFail);
   try {
     await drawing.promise;
     await written;

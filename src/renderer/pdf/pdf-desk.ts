@@ -4,6 +4,7 @@
  */
 
 import type { BinaryOpen } from '../../bridge/families/files.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
 import { elementById } from '../dom/element.ts';
 import { stemOf } from '../shell/file-name.ts';
@@ -134,7 +135,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
       const { path } = answer;
       const [opened, place] = await Promise.all([
         readBytes(page, path, (bytes) => openDocument(bytes, given)),
-        koviReader.project.loadPosition(path).catch(() => null),
+        koviReader.project.loadPosition(path).catch(mayFail),
       ]);
       const pages = createPages(opened);
       const wanted = place?.kind === 'pdf' ? Math.min(place.page, pages.document.numPages) : 1;

@@ -3,6 +3,7 @@
  * most the current page and its neighbours are drawn, one at a time; a page turned meanwhile counts at once.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import { FoggedPictures, type FoggedPicturesContext } from '../fog/fogged-pictures.ts';
 import type { Point } from '../fog/gestures.ts';
 import type { FogPicture } from '../fog/region-veil.ts';
@@ -115,7 +116,7 @@ export class PdfView extends FoggedPictures {
 
   /** With the point at the top of the view. */
   async goTo({ page, point }: PdfPlace): Promise<void> {
-    const proxy = point && (await this.#pages.document.getPage(page + 1).catch(() => null));
+    const proxy = point && (await this.#pages.document.getPage(page + 1).catch(mayFail));
     if (!point || !proxy) return this.gotoPage(page + 1);
     const viewport = proxy.getViewport({ scale: 1 });
     const [, down] = viewport.convertToViewportPoint(...point) as [number, number];
@@ -260,7 +261,7 @@ export class PdfView extends FoggedPictures {
       this.#drawing ??= this.#pages.draw(index, this.#room);
       const { index: drawn, box } = this.#drawing;
       if (this.#boxes.size === 0) void this.#showSheet(this.#drawing);
-      const result = await box.catch(() => null);
+      const result = await box.catch(mayFail);
       this.#drawing = null;
       if (result && !this.#isClosed && this.#isWanted(drawn)) this.#put(drawn, result);
       else result?.remove();
@@ -285,7 +286,7 @@ export class PdfView extends FoggedPictures {
     this.#tidying = setTimeout(() => {
       this.#kept = 0;
       // A page turned just now comes first.
-      this.#pages.document.cleanup(true).catch(() => {});
+      this.#pages.document.cleanup(true).catch(mayFail);
     }, REST_MS);
   }
 
@@ -311,9 +312,9 @@ export class PdfView extends FoggedPictures {
       const place = await placeOf(document, destination);
       if (place) await this.goTo(place);
     };
-    const page = await document.getPage(index + 1).catch(() => null);
+    const page = await document.getPage(index + 1).catch(mayFail);
     if (page)
-      box.element.append(...(await linksOf(page, (destination) => void follow(destination).catch(() => {}))));
+      box.element.append(...(await linksOf(page, (destination) => void follow(destination).catch(mayFail))));
   }
 
   /** Brings the current page, which is drawn, to the top. */

@@ -5,6 +5,7 @@
 
 import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { TEXT_SIZES } from '../../core/paper/typography.ts';
 import { extractName } from '../../core/search/extract-name.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
@@ -73,7 +74,7 @@ export function showExtract(page: FilePage, payload: ExtractedLines): ExtractVie
   copy.addEventListener('click', () => {
     navigator.clipboard.writeText(rows.map((row) => row.text).join('\n')).then(
       () => showStatus(`已复制 ${shown} 行`),
-      (error: Error) => showStatus(`复制失败：${error.message}`),
+      (error) => showStatus(`复制失败：${messageOf(error)}`),
     );
   });
   save.addEventListener('click', () => void saveLines());

@@ -1,5 +1,6 @@
 /** The texts behind the hits, read only for the rows in view: a hit is found without its text, and most are never seen. */
 
+import { mayFail } from '../../core/app/faults.ts';
 import type { LineMatch } from '../../core/text/query.ts';
 import type { Matcher } from '../text-view/matcher.ts';
 
@@ -38,7 +39,7 @@ export function createHitTexts(
 
   async function readOne(line: number): Promise<void> {
     const [askedFor, reading] = [texts, pending];
-    const text = await readLine(line).catch(() => null);
+    const text = await readLine(line).catch(mayFail);
     const matches = text === null ? [] : await matcher()?.find(text, MOST_MATCHES);
     reading.delete(line);
     if (text === null || askedFor !== texts) return;

@@ -4,7 +4,7 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import {
   memoryLimitKB,
   nextMemoryLimitKB,

@@ -1,7 +1,7 @@
 /** What has become of files that were written, as a person reads it. */
 
 import type { SaveAsReply } from '../../bridge/families/replies.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import type { Messages } from '../shell/messages.ts';
 
 /** Characters that the file's encoding doesn't have are told, wherever a success is. */

@@ -5,8 +5,8 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { ReplaceSample, ReplaceScanSummary, ResumePoint } from '../../bridge/families/lines.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { RowsName } from '../../core/app/reading.ts';
-import { messageOf } from '../../core/project/json.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import { describeQuery, type QuerySpec } from '../../core/text/query.ts';
@@ -132,7 +132,7 @@ export function createPreview(
     cancel(pass);
   }
 
-  const cancel = ({ jobId }: Pass) => void bigfile.scanAllReplaceCancel(jobId).catch(() => {});
+  const cancel = ({ jobId }: Pass) => void bigfile.scanAllReplaceCancel(jobId).catch(mayFail);
 
   /** Nothing goes on behind a closed preview. */
   function stop(): void {

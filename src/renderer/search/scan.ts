@@ -6,8 +6,8 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { HitBatch, OfScan, ResumePoint, ScanSummary, SearchHit } from '../../bridge/families/lines.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { RowsName } from '../../core/app/reading.ts';
-import { messageOf } from '../../core/project/json.ts';
 import { queryIdOf } from '../../core/search/keywords.ts';
 import type { QuerySpec } from '../../core/text/query.ts';
 import type { Memory, MemoryWatch } from './memory.ts';
@@ -72,7 +72,7 @@ export function createFullScan(host: ScanHost): FullScan {
   let runs = 0;
   let repainting: (() => void) | null = null;
 
-  const cancel = ({ jobId }: Run) => void bigfile.scanAllCancel(jobId).catch(() => {});
+  const cancel = ({ jobId }: Run) => void bigfile.scanAllCancel(jobId).catch(mayFail);
 
   function forget(): void {
     fullScan?.waiting();

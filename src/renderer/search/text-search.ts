@@ -4,8 +4,8 @@
  */
 
 import type { SearchPage } from '../../bridge/families/lines.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { messageOf } from '../../core/project/json.ts';
 import { SCAN_FIRST_PAGE, type ScanState, scanStatusSuffix } from '../../core/search/budget.ts';
 import { excerptOf } from '../../core/search/excerpt.ts';
 import { HitLines, hitLabel, ordinalInLine, stepCursor } from '../../core/search/hits.ts';
@@ -129,7 +129,7 @@ export class TextSearch implements SearchSurface {
     const validity = tab.refreshQueryValidity();
     if (validity !== 'ok' || this.#openPath === null) {
       this.#showNothing(validity === 'error' ? NOT_SEARCHED : null);
-      if (this.#openPath !== null) void textView.search('').catch(() => {});
+      if (this.#openPath !== null) void textView.search('').catch(mayFail);
       return true;
     }
     const started = performance.now();
@@ -293,7 +293,7 @@ export class TextSearch implements SearchSurface {
   }
 
   async #rowUnderFilter(path: string, line: number): Promise<number> {
-    const reply = await this.#page.koviReader.bigfile.toFilteredIndex(path, line).catch(() => null);
+    const reply = await this.#page.koviReader.bigfile.toFilteredIndex(path, line).catch(mayFail);
     return reply?.filteredIndex ?? line;
   }
 

@@ -1,6 +1,6 @@
 /** What the search tab does to the whole text with its query: show only the matching lines, or take them out of the file. */
 
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { fileSize, fmtNum } from '../../core/text/numbers.ts';
 import { describeQuery, type QuerySpec } from '../../core/text/query.ts';
 import type { FindBox } from './find-box.ts';

@@ -4,7 +4,7 @@
  */
 
 import type { UpdateCheckReply, UpdateProgressEvent } from '../../bridge/families/app.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import type { PageBase } from './base.ts';
 
 export interface About {

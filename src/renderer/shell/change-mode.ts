@@ -3,6 +3,7 @@
  * choice holds for the file that is open, and no longer.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { fileSize, fmtNum } from '../../core/text/numbers.ts';
 import type { TextView } from '../text-view/text-view.ts';
@@ -80,7 +81,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
   }
 
   async function catchUp(file: TextFile): Promise<void> {
-    const growth = await koviReader.bigfile.extend(file.path).catch(() => null);
+    const growth = await koviReader.bigfile.extend(file.path).catch(mayFail);
     if (!growth || file.closed.aborted || changeMode !== 'tail') return;
     if (growth.truncated) {
       page.keepStatus('文件被截断或轮转，请重新打开');
@@ -91,7 +92,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
       textView.setExactLineCount(growth.lineCount);
       textView.readLastLineAgain();
       page.describeFile(`${fileSize(growth.bytes ?? textView.bytes)} · ${fmtNum(growth.lineCount)} 行`);
-      await textView.filterAgain().catch(() => {});
+      await textView.filterAgain().catch(mayFail);
       if (!file.closed.aborted && changeMode === 'tail') showEnd();
     }
   }

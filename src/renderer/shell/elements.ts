@@ -64,7 +64,7 @@ export function findElements(root: Document): PageElements {
   const ids = [...BUTTONS, ...SELECTS, ...INPUTS, ...DIALOGS, ...OTHERS];
   const found = ids.map((id) => {
     const element = root.getElementById(id);
-    if (!element) throw new Error(`The page has no element "${id}"`);
+    if (!element) throw new TypeError(`The page has no element "${id}"`);
     return [id, element];
   });
   return Object.fromEntries(found);

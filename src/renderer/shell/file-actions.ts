@@ -1,8 +1,8 @@
 /** What a person chooses through a dialog or a button: a file, a folder, an empty window, or to close what is shown. */
 
 import type { OpenFolderReply } from '../../bridge/families/project.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { ImportReport } from '../../core/project/import.ts';
-import { messageOf } from '../../core/project/json.ts';
 import type { FilePage } from './file-page.ts';
 import type { OpenFile } from './open-file.ts';
 import type { Welcome } from './welcome.ts';
@@ -52,7 +52,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
 
   async function closeFile(): Promise<void> {
     page.opening.close();
-    await koviReader.project.closeFile().catch(() => {});
+    await koviReader.project.closeFile().catch(mayFail);
     page.welcome.updateWelcomeVisibility();
   }
 
@@ -62,7 +62,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
     if (state.file) return;
     // Also forgets the project and the options kept for its files.
     page.workspace.setFolder(null);
-    await koviReader.project.closeRoot().catch(() => {});
+    await koviReader.project.closeRoot().catch(mayFail);
     page.welcome.updateWelcomeVisibility();
   }
 

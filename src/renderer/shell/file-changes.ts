@@ -4,6 +4,7 @@
  */
 
 import type { ReloadOptions } from '../../bridge/families/files.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { Tables } from '../table/tables.ts';
 import type { ChangeModes } from './change-mode.ts';
@@ -130,7 +131,7 @@ export function wireFileChanges(
       if (page.tables()?.saving.isSaving) hideFileChangedBar();
       return;
     }
-    const moved = file.followLines(change).catch(() => {});
+    const moved = file.followLines(change).catch(mayFail);
     // Whoever edits knows by the version whether it was their own save.
     if (state.over?.kind === 'edit') return;
     // Until the text has moved, its place goes by the old numbers. What is stored goes by the new ones already.

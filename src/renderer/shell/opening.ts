@@ -4,8 +4,8 @@
  */
 
 import type { OpenResult } from '../../bridge/families/files.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { messageOf } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf } from '../../core/text/domains.ts';
 import type { PageBase } from './base.ts';
@@ -141,7 +141,7 @@ export function wireOpening(page: OpeningContext): Opening {
 
   function openBook(...[answer, how = {}]: Parameters<Opening['openBook']>): ReturnType<Opening['openBook']> {
     const kind = kinds.find((each) => each.takes(answer));
-    if (!kind) throw new Error(`No view for ${answer.name}`);
+    if (!kind) throw new TypeError(`No view for ${answer.name}`);
     const isLatest = choose();
     const given = new AbortController();
     const showLatest = (enter: Enter) => {
@@ -151,7 +151,7 @@ export function wireOpening(page: OpeningContext): Opening {
     };
     const failLatest = (error: unknown) => {
       if (!isLatest()) return null;
-      void takeBackShownFile().catch(() => {});
+      void takeBackShownFile().catch(mayFail);
       return fail(`无法打开《${answer.name}》：${messageOf(error)}`);
     };
     try {
@@ -186,7 +186,7 @@ export function wireOpening(page: OpeningContext): Opening {
       await page.options.prefetch(answer.path, isLatest);
       if (!isLatest()) return null;
       if (!(await mayLeave(givesWay))) {
-        void takeBackShownFile().catch(() => {});
+        void takeBackShownFile().catch(mayFail);
         return null;
       }
       return isLatest() ? await openBook(answer, how) : null;

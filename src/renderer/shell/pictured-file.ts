@@ -1,5 +1,6 @@
 /** What PDF files and pictures have in common as files of the window. */
 
+import { mayFail } from '../../core/app/faults.ts';
 import { valueLabel } from '../../core/view/options.ts';
 import type { FoggedPicturesContext } from '../fog/fogged-pictures.ts';
 import type { FilePage } from './file-page.ts';
@@ -12,7 +13,7 @@ const LONGEST_WAIT_MS = 500;
  * a window that nobody sees nothing is drawn at all.
  */
 export async function waitForPicture(drawn: Promise<unknown>): Promise<void> {
-  await Promise.race([drawn.catch(() => {}), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
+  await Promise.race([drawn.catch(mayFail), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
 }
 
 export function fogContext(page: FilePage): Pick<FoggedPicturesContext, 'store' | 'onFogRadius'> {

@@ -3,6 +3,7 @@
  * what the restore reached is the baseline, and only a later change counts as reading on.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { PageBase } from './base.ts';
 import type { Shown } from './open-file.ts';
@@ -84,7 +85,7 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
   function report(): void {
     reportTimer = undefined;
     const position = collectPosition();
-    if (position) koviReader.window.reportPosition(position).catch(() => {});
+    if (position) koviReader.window.reportPosition(position).catch(mayFail);
   }
 
   function flushPositionWrite(): void {
@@ -99,14 +100,14 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
         // Otherwise the next change queues it again.
         if (ok && state.file === file) baseline = JSON.stringify(position);
       })
-      .catch(() => {});
+      .catch(mayFail);
   }
 
   async function restore(...[file, fallback, how]: Parameters<Positions['restore']>): Promise<void> {
     // The file may have been open a moment ago: what was saved then comes first.
     await lastSave;
     const isKnown = file.path === null || (how?.isOwn && fallback);
-    const stored = isKnown ? null : await koviReader.project.loadPosition(file.path!).catch(() => null);
+    const stored = isKnown ? null : await koviReader.project.loadPosition(file.path!).catch(mayFail);
     if (file.closed.aborted) return;
     await file.resume(stored ?? fallback);
     if (file.closed.aborted) return;

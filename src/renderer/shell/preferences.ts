@@ -1,5 +1,6 @@
 /** Theme and text size, which all windows share. They are in place before the first file is drawn. */
 
+import { mayFail } from '../../core/app/faults.ts';
 import type { AppPrefs } from '../../core/app/prefs.ts';
 import { getTheme, THEMES, type Theme } from '../../core/paper/theme.ts';
 import { FONT_SIZES } from '../../core/paper/typography.ts';
@@ -8,7 +9,7 @@ import { readRecord, writeRecord } from './page-storage.ts';
 
 export interface Preferences {
   /** Settles, and never fails, when the stored choice is applied. */
-  readonly prefsReady: Promise<void>;
+  readonly prefsReady: Promise<unknown>;
   /** Shows the choice of another window; saves nothing. */
   applyPrefs(prefs: AppPrefs): void;
   /** A person has chosen here: shows it, and saves it for every window. */
@@ -63,10 +64,7 @@ export function wirePreferences(page: PageBase): Preferences {
   }
 
   return {
-    prefsReady: koviReader.prefs
-      .load()
-      .then(applyPrefs)
-      .catch(() => {}),
+    prefsReady: koviReader.prefs.load().then(applyPrefs, mayFail),
     applyPrefs,
     choose,
     stepSize(step) {

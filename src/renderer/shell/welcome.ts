@@ -4,6 +4,7 @@
  */
 
 import type { RecentWorkspace } from '../../bridge/families/app.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { element } from '../dom/element.ts';
 import { lastPartOf, shortenableName } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
@@ -23,7 +24,7 @@ export function wireWelcome(page: FilePage & { readonly workspace: Workspace }):
 
   async function showWelcome(): Promise<void> {
     elements.welcome.hidden = false;
-    const recent = await koviReader.window.getRecent().catch(() => null);
+    const recent = await koviReader.window.getRecent().catch(mayFail);
     if (recent)
       list.replaceChildren(...(recent.length > 0 ? recent.slice(0, MOST_SHOWN).map(draw) : [nothing()]));
   }

@@ -3,6 +3,7 @@
  * the menus and a few tools, which come when the pointer comes near. A close drops nothing unsaved without a question.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import type { PageBase } from './base.ts';
 import { shortenableName } from './file-name.ts';
 import type { Leaving } from './leaving.ts';
@@ -43,10 +44,7 @@ export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving })
   const setMaximizedUI = (isMaximized: boolean) => void marks.toggle('win-maximized', isMaximized);
   koviReader.on('window:maximize', ({ maximized }) => setMaximizedUI(maximized));
   // It may come back maximised from its last run.
-  koviReader.window
-    .isMaximized()
-    .then(setMaximizedUI)
-    .catch(() => {});
+  koviReader.window.isMaximized().then(setMaximizedUI).catch(mayFail);
   elements.titlebar.addEventListener('dblclick', async ({ target }) => {
     if (target instanceof Element && target.closest('button, select, input, a')) return;
     setMaximizedUI(await koviReader.window.toggleMaximize());

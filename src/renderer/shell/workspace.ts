@@ -3,6 +3,7 @@
  * state, which the file tree, the welcome page and the display options listen to.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { PageBase } from './base.ts';
 import { lastPartOf } from './file-name.ts';
@@ -31,7 +32,7 @@ export function wireWorkspace(
 
   async function follow(): Promise<void> {
     const turn = ++latest;
-    const info = await koviReader.project.info().catch(() => null);
+    const info = await koviReader.project.info().catch(mayFail);
     if (turn !== latest || !info?.root) return;
     if (!isSameFilePath(info.root, state.project?.root)) setFolder(info.root, { name: info.name });
   }
@@ -48,7 +49,7 @@ export function wireWorkspace(
     follow,
     followed: () => following,
     async openFolder(root) {
-      const reply = await koviReader.project.openRecent(root).catch(() => null);
+      const reply = await koviReader.project.openRecent(root).catch(mayFail);
       if (reply?.ok) setFolder(reply.root, { name: reply.name, isChosen: true });
       else void page.dialogs.showAlert('项目目录不存在或无法访问');
       return reply?.ok === true;

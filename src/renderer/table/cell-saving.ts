@@ -3,6 +3,7 @@
  * asked first about what is unsaved.
  */
 
+import { messageOf } from '../../core/app/faults.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
 import { selectCell } from '../../table/selection.ts';
 import { ctrl, type KeyRow } from '../shell/keys/press.ts';
@@ -58,7 +59,7 @@ export function createSaving(
     const focusedLine = focus ? textView.originalLineOf(focus.row) : null;
     const reply = await page.koviReader.table
       .saveCells(path, lines, table.stamp, table.description.encoding)
-      .catch((error: Error) => ({ ok: false as const, error: error.message }));
+      .catch((error) => ({ ok: false as const, error: messageOf(error) }));
     if (current.table?.edits !== table.edits) return reply.ok;
     if (!reply.ok) {
       showStatus(reply.error || '保存失败');

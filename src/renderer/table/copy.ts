@@ -3,6 +3,7 @@
  * them: what is not at hand is read first. Text that a person has marked beside the cells, as in a sheet, goes before them.
  */
 
+import { messageOf } from '../../core/app/faults.ts';
 import { selectCell, selectionRect } from '../../table/selection.ts';
 import { placeOfCell } from './cell-place.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
@@ -25,7 +26,7 @@ export function wireTableCopy(page: TablePage, current: CurrentTable, selecting:
     }
     void readSelectedRows(textView, table, selection)
       .then((read) => navigator.clipboard.writeText(blockOf(read)))
-      .catch((error: Error) => page.showStatus(`复制失败：${error.message}`));
+      .catch((error) => page.showStatus(`复制失败：${messageOf(error)}`));
   });
 }
 

@@ -3,6 +3,7 @@
  * could not be kept changes nothing.
  */
 
+import { messageOf } from '../../core/app/faults.ts';
 import type { FileSettings } from '../../table/profile.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import type { OpenTable } from './open-table.ts';
@@ -38,7 +39,7 @@ export class Decisions {
   /** `done` tells what was settled. */
   async keep(request: Promise<{ readonly error?: string | undefined }>, done: string): Promise<void> {
     const { showStatus } = this.#page;
-    const { error } = await request.catch((fault: Error) => ({ error: fault.message }));
+    const { error } = await request.catch((error) => ({ error: messageOf(error) }));
     if (error !== undefined) {
       showStatus(`保存失败：${sentenceOf(error)}`);
       return;

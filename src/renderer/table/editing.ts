@@ -3,6 +3,7 @@
  * sorting and filtering in between misplace none.
  */
 
+import { messageOf } from '../../core/app/faults.ts';
 import { canEncodeTo } from '../../core/text/encodings.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import type { EditStep, TableEdits } from '../../table/edits.ts';
@@ -89,7 +90,7 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
     showStatus([...done, ...left].join(' · ') || '所选单元格本来就是空的');
   }
 
-  const clear = () => void clearSelectedCells().catch((error: Error) => showStatus(error.message));
+  const clear = () => void clearSelectedCells().catch((error) => showStatus(messageOf(error)));
 
   function takeStep(word: string, stepIn: (edits: TableEdits) => EditStep | null): void {
     const table = current.shown;

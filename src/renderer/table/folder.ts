@@ -4,6 +4,7 @@
  */
 
 import type { AmbiguousGroup, ReferenceFound, TableScanResult } from '../../bridge/families/table.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import { element } from '../dom/element.ts';
 import { readRecord, writeEntry } from '../shell/page-storage.ts';
 import type { Offer } from '../shell/text-mode/suggestion.ts';
@@ -78,7 +79,7 @@ export function createFolderWork(
       if (!table) return;
       suggestion.hideSuggestion();
       showStatus('正在扫描同目录的表…');
-      const reply = await channels.scan(table.file.path).catch((error: Error) => ({ error: error.message }));
+      const reply = await channels.scan(table.file.path).catch((error) => ({ error: messageOf(error) }));
       if (current.table !== table) return;
       if (reply.error !== undefined) {
         showStatus(`扫描失败${reply.error && `：${reply.error}`}`);

@@ -5,6 +5,7 @@
  */
 
 import type { TableViewReply } from '../../bridge/families/table.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';
 import { nextSortState } from '../../table/sort.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
@@ -127,7 +128,7 @@ export class TableOrder {
     const { textView } = this.#page.text;
     const asked = ++this.#questions;
     const reply = await question(table.file.path, textView.rowsName).catch(
-      (error: Error): TableViewReply => ({ active: false, error: error.message }),
+      (error): TableViewReply => ({ active: false, error: messageOf(error) }),
     );
     if (this.#current.table !== table) return null;
     const { rows } = reply;

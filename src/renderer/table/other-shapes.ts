@@ -1,5 +1,6 @@
 /** How else a column could be read: every structure that fits its values, with what it makes of them and what it costs. */
 
+import { messageOf } from '../../core/app/faults.ts';
 import type { CandidateItem } from '../../table/describe.ts';
 import { specName } from '../../table/grammar.ts';
 import { element } from '../dom/element.ts';
@@ -23,7 +24,7 @@ export async function showOtherShapes(
   const column = columnKey(table, col);
   const menu = await koviReader.table
     .candidates(path, column)
-    .catch((error: Error) => ({ error: error.message }));
+    .catch((error) => ({ error: messageOf(error) }));
   if (menu.error !== undefined) {
     place.replaceChildren(group(menu.error || '取不到候选'));
     return;

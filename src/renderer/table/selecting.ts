@@ -1,5 +1,6 @@
 /** The selected cells of the table. They are coordinates: once the rows are others, nothing is selected any more. */
 
+import { mayFail } from '../../core/app/faults.ts';
 import {
   advanceSelection,
   type CellSelection,
@@ -62,7 +63,7 @@ export class Selecting {
     if (!this.#selected) return;
     if (reveal) this.#current.layer.reveal(this.#selected.cells.focus);
     this.report();
-    if (fill) void this.#fill(this.#selected).catch(() => {});
+    if (fill) void this.#fill(this.#selected).catch(mayFail);
   }
 
   /** To the next cell in this direction, for whoever types one value after another; at the table's edge it stays. */

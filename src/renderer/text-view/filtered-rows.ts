@@ -1,6 +1,7 @@
 /** The lines that match a text, in their order, under the numbers that they have in the file. */
 
 import type { FilterReply } from '../../bridge/families/lines.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { chosenRows } from './chosen-rows.ts';
 import { regardedHit } from './current-hit.ts';
@@ -40,7 +41,7 @@ async function showFiltered(
   const { table } = view.parts;
   const rowFrom = async (line: FileLine) => {
     const question = lines.ask((path, shown) => view.api.toFilteredIndex(path, line, shown));
-    return (await question.catch(() => null))?.filteredIndex ?? 0;
+    return (await question.catch(mayFail))?.filteredIndex ?? 0;
   };
   const headerLines = table ? await rowFrom(table.headerDepth) : undefined;
   const row = await rowFrom(line);

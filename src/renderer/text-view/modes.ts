@@ -4,6 +4,7 @@
  * place of the file, and straight back to the very row it was made from.
  */
 
+import { messageOf } from '../../core/app/faults.ts';
 import { SNIFF_LINES } from '../../core/json/budget.ts';
 import type { JsonShapeDetection } from '../../core/json/detect.ts';
 import {
@@ -180,8 +181,8 @@ export class TextModes {
     const path = file.path ?? '';
     if (!isMarkdownFile(path)) throw new Refusal(REASON.notMarkdown);
     if (rows.chosen) throw new Refusal(REASON.filteredMarkdown);
-    const prepared = await markdown.prepare(path, file.bytes).catch((fault: Error) => {
-      throw new Refusal(fault.message);
+    const prepared = await markdown.prepare(path, file.bytes).catch((fault) => {
+      throw new Refusal(messageOf(fault));
     });
     turn.check();
     return (place) => {

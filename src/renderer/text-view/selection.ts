@@ -3,6 +3,7 @@
  * is visible of it back on the screen, and a copy takes the text between them.
  */
 
+import { messageOf } from '../../core/app/faults.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import { MarkingPointer, type Position } from '../dom/marking.ts';
 import { textBetween } from './copying.ts';
@@ -133,7 +134,7 @@ export class TextSelection {
     else {
       text
         .then((read) => navigator.clipboard.writeText(read))
-        .catch((error: Error) => this.#view.notify(`复制失败：${error.message}`));
+        .catch((error) => this.#view.notify(`复制失败：${messageOf(error)}`));
     }
   }
 }

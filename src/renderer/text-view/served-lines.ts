@@ -7,6 +7,7 @@
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { InForce } from '../../bridge/families/in-force.ts';
 import type { LinesReply } from '../../bridge/families/lines.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
 import { setTotal } from './line-count.ts';
 import type { FileLine, ViewRow } from './numberings.ts';
@@ -233,7 +234,7 @@ export class ServedLines {
   }
 
   async #complete(row: ViewRow): Promise<void> {
-    const completed = await this.#readMissing(row, 1).catch(() => null);
+    const completed = await this.#readMissing(row, 1).catch(mayFail);
     if (!completed || this.#cutRow !== null) return;
     this.#view.textsChanged();
     await this.#view.list.render(true);

@@ -1,5 +1,6 @@
 /** All lines of the file, as they stand in it: row and line have the same number. */
 
+import { mayFail } from '../../core/app/faults.ts';
 import type { FileLine } from './numberings.ts';
 import type { TextSurface } from './seams.ts';
 import type { ServedLines } from './served-lines.ts';
@@ -21,7 +22,7 @@ export function wholeRows(lines: ServedLines, mode: ShownRows['mode'] = 'plain')
 
 /** After a filter or a table's order has ended, with a line at the top. False when others were in force by then. */
 export async function showWhole(view: TextSurface, lines: ServedLines, line: FileLine): Promise<boolean> {
-  const reply = await lines.ask(view.api.lineCount).catch(() => null);
+  const reply = await lines.ask(view.api.lineCount).catch(mayFail);
   if (!lines.areInForce) return false;
   // When counting fails, the number from before stays.
   if (reply && reply.error === undefined) view.count.correct(reply.count);

@@ -7,6 +7,7 @@
  * header.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import { OVERSCAN } from '../../core/text/budgets.ts';
 import { lineOfPage, linesPerPage, pageOfLine, type WrapSample } from '../../core/text/pagination.ts';
 import {
@@ -379,7 +380,7 @@ export class VirtualList<Item = string> implements ListGeometry {
     answer: Promise<readonly Item[] | null>,
   ): Promise<void> {
     this.unanswered++;
-    const items = await answer.catch(() => null);
+    const items = await answer.catch(mayFail);
     this.unanswered--;
     const isNewest = request === this.asked;
     if (!Array.isArray(items)) {

@@ -3,6 +3,7 @@
  * others; then it goes on at the same sample.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import type { FromSink, ToSink } from './sink-messages.ts';
 
 export interface AudioListener {
@@ -42,7 +43,7 @@ export class AudioOutput {
     node.connect(context.destination);
     this.node = node;
     // Without a device this never settles.
-    context.resume().catch(() => {});
+    context.resume().catch(mayFail);
   }
 
   enqueue(samples: Float32Array): void {
@@ -56,7 +57,7 @@ export class AudioOutput {
   suspend(): void {
     this.isPaused = true;
     this.send({ type: 'pause' });
-    this.lettingGo = setTimeout(() => void this.context?.suspend().catch(() => {}), this.latencyMs);
+    this.lettingGo = setTimeout(() => void this.context?.suspend().catch(mayFail), this.latencyMs);
   }
 
   resume(): void {
@@ -73,7 +74,7 @@ export class AudioOutput {
     this.context = null;
     this.node = null;
     node?.disconnect();
-    context?.close().catch(() => {});
+    context?.close().catch(mayFail);
   }
 
   /** What the device has already, and has yet to play. */

@@ -4,6 +4,7 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
+import { mayFail } from '../../core/app/faults.ts';
 
 const PORT_TIMEOUT_MS = 30_000;
 
@@ -11,7 +12,7 @@ let last: Promise<unknown> = Promise.resolve();
 
 export function requestTtsPort(voices: Pick<KoviReader['voices'], 'requestTtsPort'>): Promise<MessagePort> {
   const port = last.then(() => takePort(voices));
-  last = port.catch(() => {});
+  last = port.catch(mayFail);
   return port;
 }
 

@@ -3,6 +3,7 @@
  * given the device back, but not a media element that is paused: so a silent one plays along.
  */
 
+import { mayFail } from '../../core/app/faults.ts';
 import { NARRATE_STATE, type NarrateState } from './narration-controller.ts';
 
 const SILENCE_HZ = 3000;
@@ -23,7 +24,7 @@ export function bindMediaKeys(keys: Readonly<Partial<Record<MediaSessionAction, 
 export function showPlayback(state: NarrateState): void {
   const isHeard = state === NARRATE_STATE.PLAYING || state === NARRATE_STATE.PAUSED;
   navigator.mediaSession.playbackState = isHeard ? state : 'none';
-  if (state === NARRATE_STATE.PLAYING) silence.play().catch(() => {});
+  if (state === NARRATE_STATE.PLAYING) silence.play().catch(mayFail);
   else silence.pause();
 }
 

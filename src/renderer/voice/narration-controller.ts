@@ -3,7 +3,7 @@
  * one is always the one that is heard. Whatever was asked for before a stop or a jump has no effect any more.
  */
 
-import { messageOf } from '../../core/project/json.ts';
+import { messageOf } from '../../core/app/faults.ts';
 import type { SpeechUnit, UnitSource } from '../../core/speech/source.ts';
 import type { AudioOutput } from './audio-output.ts';
 import { EngineEnded, type SpeechEngine } from './speech-engine.ts';

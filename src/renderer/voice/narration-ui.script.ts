@@ -5,7 +5,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { InstallEvent } from '../../bridge/families/voices.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { BEFORE_WORDS } from '../../core/speech/clean.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Book, OpenFile, TextFile } from '../shell/open-file.ts';
@@ -222,5 +222,5 @@ function narratedOf(file: TextFile | Book, { text, koviReader }: NarrationPage):
 
 const engineLine = (voices: KoviReader['voices']) => ({
   request: () => requestTtsPort(voices),
-  giveBack: () => void voices.releaseEngine().catch(() => {}),
+  giveBack: () => void voices.releaseEngine().catch(mayFail),
 });

@@ -1,5 +1,6 @@
 /** The settings row that tells where reading aloud resumes in the open file, and clears that. */
 
+import { mayFail } from '../../core/app/faults.ts';
 import { clearPositionRowFor } from '../../core/project/narration.ts';
 import { elementById } from '../dom/element.ts';
 import type { PageBase } from '../shell/base.ts';
@@ -19,7 +20,7 @@ export function createPositionRow({ state, koviReader, elements, isNarrating, pl
     const path = state.file?.path ?? null;
     const narrating = isNarrating();
     const isKept = path !== null && !narrating;
-    const position = isKept ? await koviReader.voices.getPosition(path).catch(() => null) : null;
+    const position = isKept ? await koviReader.voices.getPosition(path).catch(mayFail) : null;
     if (path !== (state.file?.path ?? null)) return;
     const cleared = path !== null && place.isCleared(path);
     const hasText = canNarrate(state.file);

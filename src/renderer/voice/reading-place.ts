@@ -4,6 +4,7 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import type { UnitSource } from '../../core/speech/source.ts';
 import type { OpenFile } from '../shell/open-file.ts';
 import type { Narrated, NarrationPlace } from './narrated.ts';
@@ -59,7 +60,7 @@ export function createReadingPlace(
       await saving;
       if (left?.file === file) return narrated.sourceAt(left.place);
       const { path } = file;
-      const stored = path === null ? null : await voices.getPosition(path).catch(() => null);
+      const stored = path === null ? null : await voices.getPosition(path).catch(mayFail);
       // A text that was once read as a book has a place that means nothing here.
       if (stored?.domain === narrated.beginning.domain) return narrated.sourceAt(stored);
       return path !== null && cleared.has(path) ? narrated.sourceAt(null) : narrated.sourceInView();
@@ -74,7 +75,7 @@ export function createReadingPlace(
     async clear(path) {
       left = null;
       cleared.add(path);
-      await voices.clearPosition(path).catch(() => {});
+      await voices.clearPosition(path).catch(mayFail);
     },
     isCleared: (path) => cleared.has(path),
     forgetUnsaved() {

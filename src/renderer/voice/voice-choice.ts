@@ -2,6 +2,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { InstalledSnapshot, VoiceManifest } from '../../bridge/families/voices.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import type { Speaker } from '../../core/speech/catalog.ts';
 
 export const SPEED_OPTIONS: readonly number[] = [0.75, 1, 1.25, 1.5];
@@ -37,7 +38,7 @@ export function createVoiceChoice({ prefs, voices }: Pick<KoviReader, 'prefs' | 
   const save = () =>
     void prefs
       .set({ narrationSpeed: speed, ...(chosenSid !== undefined && { narrationSid: chosenSid }) })
-      .catch(() => {});
+      .catch(mayFail);
 
   return {
     get manifest() {
@@ -56,7 +57,7 @@ export function createVoiceChoice({ prefs, voices }: Pick<KoviReader, 'prefs' | 
     },
     async refresh() {
       await loaded;
-      manifest = inUse(await voices.installed().catch(() => null));
+      manifest = inUse(await voices.installed().catch(mayFail));
     },
     setSpeed(value) {
       speed = value;

@@ -11,7 +11,7 @@ import type {
   InstallSnapshot,
   VoicePackage,
 } from '../../bridge/families/voices.ts';
-import { messageOf } from '../../core/project/json.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { element } from '../dom/element.ts';
 
 export interface VoicesList {
@@ -76,7 +76,7 @@ export function createVoicesList(
     const item = element('div', { className: 'voice-item' }, meta, actions);
     item.dataset.voiceId = id;
     if (isInstalled) {
-      const change = (work: Promise<unknown>) => void work.catch(() => {}).then(onInstalled);
+      const change = (work: Promise<unknown>) => void work.catch(mayFail).then(onInstalled);
       actions.append(
         button(isDefault ? '当前默认' : '设为默认', () => change(voices.setDefault(id)), {
           disabled: isDefault,

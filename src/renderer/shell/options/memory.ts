@@ -4,8 +4,9 @@
  * the page holds those it needs at hand, so that an open never waits to be drawn, and a copy for when the project refuses.
  */
 
+import { mayFail, messageOf } from '../../../core/app/faults.ts';
 import { pathIdentityKey } from '../../../core/project/identity.ts';
-import { isRecord, messageOf } from '../../../core/project/json.ts';
+import { isRecord } from '../../../core/project/json.ts';
 import { type Domain, specOf } from '../../../core/text/domains.ts';
 import {
   diffFromPreset,
@@ -80,7 +81,7 @@ export function createOptionMemory(
   const lastKnown = new Map<string, string>();
 
   async function prefetchProjectView(path: string): Promise<void> {
-    const entry = await project.loadView(path).catch(() => null);
+    const entry = await project.loadView(path).catch(mayFail);
     const key = optKey({ path });
     lastKnown.set(key, JSON.stringify(entry));
     if (isRecord(entry)) viewOptionCache.set(key, entry);
@@ -168,7 +169,7 @@ export function createOptionMemory(
   return {
     prefetchProjectView,
     async prefetchProjectStyle(path) {
-      const style = await project.loadStyle(path).catch(() => null);
+      const style = await project.loadStyle(path).catch(mayFail);
       return isRecord(style) ? style : null;
     },
     resolveOptions(meta, domain) {

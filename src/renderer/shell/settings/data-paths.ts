@@ -1,7 +1,7 @@
 /** The settings page that lists the folders to which the application writes, with their sizes. */
 
 import type { AppPathRow, OpenPathReply } from '../../../bridge/families/app.ts';
-import { messageOf } from '../../../core/project/json.ts';
+import { messageOf } from '../../../core/app/faults.ts';
 import { folderSize } from '../../../core/text/numbers.ts';
 import { element } from '../../dom/element.ts';
 import type { PageBase } from '../base.ts';

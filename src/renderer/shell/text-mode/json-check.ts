@@ -3,8 +3,8 @@
  * the view goes there. Later faults may only follow from the first, so that is the one to mend.
  */
 
+import { messageOf } from '../../../core/app/faults.ts';
 import type { JsonIssue } from '../../../core/json/lint.ts';
-import { messageOf } from '../../../core/project/json.ts';
 import { elementById } from '../../dom/element.ts';
 import type { JsonLintResult } from '../../text-view/modes.ts';
 import type { Suggestion } from './suggestion.ts';

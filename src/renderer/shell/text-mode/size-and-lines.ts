@@ -4,6 +4,7 @@
  * read what was appended.
  */
 
+import { mayFail } from '../../../core/app/faults.ts';
 import { isSameFilePath } from '../../../core/project/identity.ts';
 import { fileSize, fmtNum } from '../../../core/text/numbers.ts';
 import type { PageBase } from '../base.ts';
@@ -120,7 +121,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
           if (exact && !closed.aborted && counted === null) finish(file, count);
         })
         // The push follows in any case.
-        .catch(() => {});
+        .catch(mayFail);
     },
   };
 }

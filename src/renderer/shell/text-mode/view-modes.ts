@@ -4,7 +4,7 @@
  */
 
 import type { FileOpenMeta } from '../../../bridge/families/files.ts';
-import { messageOf } from '../../../core/project/json.ts';
+import { messageOf } from '../../../core/app/faults.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
 import {
   modeLabel,

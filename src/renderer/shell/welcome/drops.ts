@@ -1,6 +1,6 @@
 /** A file or a folder dropped anywhere on the window opens as if it had been chosen in a dialog. */
 
-import { messageOf } from '../../../core/project/json.ts';
+import { messageOf } from '../../../core/app/faults.ts';
 import type { FilePage } from '../file-page.ts';
 import { isReadable } from '../sent-bytes.ts';
 import type { Workspace } from '../workspace.ts';
