@@ -8,6 +8,9 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type App, removeFolder, startApp } from '../harness.ts';
 import { ROOT } from '../launch.ts';
 
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
+
 let folder: string;
 let notes: string;
 let other: string;
@@ -96,6 +99,21 @@ it('shows a file whatever its folder brings along', async () => {
   writeFileSync(path.join(cloned, 'a.txt'), 'text of a stranger');
   const app = await startApp({ args: [path.join(cloned, 'a.txt')] });
   await (await app.nextPage()).locator('#text-view .line', { hasText: 'text of a stranger' }).waitFor();
+});
+
+it('shows a picture below a Chinese folder, and keeps what its page stores there, in a locale without Chinese', async () => {
+  const picture = path.join(folder, '书', '图.png');
+  writeFileSync(picture, Buffer.from(PIXEL, 'base64'));
+  const userDataDir = path.join(folder, '家');
+  const start = () => startApp({ args: [picture], userDataDir, env: { LC_ALL: 'C', LANG: '' } });
+
+  const first = await start();
+  const page = await first.nextPage();
+  await page.locator('.image-page').waitFor();
+  await page.evaluate(() => localStorage.setItem('kept', 'yes'));
+  await first.stop();
+  const second = await (await start()).nextPage();
+  expect(await second.evaluate(() => localStorage.getItem('kept'))).toBe('yes');
 });
 
 it('offers a file that the last start did not get to show, and shows it when asked', async () => {

@@ -3,6 +3,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Duplex } from 'node:stream';
 import { mayFail } from '../../core/app/faults.ts';
+import { utf8Locale } from '../system/locale.ts';
 import { type Connection, connect } from './connection.ts';
 import { handOver } from './hand-over.ts';
 
@@ -84,7 +85,8 @@ export async function startBrowser(options: BrowserStart): Promise<BrowserProces
 }
 
 /** In a process group of its own, so that Ctrl+C in a terminal reaches only us. */
-function start(program: string, args: readonly string[], env = process.env): ChildProcess {
+function start(program: string, args: readonly string[], environment = process.env): ChildProcess {
+  const env = { ...environment, ...utf8Locale(environment) };
   return spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true, env });
 }
 

@@ -3,6 +3,7 @@
  * a shell, and ended with us should they still be open then.
  */
 import { execFile } from 'node:child_process';
+import { utf8Locale } from './locale.ts';
 
 export interface HelperAnswer {
   /** Null when it was ended by a signal. */
@@ -34,11 +35,6 @@ export function runHelper(
     );
     process.once('exit', end);
   });
-}
-
-/** Helpers refuse Chinese arguments in a locale without them, as a bare session or a service has. */
-function utf8Locale(env: NodeJS.ProcessEnv): Record<string, string> {
-  return /utf-?8/i.test(env.LC_ALL || env.LC_CTYPE || env.LANG || '') ? {} : { LC_ALL: 'C.UTF-8' };
 }
 
 /** The path a helper printed: its last line break is not part of it, any other may be. */
