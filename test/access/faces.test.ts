@@ -26,6 +26,15 @@ it.each(FACES.map((face) => [[face.name, face.file].join(' '), face] as const))(
   const page = await app.open();
   await show(page, folder, face);
   await page.evaluate(checker);
+  // What is still fading in has no contrast yet.
+  await page.waitForFunction(() =>
+    document
+      .getAnimations()
+      .every(
+        ({ playState, effect }) =>
+          playState !== 'running' || effect?.getComputedTiming().endTime === Infinity,
+      ),
+  );
   const found = await page.evaluate(async (faint) => {
     const { violations } = await axe.run({ elementRef: true, preload: false, resultTypes: ['violations'] });
     return violations.flatMap(({ id, nodes }) =>
