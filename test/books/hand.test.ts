@@ -148,6 +148,11 @@ describe('notes', () => {
         [left + 300, bottom - 20],
         [left + 300, bottom + 20],
       ] as const) {
+        // Whoever is quick presses again before all is done that the last release has asked for.
+        await page.evaluate(() => {
+          const release = () => dispatchEvent(new PointerEvent('pointerup'));
+          addEventListener('pointerdown', release, { capture: true, once: true });
+        });
         await drag([left + 200, top + 16], [x, y]);
         const { text, box } = await page.evaluate(() => {
           const selection = document.getSelection()!;

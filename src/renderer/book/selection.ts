@@ -42,14 +42,18 @@ function paragraphOf(node: Node): HTMLElement | null {
  */
 export function keepSelectionOnPage(viewport: HTMLElement, content: HTMLElement): void {
   let pointer: MouseEvent | null = null;
+  let letGo: ReturnType<typeof setTimeout> | undefined;
   viewport.addEventListener('pointerdown', (event) => {
+    clearTimeout(letGo);
     pointer = event.button === 0 ? event : null;
   });
   addEventListener('pointermove', (event) => {
     if (pointer) pointer = event;
   });
   // The selection is told of after the release, too.
-  addEventListener('pointerup', () => setTimeout(() => (pointer = null)));
+  addEventListener('pointerup', () => {
+    letGo = setTimeout(() => (pointer = null));
+  });
 
   document.addEventListener('selectionchange', () => {
     const selection = document.getSelection();
