@@ -27,7 +27,7 @@ interface CopyProgress {
 
 export interface CopyOptions<Progress>
   extends NewFileOptions,
-    Pick<PassOptions, 'runner' | 'sliceBytes' | 'shouldAbort'> {
+    Pick<PassOptions, 'source' | 'runner' | 'sliceBytes' | 'shouldAbort'> {
   readonly onProgress?: (progress: CopyProgress & Progress) => void;
 }
 

@@ -84,9 +84,9 @@ export async function scanAllHits(
     { kind: 'hits', query: normalizeQuery(query), encoding, limit: Number.POSITIVE_INFINITY },
     options,
     hitBatches,
-    (slice, { from, to }, scanned) => {
+    (slice, { from, to }, progress) => {
       matched += to - from;
-      return onBatch?.({ hits: hitsOf(slice, from, to), matched, scanned });
+      return onBatch?.({ hits: hitsOf(slice, from, to), matched, ...progress });
     },
   );
   return { matched, ...end };
@@ -107,16 +107,17 @@ export async function scanAllReplaceSamples(
     { kind: 'changes', query: normalizeQuery(query), encoding, replacement, limit: Number.POSITIVE_INFINITY },
     options,
     sampleBatches,
-    (slice, { from, to }, scanned) => {
+    (slice, { from, to }, progress) => {
       lines += to - from;
       for (let i = from; i < to; i++) occurrences += slice.found.counts[i]!;
-      return onBatch?.({ samples: samplesOf(slice, from, to), lines, occurrences, scanned });
+      return onBatch?.({ samples: samplesOf(slice, from, to), lines, occurrences, ...progress });
     },
   );
   return { lines, occurrences, sampled: lines, ...end };
 }
 
 type ScanEnd = Omit<ScanSummary, 'matched'>;
+type Progress = Pick<HitBatch, 'scanned' | 'totalBytes'>;
 
 /** The hits or samples [from, to) of a slice, and where a scan goes on behind them. */
 interface Batch {
@@ -130,7 +131,7 @@ async function scanAll<Kind extends 'hits' | 'changes'>(
   task: Task<Kind>,
   { batchHits = SCAN_BATCH_HITS, ...options }: ScanOptions<never>,
   batchesOf: (slice: PassSlice<FoundBy<Kind>>, size: number) => Iterable<Batch>,
-  deliver: (slice: PassSlice<FoundBy<Kind>>, batch: Batch, scanned: number) => unknown,
+  deliver: (slice: PassSlice<FoundBy<Kind>>, batch: Batch, progress: Progress) => unknown,
 ): Promise<ScanEnd> {
   const started = performance.now();
   const { fromByte = 0, fromLine = 0, sliceBytes } = options;
@@ -158,7 +159,7 @@ async function scanAll<Kind extends 'hits' | 'changes'>(
         if (batches++ > 0) await yieldToLoop();
         if (options.shouldAbort?.()) throw new ScanAborted();
         point = batch.point;
-        await deliver(slice, batch, point.byte - fromByte);
+        await deliver(slice, batch, { scanned: point.byte - fromByte, totalBytes: pass.size });
       }
       point = slice.end;
     }

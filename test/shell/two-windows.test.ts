@@ -1,5 +1,5 @@
 /** Several windows of one application: what one does with a file, and what the others make of it. */
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -73,4 +73,24 @@ it('filters again when another window chooses an encoding, in which other lines 
   await two.getByText('没有匹配的行').first().waitFor();
   await read('utf8');
   await two.getByText('（过滤后 1/500）').waitFor();
+});
+
+it('can show whatever a filter finds in a log that has grown since, and counts it in every window', async () => {
+  const file = path.join(folder, 'growing.log');
+  writeFileSync(file, lines(300, 'early'));
+  const [one, two] = await twoWindows(file);
+  await comesTo(one, 'early 1');
+  appendFileSync(file, ` and whole\n${lines(300, 'late')}`);
+  await inShell(one, (shell) => shell.__textView.applyFilter('e'));
+  await one.locator('#text-view').press('End');
+  await one.getByText('late 300', { exact: true }).waitFor();
+  for (const page of [one, two])
+    await page
+      .getByText(/ 600 行$/)
+      .first()
+      .waitFor();
+  await two.locator('#text-view').press('End');
+  await two.getByText('late 300', { exact: true }).waitFor();
+  await inShell(two, (shell) => shell.__textView.gotoLine(290));
+  await two.getByText('early 300 and whole', { exact: true }).waitFor();
 });

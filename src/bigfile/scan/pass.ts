@@ -8,6 +8,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { mayFail } from '../../core/app/faults.ts';
 import type { ScanPoint } from '../byte-scanner.ts';
 import { fateOfOpen, type ReadVersion, readVersionOf, settledFate } from '../file-version.ts';
+import type { LentFile } from '../line-index.ts';
 import { LineTooLongError } from '../line-pieces.ts';
 import { type FileSource, openToRead } from '../reads.ts';
 import { prepareWork } from './prepare.ts';
@@ -37,6 +38,8 @@ export interface ScanJob<Kind extends TaskKind> {
 }
 
 export interface PassOptions {
+  /** Lends the open file that is read, as far as it is known. Without it the file at the path is read to its end. */
+  readonly source?: () => LentFile;
   /** Worker threads, where a person's own expression may never come to an end; otherwise this very thread. */
   readonly runner?: ScanRunner;
   /** The size of all slices. */
@@ -89,23 +92,23 @@ export class Pass<Kind extends TaskKind> {
   /** The first line that was passed over because no text can hold it. */
   tooLong: LineTooLongError | null = null;
 
-  readonly #fd: number;
+  readonly #file: LentFile;
   readonly #before: ReadVersion;
   readonly #task: Task<Kind>;
   readonly #options: PassOptions;
 
   /** Opens the file; looping over the slices closes it. */
   constructor(path: string, task: Task<Kind>, options: PassOptions) {
-    this.#fd = openToRead(path);
-    this.size = fstatSync(this.#fd).size;
-    this.#before = readVersionOf(this.#fd, this.size);
+    this.#file = (options.source ?? (() => openFile(path)))();
+    this.size = this.#file.size;
+    this.#before = readVersionOf(this.#file.fd, this.size);
     this.#task = task;
     this.#options = options;
   }
 
   /** Whether what was read may be a mixture of old and new bytes. To be asked before the pass ends. */
   async wasWrittenOver(): Promise<boolean> {
-    return (await settledFate(() => fateOfOpen(this.#fd, this.#before))) === 'replaced';
+    return (await settledFate(() => fateOfOpen(this.#file.fd, this.#before))) === 'replaced';
   }
 
   async *slices(): AsyncGenerator<PassSlice<FoundBy<Kind>>, void, void> {
@@ -123,7 +126,7 @@ export class Pass<Kind extends TaskKind> {
     const runNext = () => {
       const to = Math.min(size, from + sliceBytes);
       const place = { from, to, exact: inOrder || from === fromByte, line: inOrder ? line : 0 };
-      const result = job.run({ fd: this.#fd, size }, { ...place, countOnly: this.countOnly });
+      const result = job.run({ fd: this.#file.fd, size }, { ...place, countOnly: this.countOnly });
       // Awaited in file order, below. Until then its failure must not count as one that nobody handles.
       result.catch(mayFail);
       pending.push(result);
@@ -151,10 +154,15 @@ export class Pass<Kind extends TaskKind> {
     } finally {
       job.end();
       // No thread may still read when the descriptor's number is given to another file.
-      if (pending.length === 0) closeSync(this.#fd);
-      else void Promise.allSettled(pending).then(() => closeSync(this.#fd));
+      if (pending.length === 0) this.#file.giveBack();
+      else void Promise.allSettled(pending).then(() => this.#file.giveBack());
     }
   }
+}
+
+function openFile(path: string): LentFile {
+  const fd = openToRead(path);
+  return { fd, size: fstatSync(fd).size, giveBack: () => closeSync(fd) };
 }
 
 /** Results are held until their turn, so slices only grow where little is found, and shrink where it is much. */

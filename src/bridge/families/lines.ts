@@ -92,10 +92,15 @@ export interface ReplaceScanSummary extends ScanEnd {
   readonly sampled: number;
 }
 
-export interface HitBatch {
+interface ScanProgress {
+  readonly scanned: number;
+  /** The file's size as it was known when the run started. */
+  readonly totalBytes: number;
+}
+
+export interface HitBatch extends ScanProgress {
   readonly hits: readonly SearchHit[];
   readonly matched: number;
-  readonly scanned: number;
 }
 
 /** One line that a replacement changes; of a very long one the part around its first change. */
@@ -106,11 +111,10 @@ export interface ReplaceSample {
   readonly count: number;
 }
 
-export interface ReplaceSampleBatch {
+export interface ReplaceSampleBatch extends ScanProgress {
   readonly samples: readonly ReplaceSample[];
   readonly lines: number;
   readonly occurrences: number;
-  readonly scanned: number;
 }
 
 export interface ScanOptions {
@@ -261,20 +265,21 @@ export interface IndexProgress extends OfView {
 
 export interface IndexDone extends OfView {
   readonly lines: number;
+  /** The size of the file that has so many lines. */
+  readonly bytes: number;
   readonly ms: number;
   readonly memoryBytes: number;
 }
 
 export interface OfScan extends OfFile {
   readonly jobId: string;
-  /** The file's size as it was known when the run started. */
-  readonly totalBytes: number;
 }
 
 export const linePushes = {
   /** Another file is at the path and is read from now on: what the page holds of the lines is void, as is its filter. */
   'bigfile:replaced': payload<OfView>,
   'bigfile:index-progress': payload<IndexProgress>,
+  /** All lines are counted: after the opening, and each time when some reader has taken up what was appended. */
   'bigfile:index-done': payload<IndexDone>,
   'bigfile:index-error': payload<OfView & { readonly message: string }>,
   'bigfile:scan-all-progress': payload<OfScan & HitBatch>,

@@ -2,6 +2,7 @@
 import { appendFileSync, renameSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
+import type { KoviReader } from '../../bridge/api.ts';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
 import type { ExtendReply } from '../../bridge/families/lines.ts';
 import { testFiles } from './test-support.ts';
@@ -95,6 +96,26 @@ describe('a file that changes while it is open', () => {
     expect((await page.bigfile.readLines(path, 0, 1)).lines).toEqual(['error 1']);
     expect(await page.bigfile.filter(path, 'error')).toMatchObject({ active: false, error: /重新读取/ });
     expect((await page.bigfile.search(path, 'error')).error).toMatch(/重新读取/);
+  });
+
+  it.each<[string, (page: KoviReader, path: string) => Promise<unknown>]>([
+    ['filter', ({ bigfile }, path) => bigfile.filter(path, 'error')],
+    ['search', ({ bigfile }, path) => bigfile.search(path, 'error')],
+    ['scan', ({ bigfile }, path) => bigfile.scanAll(path, 'error', { jobId: '1' })],
+    ['extract', ({ bigfile }, path) => bigfile.extract(path, 'error')],
+    ['sort', ({ table }, path) => table.sort(path, 0, 'asc', ' ', 0)],
+  ])('is known to every window as far as a %s has read it', async (_, work) => {
+    const test = testFiles();
+    const [one, two] = [test.window(), test.window()];
+    const path = test.write('a.log', `${old}err`);
+    for (const page of [one, two]) await page.reopen(path);
+    test.pushes.length = 0;
+    appendFileSync(path, 'or 3\nerror 4\n');
+    expect(JSON.stringify(await work(one, path))).toMatch(/"(matched|total)":[45]|"line":4/);
+    const told = test.pushes.filter(({ channel }) => channel === 'bigfile:index-done');
+    const news = { lines: 5, bytes: old.length + 16 };
+    expect(told).toMatchObject([one, two].map(({ page }) => ({ page, payload: news })));
+    expect(await two.bigfile.readLines(path, 3, 9)).toMatchObject({ lines: ['error 3', 'error 4'] });
   });
 
   it('is no other one while a line is being appended, which moves its time before its size', async () => {

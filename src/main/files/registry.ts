@@ -178,6 +178,12 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       });
   }
 
+  // Every window of the file learns how many lines it has now, whoever wanted to know.
+  sessions.onGrown((path) => {
+    const session = sessionFor(path);
+    if (!session.building) startBuild(session);
+  });
+
   return {
     isOpen: sessions.isOpen,
     sessionFor,
@@ -233,10 +239,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       const before = index.lineCount;
       const { grew, truncated } = session.extend(await session.settledFate());
       if (truncated) dropRows(path);
-      else if (!index.complete) {
-        if (!session.building) startBuild(session);
-        await session.buildIndex();
-      }
+      else await session.buildIndex();
       const { lineCount, size: bytes } = index;
       return { grew, addedLines: grew ? lineCount - before : 0, truncated, lineCount, bytes };
     },

@@ -4,7 +4,7 @@
  */
 
 import type { Asked } from '../../bridge/families/in-force.ts';
-import type { ResumePoint, ScanOptions } from '../../bridge/families/lines.ts';
+import type { OfScan, ResumePoint, ScanOptions } from '../../bridge/families/lines.ts';
 import type { Handlers, Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import type { FileService } from './service.ts';
@@ -30,15 +30,14 @@ export function registerScanChannels(ctx: ScanContext, { asked, scanJobs }: File
   async function scan<Summary extends object>(
     page: PageId,
     { path, shown, jobId, fromByte = 0, fromLine = 0 }: ScanRequest,
-    work: (session: BigFileSession, run: ScanRun, about: ScanOf) => Promise<Summary>,
+    work: (session: BigFileSession, run: ScanRun, about: OfScan) => Promise<Summary>,
   ) {
     const nowhere: ScanEnd = { nextByte: fromByte, nextLine: fromLine, ...NOTHING_SCANNED };
     return asked.ofLines(page, { path, shown }, nowhere, async (session) => {
       const job = scanJobs.beginScanJob(jobId, page, path);
       const shouldAbort = () => job?.canceled === true || !ctx.isPageAlive(page);
-      const about = { jobId: jobId ?? '', path, totalBytes: session.index.size };
       try {
-        return await work(session, { fromByte, fromLine, shouldAbort }, about);
+        return await work(session, { fromByte, fromLine, shouldAbort }, { jobId: jobId ?? '', path });
       } finally {
         scanJobs.endScanJob(jobId, job);
       }
@@ -73,12 +72,6 @@ export function registerScanChannels(ctx: ScanContext, { asked, scanJobs }: File
       return { ok: true };
     });
   }
-}
-
-interface ScanOf {
-  readonly jobId: string;
-  readonly path: string;
-  readonly totalBytes: number;
 }
 
 const NOTHING_SCANNED = { scanned: 0, done: false, aborted: false, ms: 0 } as const;

@@ -69,6 +69,7 @@ export interface IndexProgress {
 
 export interface IndexBuildResult {
   readonly lines: number;
+  readonly bytes: number;
   readonly ms: number;
   readonly memoryBytes: number;
 }
@@ -80,6 +81,8 @@ export interface SessionOptions {
   readonly runner?: ScanRunner | undefined;
   /** Called when the same lines read differently from now on, or are other ones. */
   readonly onChanged?: () => void;
+  /** Called when what was appended belongs to the lines from now on. Of much, the rest waits for `buildIndex`. */
+  readonly onGrown?: () => void;
 }
 
 let readings = 0;
@@ -100,6 +103,7 @@ export class BigFileSession {
 
   readonly #runner: ScanRunner | undefined;
   readonly #onChanged: (() => void) | undefined;
+  readonly #onGrown: (() => void) | undefined;
   #version: ReadVersion;
   #reading: Reading;
   /** Another file was found at the path. That holds even if appends make it look like this one, grown. */
@@ -109,7 +113,7 @@ export class BigFileSession {
   #slice: Promise<unknown> | null = null;
 
   /** Fails as the file system fails, and then holds nothing. */
-  constructor(path: string, { encoding, runner, onChanged }: SessionOptions = {}) {
+  constructor(path: string, { encoding, runner, onChanged, onGrown }: SessionOptions = {}) {
     // Opening a pipe waits for its other end, and all windows would wait with it.
     if (!statSync(path).isFile()) throw new Error(NO_FILE);
     this.path = path;
@@ -121,6 +125,7 @@ export class BigFileSession {
     this.userChosenEncoding = encoding !== undefined;
     this.#runner = runner;
     this.#onChanged = onChanged;
+    this.#onGrown = onGrown;
     this.index = new LineIndex(path, { encoding: this.encoding });
     this.#version = readVersionOf(this.index.fd!, this.index.size);
   }
@@ -246,6 +251,7 @@ export class BigFileSession {
     }
     return {
       lines: index.lineCount,
+      bytes: index.size,
       ms: performance.now() - started,
       memoryBytes: index.memoryBytes(),
     };
@@ -292,6 +298,7 @@ export class BigFileSession {
     } else {
       this.#version = readVersionOf(this.index.fd!, this.index.size);
       if (!this.#slice) this.#indexDone = null;
+      if (growth.grew) this.#onGrown?.();
     }
     return growth;
   }
@@ -318,30 +325,28 @@ export class BigFileSession {
     this.#slice = null;
   }
 
-  // Whole-file work: always on the file and in the encoding that are shown.
+  // Whole-file work: always on the lines that are shown, and in their encoding.
 
   async search(query: QueryLike, options: SearchOptions & { readonly limit?: number } = {}) {
-    return streamSearch(await this.#shownPath(), query, { ...options, ...this.#scanWith(query) });
+    return streamSearch(this.path, query, { ...options, ...(await this.#scanOf(query)) });
   }
 
   async scanAll(query: QueryLike, options: ScanOptions<HitBatch> = {}) {
-    return scanAllHits(await this.#shownPath(), query, { ...options, ...this.#scanWith(query) });
+    return scanAllHits(this.path, query, { ...options, ...(await this.#scanOf(query)) });
   }
 
   async scanAllReplace(query: QueryLike, replacement: string, options: ScanOptions<ReplaceSampleBatch> = {}) {
-    return scanAllReplaceSamples(await this.#shownPath(), query, replacement, {
-      ...options,
-      ...this.#scanWith(query),
-    });
+    const all = { ...options, ...(await this.#scanOf(query)) };
+    return scanAllReplaceSamples(this.path, query, replacement, all);
   }
 
   /** The numbers of all matching lines. The session keeps nothing of them. */
   async scanFilter(query: QueryLike, shouldAbort?: () => boolean) {
-    return streamFilter(await this.#shownPath(), query, { shouldAbort, ...this.#scanWith(query) });
+    return streamFilter(this.path, query, { shouldAbort, ...(await this.#scanOf(query)) });
   }
 
   async extract(query: QueryLike, options: ExtractOptions = {}) {
-    return extractLines(await this.#shownPath(), query, { ...options, ...this.#scanWith(query) });
+    return extractLines(this.path, query, { ...options, ...(await this.#scanOf(query)) });
   }
 
   async previewReplace(
@@ -349,17 +354,11 @@ export class BigFileSession {
     replacement: string,
     options: SearchOptions & { readonly limit?: number } = {},
   ) {
-    return replacePreview(await this.#shownPath(), query, replacement, {
-      ...options,
-      ...this.#scanWith(query),
-    });
+    return replacePreview(this.path, query, replacement, { ...options, ...(await this.#scanOf(query)) });
   }
 
   async saveExtract(query: QueryLike, outPath: string, options: { withLineNumbers?: boolean } = {}) {
-    return writeExtract(await this.#shownPath(), query, outPath, {
-      ...options,
-      ...this.#scanWith(query),
-    });
+    return writeExtract(this.path, query, outPath, { ...options, ...(await this.#scanOf(query)) });
   }
 
   async runReplace(
@@ -368,36 +367,38 @@ export class BigFileSession {
     outPath: string,
     options: { onlyLines?: readonly number[] } = {},
   ) {
-    const all = { ...options, ...this.#scanWith(query) };
-    return replaceToFile(await this.#shownPath(), query, replacement, outPath, all);
+    const all = { ...options, ...(await this.#scanOf(query)) };
+    return replaceToFile(this.path, query, replacement, outPath, all);
   }
 
   async transcode(outPath: string, target: EncodingId) {
-    const options = { from: this.encoding, to: target, runner: this.#runner };
-    return transcodeToFile(await this.#shownPath(), outPath, options);
+    const { encoding: from } = await this.shownFile();
+    const options = { from, to: target, source: this.#lend, runner: this.#runner };
+    return transcodeToFile(this.path, outPath, options);
   }
 
-  #scanWith(query: QueryLike) {
+  async #scanOf(query: QueryLike) {
+    const { size, encoding } = await this.shownFile();
     // A small file is searched before a thread has started; only an expression might not come to an end here.
-    const isQuick = this.index.size <= SCAN_CHUNK_BYTES && normalizeQuery(query).mode === 'plain';
-    return { encoding: this.encoding, runner: isQuick ? undefined : this.#runner };
+    const isQuick = size <= SCAN_CHUNK_BYTES && normalizeQuery(query).mode === 'plain';
+    return { encoding, source: this.#lend, runner: isQuick ? undefined : this.#runner };
   }
 
-  /** For whoever reads the file by its path: as much of it as is shown. Fails when another one is there now. */
+  readonly #lend = () => this.index.lend();
+
+  /**
+   * Takes up what was appended, for whoever reads the whole file: nothing is found that no row could show. Fails when
+   * another file is at the path, whose lines would be taken for those of this one.
+   */
   async shownFile(): Promise<{
     readonly path: string;
     readonly size: number;
     readonly encoding: EncodingId;
   }> {
-    return { path: await this.#shownPath(), size: this.index.size, encoding: this.encoding };
-  }
-
-  /** Scans read from the path. What they found in another file would be shown on the lines of this one. */
-  async #shownPath(): Promise<string> {
-    if ((await this.settledFate()) === 'replaced') {
-      throw new Error('文件已被其他程序改动，请从磁盘重新读取后再试');
-    }
-    return this.path;
+    const fate = await this.settledFate();
+    if (fate === 'replaced') throw new Error('文件已被其他程序改动，请从磁盘重新读取后再试');
+    this.extend(fate);
+    return { path: this.path, size: this.index.size, encoding: this.encoding };
   }
 }
 

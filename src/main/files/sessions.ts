@@ -38,6 +38,8 @@ export interface Sessions {
   replace(path: string, options: { readonly keepEncoding: boolean }): Replacement;
   /** Tells the path of a file whose lines are other ones now, or are read in another encoding, for whatever reason. */
   readonly onChanged: Listen<string>;
+  /** Tells the path of a file of which some reader has taken up what was appended. */
+  readonly onGrown: Listen<string>;
   /** The application has rewritten an open file, which this index describes. Nobody's encoding changes. */
   rewritten(path: string, index: LineIndex, news: Rewritten): void;
   closeAll(): void;
@@ -58,9 +60,15 @@ interface HeldFile {
 export function createSessions(runner: ScanRunner | undefined): Sessions {
   const files = new PathMap<HeldFile>();
   const changed = createNotice<string>();
+  const grown = createNotice<string>();
 
   const open = (path: string, encoding?: BigFileSession['encoding']) =>
-    new BigFileSession(path, { encoding, runner, onChanged: () => changed.send(path) });
+    new BigFileSession(path, {
+      encoding,
+      runner,
+      onChanged: () => changed.send(path),
+      onGrown: () => grown.send(path),
+    });
 
   function sessionFor(path: string): BigFileSession {
     const session = files.get(path)?.session;
@@ -71,6 +79,7 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
   return {
     isOpen: (path) => files.has(path),
     onChanged: changed.listen,
+    onGrown: grown.listen,
     sessionFor,
 
     hold(path, onReplaced) {

@@ -207,12 +207,12 @@ export class FileView {
     this.#wanted = order;
     return this.#change(
       async (isOvertaken) => {
+        const isWhole = order.sort === null && order.filters.size === 0;
+        // First, since it takes up what was appended.
+        const file = isWhole ? null : await this.session.shownFile();
         const total = await this.#exactLineCount();
         if (total > maxRows) return { error: tooManyRows(total), active: this.hasOwnRows };
-        const isWhole = order.sort === null && order.filters.size === 0;
-        const lines = isWhole
-          ? null
-          : await work('rows', { ...(await this.session.shownFile()), ...shape }, order);
+        const lines = file && (await work('rows', { ...file, ...shape }, order));
         // Another window may have had the file read anew: its rows can be read once it is indexed.
         await this.#exactLineCount();
         if (!isOvertaken()) this.#inForce = this.#make(lines, null, order);
@@ -235,9 +235,10 @@ export class FileView {
     maxRows = MAX_TABLE_ROWS,
     ...shape
   }: TableRequest & { readonly col: number }): Promise<ColumnFacet> {
+    const file = await this.session.shownFile();
     const total = await this.#exactLineCount();
     if (total > maxRows) throw new Error(tooManyRows(total));
-    return work('facet', { ...(await this.session.shownFile()), ...shape }, col, this.#wanted);
+    return work('facet', { ...file, ...shape }, col, this.#wanted);
   }
 
   /** All lines in the file's own order. Ends whatever change is under way: its line numbers may mean nothing any more. */

@@ -5,7 +5,6 @@
 
 import { mayFail } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { fileSize, fmtNum } from '../../core/text/numbers.ts';
 import type { TextView } from '../text-view/text-view.ts';
 import type { FilePage } from './file-page.ts';
 import type { TextFile } from './open-file.ts';
@@ -86,12 +85,9 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
     if (growth.truncated) {
       page.keepStatus('文件被截断或轮转，请重新打开');
       setChangeMode('prompt');
-    } else if (growth.lineCount !== undefined && growth.bytes !== followedBytes) {
-      // It may have been taken up for another window, for which alone the file has just grown.
+    } else if (growth.bytes !== undefined && growth.bytes !== followedBytes) {
+      // It may have been taken up for another reader, for whom alone the file has just grown.
       followedBytes = growth.bytes;
-      textView.setExactLineCount(growth.lineCount);
-      textView.readLastLineAgain();
-      page.describeFile(`${fileSize(growth.bytes ?? textView.bytes)} · ${fmtNum(growth.lineCount)} 行`);
       await textView.filterAgain().catch(mayFail);
       if (!file.closed.aborted && changeMode === 'tail') showEnd();
     }

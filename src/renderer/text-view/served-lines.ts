@@ -240,12 +240,13 @@ export class ServedLines {
     await this.#view.list.render(true);
   }
 
-  /** For the last line of a file that has grown: it may have been completed, so the next paint reads it again. */
-  forget(row: ViewRow): void {
-    if (!this.#texts.delete(row)) return;
+  /** For a line that may say more by now: the next paint reads it again. False when it wasn't at hand. */
+  forget(row: ViewRow): boolean {
+    if (!this.#texts.delete(row)) return false;
     this.#origins.delete(row);
     this.#edition = {};
     this.#view.textsChanged();
+    return true;
   }
 
   // Single lines

@@ -235,31 +235,25 @@ export class TextView implements MinimapText {
     void lines.completeFirstLine();
   }
 
-  /** The index has counted the lines, or the file has grown. */
+  /** The index has counted the lines, or the file has grown: what was its last line may be longer now. */
   setExactLineCount(count: number): void {
     const { surface, parts, list } = this;
-    const { chosen, formatted, lines } = this.#rows;
+    const { chosen, formatted, lines, rowOf } = this.#rows;
     const known = this.#count.isExact ? this.#count.lines : null;
     this.#count.settle(count);
-    if (known !== null && count > known && !chosen) lines.forget(known - 1);
+    const isForgotten = known !== null && !formatted && lines.forget(rowOf(known - 1) as number);
     if (!formatted) parts.json?.forgetShape();
     if (formatted || chosen) {
       syncGutterWidth(surface);
+      if (isForgotten) void list.render(true);
       this.#emit();
       return;
     }
     if (count !== list.totalLines) setTotal(surface, count);
+    else if (isForgotten) void list.render(true);
     if (known === null) this.#sought.reach();
     this.#emit();
     void lines.completeFirstLine();
-  }
-
-  /** Something was written behind it, though perhaps no line has ended. */
-  readLastLineAgain(): void {
-    const { chosen, formatted, lines } = this.#rows;
-    if (chosen || formatted) return;
-    lines.forget(this.#count.lines - 1);
-    void this.list.render(true);
   }
 
   /** These rows are in force now: what was asked before is void. Their texts come with `reloadContent`. */

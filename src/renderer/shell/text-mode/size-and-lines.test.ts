@@ -52,8 +52,8 @@ function indexedPage() {
     },
     progress: (path: string, indexedBytes: number, totalBytes: number) =>
       listeners['bigfile:index-progress']!({ path, rows, indexedBytes, totalBytes, lines: 1 }),
-    done: (path: string, lines: number) =>
-      listeners['bigfile:index-done']!({ path, rows, lines, ms: 451.4, memoryBytes: 40_960 }),
+    done: (path: string, lines: number, bytes = 3 * MIB) =>
+      listeners['bigfile:index-done']!({ path, rows, lines, bytes, ms: 451.4, memoryBytes: 40_960 }),
   };
 }
 
@@ -84,7 +84,7 @@ describe('the index of the open file', () => {
     await vi.advanceTimersByTimeAsync(1);
     progress('/a', 1024 * MIB, 2048 * MIB);
     expect([style.opacity, style.width]).toEqual(['1', '50.0%']);
-    done('/a', 20_000_000);
+    done('/a', 20_000_000, 2048 * MIB);
     expect(style.opacity).toBe('0');
     expect(told).toEqual([
       '2.00 GB',

@@ -39,8 +39,8 @@ export type IndexStatusContext = Pick<PageBase, 'state'> &
 export function createIndexStatus(page: IndexStatusContext): IndexStatus {
   const { state, koviReader, describeFile } = page;
   const bar = page.elements['text-index'].style;
-  /** Null until the lines are counted. */
-  let counted: number | null = null;
+  /** How many lines so many bytes have; null until they are counted. */
+  let counted: { readonly lines: number; readonly bytes: number } | null = null;
   let isBarShown = false;
   let currentIndexBarTimer: ReturnType<typeof setTimeout> | undefined;
   /** The file's size, which may have changed since it was opened. */
@@ -64,9 +64,10 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     if (jsonRows !== null) page.showStatus(`JSON 模式 · ${fmtNum(jsonRows)} 行`);
   }
 
-  function finish(file: TextFile, lines: number, timings?: Timings): void {
-    if (lines === counted) return;
-    counted = lines;
+  function finish(file: TextFile, lines: number, size: number, timings?: Timings): void {
+    if (lines === counted?.lines && size === counted.bytes) return;
+    counted = { lines, bytes: size };
+    bytes = size;
     clearTimeout(currentIndexBarTimer);
     const wasSilent = !isBarShown;
     bar.width = '100%';
@@ -83,16 +84,14 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     bar.width = `${percent.toFixed(1)}%`;
     describeFile(`${fileSize(totalBytes)} · 索引 ${Math.round(percent)}%`);
   });
-  koviReader.on('bigfile:index-done', ({ path, lines, ms, memoryBytes }) => {
+  koviReader.on('bigfile:index-done', ({ path, lines, bytes: size, ms, memoryBytes }) => {
     const file = openAt(path);
-    if (file) finish(file, lines, { ms, memoryBytes });
+    if (file) finish(file, lines, size, { ms, memoryBytes });
   });
   // Before it writes, a save takes up what other programs have appended.
   koviReader.on('book:content-replaced', ({ path, lineCount, bytesWritten }) => {
     const file = openAt(path);
-    if (!file || lineCount === undefined) return;
-    bytes = bytesWritten ?? bytes;
-    finish(file, lineCount);
+    if (file && lineCount !== undefined) finish(file, lineCount, bytesWritten ?? bytes);
   });
   koviReader.on('bigfile:index-error', ({ path, message }) => {
     if (!openAt(path)) return;
@@ -118,7 +117,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
       koviReader.bigfile
         .lineCount(path)
         .then(({ count, exact }) => {
-          if (exact && !closed.aborted && counted === null) finish(file, count);
+          if (exact && !closed.aborted && counted === null) finish(file, count, bytes);
         })
         // The push follows in any case.
         .catch(mayFail);
