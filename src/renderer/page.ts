@@ -104,7 +104,7 @@ wireStylePanel(page);
 const panelWidths = wirePanelWidths(page);
 wireUnreadable(base);
 const changeModes = wireChangeModes({ ...page, ...text });
-const fileChanges = wireFileChanges({ ...page, changeModes, tables });
+const fileChanges = wireFileChanges({ ...page, text, changeModes, tables });
 const editing = wireEditing({ ...page, ...text });
 const fileTree = new FileTree({ ...page, workspace });
 const welcome = wireWelcome({ ...page, workspace });

@@ -7,10 +7,9 @@
 import { messageOf } from '../../core/app/faults.ts';
 import { haveSameLines } from '../../core/app/file-version.ts';
 import { endOf } from '../../core/edit/draft.ts';
-import { isSameFilePath } from '../../core/project/identity.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Over } from '../shell/open-file.ts';
-import type { TextViews } from '../shell/text-mode/text-page.ts';
+import type { TextMode } from '../shell/text-mode/text-mode.ts';
 import { type Edges, watchEdges } from './edges.ts';
 import { createField, type EditField } from './field.ts';
 import { editKeys } from './keys.ts';
@@ -22,7 +21,7 @@ import { Saving } from './saving.ts';
 import { statusOf } from './status.ts';
 import { createEditView, type EditView, SILENT_MS } from './view.ts';
 
-export type EditPage = FilePage & Pick<TextViews, 'textView' | 'textFog'>;
+export type EditPage = FilePage & Pick<TextMode, 'textView' | 'textFog' | 'news'>;
 
 /** The reading view may have a long document to parse before it is back in its mode. */
 const LONGEST_COVER_MS = 1000;
@@ -40,7 +39,7 @@ export class EditMode {
   #over: Over | null = null;
 
   constructor(page: EditPage) {
-    const { elements, textView, leaving, koviReader } = page;
+    const { elements, textView, leaving, news } = page;
     const view = createEditView(elements.stage, elements['text-bar']);
     const { input, notify } = view;
     const changed = () => this.#showStatus();
@@ -72,11 +71,13 @@ export class EditMode {
     view.save.addEventListener('click', () => void this.saveEditMode());
     view.exit.addEventListener('click', () => void this.exitEditMode());
     view.cancel.addEventListener('click', () => this.#run && this.#saving.cancelByHand(this.#run));
-    koviReader.on('book:content-replaced', ({ path, stamp }) => {
-      const run = this.#run;
-      if (!run?.facts || run.isSaving || !isSameFilePath(path, run.file.path)) return;
-      run.isStale ||= !haveSameLines(stamp, run.facts.stamp);
-      changed();
+    news.listen({
+      'book:content-replaced': (_file, { stamp }) => {
+        const run = this.#run;
+        if (!run?.facts || run.isSaving) return;
+        run.isStale ||= !haveSameLines(stamp, run.facts.stamp);
+        changed();
+      },
     });
     addEventListener('beforeunload', () => this.#keepPlace());
   }

@@ -324,8 +324,7 @@ export class TextSearch implements SearchSurface {
   // The file
 
   #followFile(): void {
-    const { state, koviReader, text, onChange } = this.#page;
-    const isOpen = (path: string) => isSameFilePath(path, this.#openPath);
+    const { state, text, onChange } = this.#page;
     onChange(['file'], () => this.#takeFile());
     // The line of the hit has become many rows, of which the first one shows.
     onChange(['viewMode'], () => {
@@ -333,19 +332,20 @@ export class TextSearch implements SearchSurface {
       if (state.viewMode === 'json' && isAtHit) this.goTo(this.#cursor);
     });
     // The numbers of the old hits are those of other lines now.
-    for (const change of ['bigfile:replaced', 'encoding:changed', 'book:content-replaced'] as const) {
-      koviReader.on(change, ({ path }) => {
-        if (!isOpen(path)) return;
-        // Whoever edits reads the file again afterwards: until then no save is followed by a search.
-        if (state.over?.kind === 'edit') this.#stopScan();
-        else this.#renew();
-      });
-    }
-    // A resume point is a place in the old content, and nobody has looked through the new one.
-    koviReader.on('file:changed', ({ path }) => {
-      if (!isOpen(path)) return;
-      this.#stopScan();
-      if (this.total > 0) this.#paintCount('stopped');
+    const areOthers = () => {
+      // Whoever edits reads the file again afterwards: until then no save is followed by a search.
+      if (state.over?.kind === 'edit') this.#stopScan();
+      else this.#renew();
+    };
+    text.news.listen({
+      'bigfile:replaced': areOthers,
+      'encoding:changed': areOthers,
+      'book:content-replaced': areOthers,
+      // A resume point is a place in the old content, and nobody has looked through the new one.
+      'file:changed': () => {
+        this.#stopScan();
+        if (this.total > 0) this.#paintCount('stopped');
+      },
     });
   }
 

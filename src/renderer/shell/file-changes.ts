@@ -3,12 +3,15 @@
  * decides whether to read it again, unless they have decided for all changes of this file.
  */
 
+import type { ContentReplaced } from '../../bridge/families/edit.ts';
 import type { ReloadOptions } from '../../bridge/families/files.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { Tables } from '../table/tables.ts';
 import type { ChangeModes } from './change-mode.ts';
 import type { FilePage } from './file-page.ts';
+import type { TextFile } from './open-file.ts';
+import type { TextMode } from './text-mode/text-mode.ts';
 
 export interface FileChanges {
   /** Reads the open file again and keeps the place. */
@@ -22,7 +25,11 @@ type Reason = 'changed' | 'gone' | 'replaced';
 const LOSES_EDITS = '刷新会丢弃未保存的编辑';
 
 export function wireFileChanges(
-  page: FilePage & { readonly changeModes: ChangeModes; readonly tables: () => Tables | null },
+  page: FilePage & {
+    readonly text: Pick<TextMode, 'news'>;
+    readonly changeModes: ChangeModes;
+    readonly tables: () => Tables | null;
+  },
 ): FileChanges {
   const { state, koviReader, elements, changeModes } = page;
   const bar = elements['file-changed-bar'];
@@ -121,9 +128,7 @@ export function wireFileChanges(
     if (!isSameFilePath(path, state.file?.path)) return;
     showBar(null, '有程序仍在写入保存前的旧文件，它写的内容不会出现在这里，请让它重新打开文件');
   });
-  koviReader.on('book:content-replaced', async (change) => {
-    const { file } = state;
-    if (file?.kind !== 'text' || !isSameFilePath(change.path, file.path)) return;
+  async function follow(file: TextFile, change: ContentReplaced): Promise<void> {
     // A file that was deleted is there again.
     if (told === 'gone') hideFileChangedBar();
     if (file.domain === 'table') {
@@ -141,7 +146,8 @@ export function wireFileChanges(
     page.positions.followAgain();
     if (state.over) missed = 'replaced';
     else react('replaced', '文件已在另一个窗口保存（阅读位置已按行平移）');
-  });
+  }
+  page.text.news.listen({ 'book:content-replaced': (file, change) => void follow(file, change) });
 
   return { refreshCurrent, dismiss };
 }

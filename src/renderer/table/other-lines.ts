@@ -4,7 +4,6 @@
  * neither side is lost.
  */
 
-import { isSameFilePath } from '../../core/project/identity.ts';
 import type { Saving } from './cell-saving.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import type { Editing } from './editing.ts';
@@ -16,12 +15,8 @@ export function followOtherLines(
   current: CurrentTable,
   { order, editing, saving }: { order: TableOrder; editing: Editing; saving: Saving },
 ): void {
-  const { koviReader, showStatus } = page;
-  const { textView } = page.text;
-
-  /** The table, when the file is the open one. */
-  const openAt = (path: string) =>
-    current.table && isSameFilePath(path, current.table.file.path) ? current.table : null;
+  const { showStatus } = page;
+  const { textView, news } = page.text;
 
   function readAgain(table: OpenTable | null): void {
     if (table?.edits.pending.size === 0) editing.forget(table);
@@ -29,30 +24,29 @@ export function followOtherLines(
     void current.describeAgain();
   }
 
-  koviReader.on('book:content-replaced', ({ path, stamp, added, removed }) => {
-    const table = openAt(path);
-    if (!table) return;
-    // Where no line has moved, what is unsaved here still fits, but for lines that say something else now.
-    if (added === 0 && removed === 0) table.stamp = stamp;
-    void textView.reloadContent();
-    // This window's own save is about to be answered.
-    if (!saving.isSaving) readAgain(table);
-  });
-  koviReader.on('bigfile:replaced', ({ path }) => {
-    const table = openAt(path);
-    if (table) readAgain(table);
+  news.listen({
+    'book:content-replaced'(_file, { stamp, added, removed }) {
+      const { table } = current;
+      if (!table) return;
+      // Where no line has moved, what is unsaved here still fits, but for lines that say something else now.
+      if (added === 0 && removed === 0) table.stamp = stamp;
+      void textView.reloadContent();
+      // This window's own save is about to be answered.
+      if (!saving.isSaving) readAgain(table);
+    },
+    'bigfile:replaced': () => readAgain(current.table),
+    'encoding:changed'(_file, { encoding }) {
+      const { table } = current;
+      if (!table || encoding.id === table.description.encoding) return;
+      const unsaved = table.edits.pending.size;
+      if (unsaved > 0) {
+        // Another window has chosen it: what is unsaved here stays, in the encoding in which its lines were read.
+        showStatus(`文件已换用 ${encoding.label} 编码 · 未保存的 ${unsaved} 行修改仍按原编码保存`);
+        return;
+      }
+      editing.forget(table);
+      void current.describeAgain().then(() => order.readOtherwise());
+    },
   });
   textView.onRefused(() => readAgain(current.table));
-  koviReader.on('encoding:changed', ({ path, encoding }) => {
-    const table = openAt(path);
-    if (!table || encoding.id === table.description.encoding) return;
-    const unsaved = table.edits.pending.size;
-    if (unsaved > 0) {
-      // Another window has chosen it: what is unsaved here stays, in the encoding in which its lines were read.
-      showStatus(`文件已换用 ${encoding.label} 编码 · 未保存的 ${unsaved} 行修改仍按原编码保存`);
-      return;
-    }
-    editing.forget(table);
-    void current.describeAgain().then(() => order.readOtherwise());
-  });
 }

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { KoviReader } from '../../../bridge/api.ts';
 import type { Pushes } from '../../../bridge/catalogue.ts';
 import type { LineCountReply } from '../../../bridge/families/lines.ts';
 import type { Rows } from '../../../core/app/reading.ts';
 import type { TextFile } from '../open-file.ts';
 import { createStateStore } from '../state.ts';
+import { TextNews } from './news.ts';
 import { createIndexStatus } from './size-and-lines.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -22,21 +24,21 @@ function indexedPage() {
   let closing = new AbortController();
   let answer: (reply: LineCountReply) => void = () => {};
   const status = createIndexStatus({
-    state: store.state,
     elements: { 'text-index': { style } },
-    koviReader: {
-      on(channel, listener) {
-        Object.assign(listeners, { [channel]: listener });
-        return () => {};
-      },
-      bigfile: { lineCount: () => new Promise((resolve) => (answer = resolve)) },
-    },
+    koviReader: { bigfile: { lineCount: () => new Promise((resolve) => (answer = resolve)) } },
     onExactCount: (count) => void counts.push(count),
     jsonRows: () => null,
     describeFile: (text) => void told.push(text),
     showStatus: () => {},
     keepStatus: () => {},
   });
+  const koviReader = {
+    on(channel: string, listener: object) {
+      Object.assign(listeners, { [channel]: listener });
+      return () => {};
+    },
+  } as KoviReader;
+  new TextNews({ state: store.state, koviReader }, status.hears);
   return {
     style,
     counts,

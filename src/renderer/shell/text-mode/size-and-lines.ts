@@ -4,18 +4,21 @@
  * read what was appended.
  */
 
+import type { KoviReader } from '../../../bridge/api.ts';
 import { mayFail } from '../../../core/app/faults.ts';
-import { isSameFilePath } from '../../../core/project/identity.ts';
 import { fileSize, fmtNum } from '../../../core/text/numbers.ts';
-import type { PageBase } from '../base.ts';
 import type { Messages } from '../messages.ts';
 import type { TextFile } from '../open-file.ts';
+import type { HearsNews } from './news.ts';
 
 const INDEX_BAR_DELAY_MS = 150;
 
 export interface IndexStatus {
   /** Of the file that was just opened. */
   follow(file: TextFile): void;
+  /** So many lines has the file; its size only where it may be another one. */
+  counted(file: TextFile, lines: number, bytes?: number): void;
+  readonly hears: HearsNews;
 }
 
 interface Timings {
@@ -23,21 +26,17 @@ interface Timings {
   readonly memoryBytes: number;
 }
 
-export type IndexStatusContext = Pick<PageBase, 'state'> &
-  Pick<Messages, 'describeFile' | 'showStatus' | 'keepStatus'> & {
-    readonly koviReader: {
-      readonly on: PageBase['koviReader']['on'];
-      readonly bigfile: Pick<PageBase['koviReader']['bigfile'], 'lineCount'>;
-    };
-    readonly elements: { readonly 'text-index': { readonly style: { width: string; opacity: string } } };
-    /** Gives the count to everything that shows lines. */
-    readonly onExactCount: (count: number, file: TextFile) => void;
-    /** The formatted rows on the screen; null while the file's own lines are shown. */
-    readonly jsonRows: () => number | null;
-  };
+export interface IndexStatusContext extends Pick<Messages, 'describeFile' | 'showStatus' | 'keepStatus'> {
+  readonly koviReader: { readonly bigfile: Pick<KoviReader['bigfile'], 'lineCount'> };
+  readonly elements: { readonly 'text-index': { readonly style: { width: string; opacity: string } } };
+  /** Gives the count to everything that shows lines. */
+  readonly onExactCount: (count: number, file: TextFile) => void;
+  /** The formatted rows on the screen; null while the file's own lines are shown. */
+  readonly jsonRows: () => number | null;
+}
 
 export function createIndexStatus(page: IndexStatusContext): IndexStatus {
-  const { state, koviReader, describeFile } = page;
+  const { koviReader, describeFile } = page;
   const bar = page.elements['text-index'].style;
   /** How many lines so many bytes have; null until they are counted. */
   let counted: { readonly lines: number; readonly bytes: number } | null = null;
@@ -45,10 +44,6 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
   let currentIndexBarTimer: ReturnType<typeof setTimeout> | undefined;
   /** The file's size, which may have changed since it was opened. */
   let bytes = 0;
-
-  /** The open text, when this is its path. */
-  const openAt = (path: string) =>
-    state.file?.kind === 'text' && isSameFilePath(path, state.file.path) ? state.file : null;
 
   function showBar(isShown: boolean): void {
     isBarShown = isShown;
@@ -64,7 +59,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     if (jsonRows !== null) page.showStatus(`JSON 模式 · ${fmtNum(jsonRows)} 行`);
   }
 
-  function finish(file: TextFile, lines: number, size: number, timings?: Timings): void {
+  function finish(file: TextFile, lines: number, size = bytes, timings?: Timings): void {
     if (lines === counted?.lines && size === counted.bytes) return;
     counted = { lines, bytes: size };
     bytes = size;
@@ -76,31 +71,23 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     finishIndexStatus(lines, wasSilent ? undefined : timings);
   }
 
-  koviReader.on('bigfile:index-progress', ({ path, indexedBytes, totalBytes }) => {
-    if (!openAt(path)) return;
-    bytes = totalBytes;
-    if (!isBarShown) return;
-    const percent = totalBytes > 0 ? (indexedBytes / totalBytes) * 100 : 0;
-    bar.width = `${percent.toFixed(1)}%`;
-    describeFile(`${fileSize(totalBytes)} · 索引 ${Math.round(percent)}%`);
-  });
-  koviReader.on('bigfile:index-done', ({ path, lines, bytes: size, ms, memoryBytes }) => {
-    const file = openAt(path);
-    if (file) finish(file, lines, size, { ms, memoryBytes });
-  });
-  // Before it writes, a save takes up what other programs have appended.
-  koviReader.on('book:content-replaced', ({ path, lineCount, bytesWritten }) => {
-    const file = openAt(path);
-    if (file && lineCount !== undefined) finish(file, lineCount, bytesWritten ?? bytes);
-  });
-  koviReader.on('bigfile:index-error', ({ path, message }) => {
-    if (!openAt(path)) return;
-    clearTimeout(currentIndexBarTimer);
-    showBar(false);
-    page.keepStatus(`索引失败：${message}`);
-  });
-
   return {
+    counted: finish,
+    hears: {
+      'bigfile:index-progress'(_file, { indexedBytes, totalBytes }) {
+        bytes = totalBytes;
+        if (!isBarShown) return;
+        const percent = totalBytes > 0 ? (indexedBytes / totalBytes) * 100 : 0;
+        bar.width = `${percent.toFixed(1)}%`;
+        describeFile(`${fileSize(totalBytes)} · 索引 ${Math.round(percent)}%`);
+      },
+      'bigfile:index-done': (file, { lines, bytes, ...timings }) => finish(file, lines, bytes, timings),
+      'bigfile:index-error'(_file, { message }) {
+        clearTimeout(currentIndexBarTimer);
+        showBar(false);
+        page.keepStatus(`索引失败：${message}`);
+      },
+    },
     follow(file) {
       const { path, closed } = file;
       bytes = file.meta.bytes;
@@ -117,7 +104,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
       koviReader.bigfile
         .lineCount(path)
         .then(({ count, exact }) => {
-          if (exact && !closed.aborted && counted === null) finish(file, count, bytes);
+          if (exact && !closed.aborted && counted === null) finish(file, count);
         })
         // The push follows in any case.
         .catch(mayFail);

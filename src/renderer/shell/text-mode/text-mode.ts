@@ -7,7 +7,6 @@
 import type { IndexedOpen } from '../../../bridge/families/files.ts';
 import type { Rows } from '../../../core/app/reading.ts';
 import { TEXT_SIZES } from '../../../core/paper/typography.ts';
-import { isSameFilePath } from '../../../core/project/identity.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
 import { describePages } from '../../../core/text/pagination.ts';
 import { valueLabel } from '../../../core/view/options.ts';
@@ -25,6 +24,7 @@ import { wireGoToLine } from './go-to-line.ts';
 import { type JsonCheck, wireJsonCheck } from './json-check.ts';
 import { createTextKeys, type TextKeys } from './keys.ts';
 import { type MinimapFit, wireMinimapFit } from './minimap-fit.ts';
+import { TextNews } from './news.ts';
 import { OpenText, type OpenTextPage } from './open-text.ts';
 import { type OwnParagraphsShown, wireOwnParagraphs } from './own-paragraphs.ts';
 import { createReadAgain, type ReadAgain, type Standing } from './read-again.ts';
@@ -45,6 +45,7 @@ export class TextMode implements TextViews {
   readonly suggestion: Suggestion;
   readonly jsonCheck: JsonCheck;
   readonly readAgain: ReadAgain;
+  readonly news: TextNews;
 
   readonly #page: TextPage;
   readonly #ownParagraphs: OwnParagraphsShown;
@@ -78,7 +79,8 @@ export class TextMode implements TextViews {
     Object.assign(this.textView.host, { tabIndex: 0, role: 'region', ariaLabel: '正文' });
 
     this.#followLook();
-    this.#followRows();
+    this.news = this.#followNews();
+    this.#followRefusals();
     this.textView.onStatus((status) => this.#tellStatus(status));
     this.textView.onNotice(shell.showStatus);
     addEventListener('beforeunload', () => this.textFog.flushFog());
@@ -126,28 +128,26 @@ export class TextMode implements TextViews {
 
   // The rows in force
 
-  /** The open text, when this is its path. */
-  #openAt(path: string): TextFile | null {
-    const { file } = this.#page.state;
-    return file?.kind === 'text' && isSameFilePath(path, file.path) ? file : null;
+  #followNews(): TextNews {
+    const { textView } = this;
+    return new TextNews(this.#page, {
+      ...this.#indexStatus.hears,
+      // Another window has read a changed file again.
+      'bigfile:replaced': (file, { rows }) => this.#reread(file, rows),
+      'encoding:changed': (file, { rows, encoding }) => {
+        textView.followRows(rows);
+        void this.readAgain.readAs(file, encoding);
+      },
+      // Before it writes, a save takes up what other programs have appended.
+      'book:content-replaced': (file, { rows, lineCount, bytesWritten }) => {
+        textView.followRows(rows);
+        if (lineCount !== undefined) this.#indexStatus.counted(file, lineCount, bytesWritten);
+      },
+    });
   }
 
-  #followRows(): void {
-    const { koviReader } = this.#page;
-    // Before all others who hear of it: what is asked from now on is asked about the rows in force.
-    for (const change of ['bigfile:replaced', 'encoding:changed', 'book:content-replaced'] as const) {
-      koviReader.on(change, ({ path, rows }) => {
-        const file = this.#openAt(path);
-        // Another window has read a changed file again.
-        if (file && change === 'bigfile:replaced') this.#reread(file, rows);
-        else if (file) this.textView.followRows(rows);
-      });
-    }
-    koviReader.on('encoding:changed', ({ path, encoding }) => {
-      const file = this.#openAt(path);
-      if (file) void this.readAgain.readAs(file, encoding);
-    });
-    // The window's rows went with an open that came to nothing, or others came while the file was on its way to the screen.
+  // The window's rows went with an open that came to nothing, or others came while the file was on its way to the screen.
+  #followRefusals(): void {
     this.textView.onRefused((rows) => {
       const { file } = this.#page.state;
       if (file?.kind !== 'text') return;
