@@ -32,13 +32,12 @@ export function registerCellChannels(
         if (!result.ok) return refusalOf(result);
         // A value may have another place now.
         view.resetTableView();
-        const { session } = hold;
         return {
           ok: true,
           touched: ops.length,
           lost: 0,
-          stamp: session.stamp,
-          lineCount: session.lineCount(),
+          stamp: (result.saved ? result : hold.session).stamp,
+          lineCount: { count: result.lineCount, exact: true, filtered: false },
           rows: view.rows,
         };
       } finally {

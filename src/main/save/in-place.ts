@@ -58,6 +58,13 @@ export interface Saves {
   cancel(path: string): boolean;
 }
 
+/** The file in the turn in which it was replaced: a moment later it may have grown or be another one. */
+interface Written {
+  readonly lineCount: number;
+  readonly bytesWritten: number;
+  readonly stamp: FileStamp;
+}
+
 /** Beyond the size of the copy. */
 const SPACE_MARGIN_BYTES = 64 * 1024 * 1024;
 const MIB = 1024 * 1024;
@@ -158,12 +165,12 @@ class Save {
       await this.#refuseFullDisk();
       // Takes as long as a small file does: both at once.
       const writer = (this.#ctx.writerOf ?? writerOf)(source.fd);
-      const bytesWritten = await this.#replace(source, plan, writer);
+      const written = await this.#replace(source, plan, writer);
       if ((await writer) === 'unknown') {
         isWatched = true;
         this.#replaced.watch(path, source, () => sendToViewsOf(path, 'book:old-file-grows', { path }));
       }
-      return await this.#finish(plan, bytesWritten);
+      return await this.#finish(plan, written);
     } finally {
       if (!isWatched) source.giveBack();
     }
@@ -207,14 +214,14 @@ class Save {
     throw new Refusal('no-space', `磁盘空间不足：${figures}`);
   }
 
-  /** Answers the size of the new file. */
-  async #replace(source: LentFile, plan: EditPlan, writer: Promise<Writer>): Promise<number> {
+  async #replace(source: LentFile, plan: EditPlan, writer: Promise<Writer>): Promise<Written> {
     const { path } = this.#request;
     const [index, encoding] = [this.#index, this.#encoding];
     const edits = index.readAs(encoding, () => encodeEdits(plan, encoding, (line) => index.readLine(line)));
     this.#tellStage('writing');
-    let written: LineIndex;
-    const { bytes } = await writeNewFile(
+    let copied: LineIndex;
+    let written: Written;
+    await writeNewFile(
       path,
       (write, cut) =>
         rewriteLines(source, edits, write, cut, {
@@ -225,7 +232,7 @@ class Save {
       {
         model: source.fd,
         async readBack(copy) {
-          written = await indexOf(copy, encoding);
+          copied = await indexOf(copy, encoding);
         },
         replace: async (copy, target) => {
           const reason = whyNotNow(await writer);
@@ -235,11 +242,11 @@ class Save {
           await replaceFile(copy, target, { check: () => this.#refuseLate(source) }).catch(refuseReplacement);
           this.#ctx.rebaseWatch(path);
           this.#tellStage('rebuilding');
-          this.#readAnew(written);
+          written = this.#readAnew(copied);
         },
       },
     );
-    return bytes;
+    return written!;
   }
 
   /** In the last moment. */
@@ -248,28 +255,28 @@ class Save {
     if (!this.#isUntouched(source)) throw changedMeanwhile();
   }
 
-  #readAnew(written: LineIndex): void {
+  #readAnew(copied: LineIndex): Written {
+    const bytesWritten = copied.size;
     try {
-      this.#ctx.registry.rewritten(this.#request.path, written, {
+      this.#ctx.registry.rewritten(this.#request.path, copied, {
         linesMoved: !this.#linesStay,
       });
+      const { index, stamp } = this.#hold.session;
+      return { lineCount: index.lineCount, bytesWritten, stamp };
     } catch (error) {
       const message = `文件已保存，但索引重建失败：${sentenceOf(error)}。请刷新当前文件。`;
-      const bytesWritten = written.size;
       throw new Refusal('reindex-failed', message, { saved: true, changed: true, bytesWritten });
     }
   }
 
-  async #finish(plan: EditPlan, bytesWritten: number): Promise<InPlaceSaveResult> {
+  async #finish(plan: EditPlan, written: Written): Promise<InPlaceSaveResult> {
     this.#tellStage('shifting');
     const notes = await this.#shiftNotes(plan);
-    const { index, stamp } = this.#hold.session;
     const result = {
       ok: true,
       saved: true,
       changed: true,
-      bytesWritten,
-      lineCount: index.lineCount,
+      ...written,
       removed: plan.deleted,
       added: plan.inserted,
       delta: plan.changed.delta,
@@ -278,10 +285,12 @@ class Save {
       dataShift: notes.length === 0 ? 'ok' : 'failed',
       shiftNote: notes.join('；'),
       baseLineCount: plan.baseLineCount,
-      stamp,
     } as const;
     const { path } = this.#request;
-    this.#ctx.registry.sendToViewsOf(path, 'book:content-replaced', { ...result, path });
+    // Windows that follow the file may show more of it by now.
+    const { lineCount, size: bytesWritten } = this.#hold.session.index;
+    const now = { path, lineCount, bytesWritten };
+    this.#ctx.registry.sendToViewsOf(path, 'book:content-replaced', { ...result, ...now });
     return result;
   }
 

@@ -19,7 +19,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
 import { hasLinks, replaceAsOthersDo } from '../../bigfile/test-system.ts';
-import type { EditWindow } from '../../bridge/families/edit.ts';
+import type { EditWindow, SavedInPlace } from '../../bridge/families/edit.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
 import { setUp } from './test-support.ts';
@@ -255,6 +255,46 @@ it('saves what was edited before another program appended lines, and keeps these
   appendFileSync(path, 'f\n');
   expect(await saving).toMatchObject({ saved: true });
   expect(readFileSync(path, 'utf8')).toBe('first\nmine\nc+\nd\ne\nf\n');
+});
+
+it('answers how the file stood when it was saved, and tells everybody how it stands now', async () => {
+  const test = setUp();
+  const path = test.write('a.log', 'a\nb\n');
+  const window = await test.begin(path);
+  const other = test.window();
+  /** When the file is saved, and what is stored about it is being moved. */
+  const once = (change: () => void) => {
+    let isLate = false;
+    test.pushes.push = (news) => {
+      if (news.payload.stage === 'shifting' && !isLate) {
+        isLate = true;
+        change();
+      }
+      return Array.prototype.push.call(test.pushes, news);
+    };
+  };
+  once(() => {
+    appendFileSync(path, 'c\nd\n');
+    void other.bigfile.extend(path);
+  });
+  const result = await test.save(window, [replace(0, 'mine')]);
+  expect(result).toMatchObject({ saved: true, lineCount: 2, stamp: { size: 7 } });
+  const news = test.pushes.find(({ channel }) => channel === 'book:content-replaced');
+  expect(news?.payload).toMatchObject({ lineCount: 4, bytesWritten: 11 });
+
+  // Another program writes the file anew, and a window reads that.
+  once(() => {
+    writeFileSync(path, 'x\ny\n');
+    void other.reload(path);
+  });
+  const again = await test.begin(path);
+  const saved = (await test.save(again, [
+    { kind: 'delete', base: 2 },
+    { kind: 'delete', base: 3 },
+  ])) as SavedInPlace;
+  expect(saved).toMatchObject({ saved: true, lineCount: 2 });
+  const next = { ...again, stamp: saved.stamp, totalLines: 2 };
+  expect(await test.save(next, [replace(1, 'lost')])).toMatchObject({ code: 'stamp-mismatch' });
 });
 
 it('saves a log that grows without losing a line of it', async () => {
