@@ -58,6 +58,28 @@ it('keeps every change until it is saved, undone or made good', () => {
   ]);
 });
 
+it('forgets what is no longer unsaved when the lines may say something else', () => {
+  const edits = createEdits(',');
+  const both = [...change(1, 0, '1', '8'), ...change(2, 0, '2', '9')];
+  edits.apply(both, textOf);
+  edits.saved(new Map(edits.pending));
+  edits.apply(change(1, 1, 'a', 'x'), textOf);
+  const sent = new Map(edits.pending);
+  edits.outdate();
+  edits.apply(change(2, 1, 'theirs', 'mine'), () => '5,theirs');
+  expect([...edits.pending]).toEqual([
+    [1, '8,"x"'],
+    [2, '5,mine'],
+  ]);
+  while (edits.undo());
+  expect([...edits.pending]).toEqual([[1, '1,"a"']]);
+  while (edits.redo());
+  edits.undo();
+  edits.outdate();
+  edits.saved(new Map([...sent, [2, '5,mine']]));
+  expect(edits.pending.size).toBe(0);
+});
+
 it('keeps what was changed while a save ran, and can undo across it', () => {
   const edits = createEdits(',');
   edits.apply(change(1, 1, 'a', 'x'), textOf);

@@ -38,7 +38,10 @@ export interface TableEdits {
   readonly dirtyCount: number;
   /** These lines stand in the file now. What was changed since they were sent stays. */
   saved(lines: ReadonlyMap<number, string>): void;
-  /** Some of the touched lines may say something else in the file now. */
+  /**
+   * Some of the touched lines may say something else in the file now. Those without an unsaved value are forgotten, with
+   * their steps, so that the new text shows.
+   */
   outdate(): void;
   /** Once nothing differs any more, what is left fits no line: to be discarded. */
   readonly isOutdated: boolean;
@@ -128,7 +131,9 @@ export function createEdits(delim: string): TableEdits {
     },
     saved(written) {
       for (const [row, text] of written) {
-        const line = lines.get(row)!;
+        const line = lines.get(row);
+        // Taken back and forgotten since it was sent.
+        if (!line) continue;
         const now = splitRow(lineOf(line, delim), delim);
         const cells = splitRow(text, delim);
         dirtyCount -= line.values.size;
@@ -139,6 +144,11 @@ export function createEdits(delim: string): TableEdits {
     },
     outdate() {
       isOutdated = true;
+      for (const row of lines.keys()) if (!dirty.has(row)) lines.delete(row);
+      const stillFitting = (steps: readonly EditStep[]) =>
+        steps.map((step) => step.filter(({ row }) => lines.has(row))).filter(({ length }) => length > 0);
+      done = stillFitting(done);
+      undone = stillFitting(undone);
     },
     get isOutdated() {
       return isOutdated;

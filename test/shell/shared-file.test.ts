@@ -1,5 +1,5 @@
 /** One file in two windows: what a person makes of it in one holds in the other, and nothing there is out of date. */
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { edit, numbered, save, saying, temporaryFiles } from '../edit/window.ts';
@@ -95,4 +95,50 @@ it('names no sort that does not hold, and reads header and rows alike, whatever 
   const asGbk = (text: string) => new TextDecoder('gbk').decode(new TextEncoder().encode(text));
   const alike = { message: 'header and rows in the encoding that another window has chosen' };
   await expect.poll(words, alike).toEqual([asGbk('数量'), asGbk('新的')]);
+});
+
+it('saves a cell into its own row or not at all, and shows what another window has saved beside it', async () => {
+  const rows = ['名,值', ...Array.from({ length: 12 }, (_, n) => (n % 2 === 0 ? `行${n},` : ','))];
+  const text = (lines: readonly string[]) => `${lines.join('\n')}\n`;
+  const file = write(text(rows), '.csv');
+  const [one, two] = await openTwice(file);
+  for (const page of [one, two]) await setOption(page, 'schema', 'on');
+  const cell = (page: Page, line: number, col = 1) =>
+    page.locator(`.line[data-line="${line}"] .cell[data-col="${col}"]`);
+  const change = async (page: Page, line: number, value: string, col?: number) => {
+    await cell(page, line, col).dblclick();
+    await page.keyboard.type(value);
+    await page.keyboard.press('Enter');
+  };
+  const isSaved = (page: Page) =>
+    expect.poll(() => page.locator('#text-status').textContent()).toMatch(/^已保存/);
+
+  // A row that was saved here is changed there, while another one is unsaved here.
+  await change(one, 3, 'a');
+  await one.keyboard.press('Control+s');
+  await isSaved(one);
+  await change(one, 5, 'b');
+  await cell(two, 3).getByText('a').waitFor();
+  await change(two, 3, 'c');
+  await two.keyboard.press('Control+s');
+  await cell(one, 3).getByText('c').waitFor();
+  await change(one, 3, 'd', 0);
+  expect(await cell(one, 3).textContent()).toBe('c');
+  await one.keyboard.press('Control+s');
+  await isSaved(one);
+  const saved = rows.with(2, 'd,c').with(4, ',b');
+  expect(readFileSync(file, 'utf8')).toBe(text(saved));
+
+  // All rows move, and where the empty one stood there is another.
+  await change(one, 9, 'lost');
+  const moved = saved.toSpliced(1, 0, '新,', ',');
+  writeFileSync(file, text(moved));
+  await two.keyboard.press('Control+r');
+  await cell(two, 2, 0).getByText('新').waitFor();
+  await change(two, 13, 'e');
+  await two.keyboard.press('Control+s');
+  await isSaved(two);
+  await one.keyboard.press('Control+s');
+  await one.getByText('文件已被其他程序修改 —— ').waitFor();
+  expect(readFileSync(file, 'utf8')).toBe(text(moved.with(12, `${moved[12]}e`)));
 });

@@ -184,6 +184,8 @@ export const editMethods = {
 export type ContentReplaced = Pick<SavedInPlace, 'stamp' | 'windowEnd' | 'delta'> &
   Partial<SavedInPlace> & {
     readonly path: string;
+    /** Of the lines that stood there before: what was edited of these still fits where no line has moved. */
+    readonly replaced: FileStamp;
     /** In force for the window that hears of it. */
     readonly rows: Rows;
   };

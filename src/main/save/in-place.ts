@@ -289,7 +289,7 @@ class Save {
     const { path } = this.#request;
     // Windows that follow the file may show more of it by now.
     const { lineCount, size: bytesWritten } = this.#hold.session.index;
-    const now = { path, lineCount, bytesWritten };
+    const now = { path, lineCount, bytesWritten, replaced: this.#stamp };
     this.#ctx.registry.sendToViewsOf(path, 'book:content-replaced', { ...result, ...now });
     return result;
   }

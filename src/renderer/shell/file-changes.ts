@@ -133,7 +133,7 @@ export function wireFileChanges(
     if (told === 'gone') hideFileChangedBar();
     if (file.domain === 'table') {
       // It shows its new cells by itself, and its own save has read what others had appended.
-      if (page.tables()?.saving.isSaving) hideFileChangedBar();
+      if (page.tables()?.saving.underWay) hideFileChangedBar();
       return;
     }
     const moved = file.followLines(change).catch(mayFail);

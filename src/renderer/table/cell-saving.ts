@@ -15,7 +15,8 @@ import type { TableOrder } from './order.ts';
 import type { Selecting } from './selecting.ts';
 
 export interface Saving {
-  readonly isSaving: boolean;
+  /** Done when the save is answered; null while there is none. */
+  readonly underWay: Promise<unknown> | null;
   /** False when something is unsaved still; the person has been told why. */
   save(): Promise<boolean>;
   readonly key: KeyRow;
@@ -91,8 +92,8 @@ export function createSaving(
 
   return {
     save: saveAll,
-    get isSaving() {
-      return saving !== null;
+    get underWay() {
+      return saving;
     },
     key: { meant: ctrl('s', 'S'), act: () => void saveAll() },
   };

@@ -4,6 +4,7 @@
  * neither side is lost.
  */
 
+import { haveSameLines } from '../../core/app/file-version.ts';
 import type { Saving } from './cell-saving.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import type { Editing } from './editing.ts';
@@ -25,14 +26,17 @@ export function followOtherLines(
   }
 
   news.listen({
-    'book:content-replaced'(_file, { stamp, added, removed }) {
+    async 'book:content-replaced'(_file, { stamp, replaced, added, removed }) {
       const { table } = current;
       if (!table) return;
-      // Where no line has moved, what is unsaved here still fits, but for lines that say something else now.
-      if (added === 0 && removed === 0) table.stamp = stamp;
       void textView.reloadContent();
-      // This window's own save is about to be answered.
-      if (!saving.isSaving) readAgain(table);
+      await saving.underWay;
+      if (current.table !== table || !table.stamp) return;
+      // It was this window's own save.
+      if (haveSameLines(stamp, table.stamp)) return;
+      // Where no line has moved, what is unsaved here still fits, but for lines that say something else now.
+      if (added === 0 && removed === 0 && haveSameLines(replaced, table.stamp)) table.stamp = stamp;
+      readAgain(table);
     },
     'bigfile:replaced': () => readAgain(current.table),
     'encoding:changed'(_file, { encoding }) {
