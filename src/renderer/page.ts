@@ -108,7 +108,7 @@ const fileChanges = wireFileChanges({ ...page, text, changeModes, tables });
 const editing = wireEditing({ ...page, ...text });
 const fileTree = new FileTree({ ...page, workspace });
 const welcome = wireWelcome({ ...page, workspace });
-const diff = wireDiff({ ...page, encodings, welcome });
+const diff = wireDiff({ ...page, encodings });
 const fileActions = wireFileActions({ ...page, workspace, welcome });
 const preferences = wirePreferences(base);
 wireReadingBar({ ...page, preferences });

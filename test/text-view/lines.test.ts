@@ -397,6 +397,27 @@ describe('a filter', () => {
     expect(shown).toBeCloseTo(0.5, 1);
   });
 
+  it('that finds nothing empties the page, however far a long line was scrolled sideways', async () => {
+    const shown = await page.evaluate(async () => {
+      const { view, open, write, frame } = harness;
+      const scrollSideways = async () => {
+        open('long');
+        await new Promise((resolve) => setTimeout(resolve, 60));
+        view.host.scrollLeft = 20_000;
+        await frame();
+        return view.host.scrollLeft;
+      };
+      const before = await scrollSideways();
+      await view.applyFilter('没有这一行');
+      const filtered = view.list.totalLines;
+      await scrollSideways();
+      write([]);
+      open('written');
+      return [before, filtered, view.list.totalLines, view.list.win.childElementCount];
+    });
+    expect(shown).toEqual([20_000, 0, 0, 0]);
+  });
+
   it('that answers after another file was opened changes nothing there', async () => {
     const shown = await page.evaluate(async () => {
       const { view, open, delays, frame } = harness;

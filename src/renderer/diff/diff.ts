@@ -12,7 +12,6 @@ import type { Encodings } from '../encoding/encoding-badge.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { focusReading } from '../shell/keys/focus.ts';
 import { withKeys } from '../shell/keys/names.ts';
-import type { Welcome } from '../shell/welcome.ts';
 import type { Screen } from './screen.ts';
 
 export interface Diff {
@@ -23,7 +22,7 @@ export interface Diff {
   exit(): void;
 }
 
-type DiffPage = FilePage & { readonly encodings: Encodings; readonly welcome: Welcome };
+type DiffPage = FilePage & { readonly encodings: Encodings };
 
 export function wireDiff(page: DiffPage): Diff {
   const { state, koviReader } = page;
@@ -54,7 +53,6 @@ export function wireDiff(page: DiffPage): Diff {
     if (!screen || state.over !== screen) return;
     screen.close();
     page.change({ over: null });
-    page.welcome.updateWelcomeVisibility();
     focusReading(page.elements.stage);
   }
 

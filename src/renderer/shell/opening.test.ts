@@ -140,6 +140,8 @@ describe('opening by path', () => {
 
   it.each(['prepare', 'enter', 'draw'])('tells of a file that fails to %s, and shows none', async (step) => {
     const { opening, page, state, alerts, waiting } = openingPage();
+    let left: AbortSignal | undefined;
+    const drawn: unknown[] = [];
     vi.stubGlobal('reportError', () => {});
     onTestFinished(() => void vi.unstubAllGlobals());
     const failAt = (name: string) => {
@@ -150,18 +152,22 @@ describe('opening by path', () => {
       async prepare({ path, name }) {
         failAt('prepare');
         return ({ closed }) => {
+          left = closed;
           failAt('enter');
           return { kind: 'pdf', path, name, closed, close() {} } as PdfFile;
         };
       },
     });
     page.onChange(['file'], () => state.file && failAt('draw'));
+    page.onChange(['file'], () => void drawn.push(state.file?.path));
     const answer = { channel: 'pdf', kind: 'pdf', name: 'a.pdf', path: '/a.pdf', bytes: 1 } as const;
     const opened = opening.open(async () => answer);
     await settle();
     waiting.pop()!.send();
     expect(await opened).toBeNull();
     expect(state.file).toBeNull();
+    expect(left?.aborted).toBe(step === 'prepare' ? undefined : true);
+    expect(drawn).toEqual(step === 'draw' ? ['/a.pdf', undefined] : []);
     expect(alerts).toEqual([`无法打开《a.pdf》：${step === 'prepare' ? '太深' : '显示它时出了错'}`]);
   });
 

@@ -93,18 +93,28 @@ export function wireOpening(page: OpeningContext): Opening {
     const { opts, preset } = before
       ? { opts: before.options, preset: state.preset }
       : page.options.resolveOptions({ path: path ?? '', name }, domainOf(name));
-    leave({ keepOver: before !== null });
-    closing = new AbortController();
+    let file: OpenFile | null = null;
     try {
-      const file = enter({ closed: closing.signal, options: opts, isSame: before !== null, again });
+      leave({ keepOver: before !== null });
+      closing = new AbortController();
+      file = enter({ closed: closing.signal, options: opts, isSame: before !== null, again });
       page.change({ file, options: file.options, preset, isReadAgain: again });
       void page.positions.restore(file, place, { isOwn: again });
       return file;
     } catch (error) {
-      // The file before is gone, and of this one nobody knows how much is there.
       reportError(error);
-      page.change({ file: null });
+      abandon(file);
       throw new Error('显示它时出了错');
+    }
+  }
+
+  /** The file before is gone, and of this one nobody knows how much is there: the window shows none. */
+  function abandon(file: OpenFile | null): void {
+    try {
+      file?.close();
+    } finally {
+      closing.abort();
+      page.change({ file: null });
     }
   }
 

@@ -67,7 +67,7 @@ export type StateKey = keyof PageState;
 export interface StateStore {
   /** The state of now: read it again after every wait. */
   readonly state: PageState;
-  /** Takes effect at once; the listeners run before it returns. */
+  /** Takes effect at once; the listeners run before it returns, and where one fails, it throws after all others have run. */
   change(patch: Partial<PageState>): void;
   /** Calls back after each change of one of the keys. */
   onChange(keys: readonly StateKey[], listener: () => void): void;
@@ -99,7 +99,16 @@ export function createStateStore(): StateStore {
     change(patch) {
       const changed = (Object.keys(patch) as StateKey[]).filter((key) => patch[key] !== state[key]);
       Object.assign(state, patch);
-      for (const { keys, call } of listeners) if (keys.some((key) => changed.includes(key))) call();
+      const failures: unknown[] = [];
+      for (const { keys, call } of listeners) {
+        if (!keys.some((key) => changed.includes(key))) continue;
+        try {
+          call();
+        } catch (error) {
+          failures.push(error);
+        }
+      }
+      if (failures.length > 0) throw failures[0];
     },
     onChange(keys, call) {
       listeners.push({ keys, call });

@@ -52,9 +52,7 @@ export function wireWelcome(page: FilePage & { readonly workspace: Workspace }):
     else void showWelcome();
   }
 
-  page.onChange(['file', 'over'], () => {
-    if (state.file || state.over) elements.welcome.hidden = true;
-  });
+  page.onChange(['file', 'over'], updateWelcomeVisibility);
   // The folder just opened is a recent one, too.
   page.onChange(['project'], () => {
     if (!elements.welcome.hidden) void showWelcome();

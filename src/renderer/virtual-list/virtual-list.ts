@@ -39,7 +39,7 @@ export interface VirtualListOptions<Item> {
 
 /**
  * The items from an absolute row on: at once when they are at hand, so that they show in this very frame. A late answer
- * that fails or is no list leaves the rows on the screen as they are.
+ * that fails or is no list leaves the rows on the screen as they are. Every paint asks, also one of no rows.
  */
 export type FetchRows<Item> = (
   start: number,
@@ -353,7 +353,6 @@ export class VirtualList<Item = string> implements ListGeometry {
     this.wanted = range;
     const request = ++this.asked;
     if (force) this.forced = request;
-    if (range.count === 0) return this.paint(request, range, []);
     const answer = this.fetchLines(range.start + this.lineOffset, range.count);
     if (answer instanceof Promise) return this.wait(request, range, answer);
     // While it fetched, the owner may have changed the list and had it painted.

@@ -174,7 +174,6 @@ export class TextMode implements TextViews {
   // The file
 
   #enter(opened: IndexedOpen, entry: Entry): TextFile {
-    this.#isShown = true;
     this.#ownParagraphs.show(opened.firstLines);
     const page: OpenTextPage = {
       ...this.#page,
@@ -186,7 +185,10 @@ export class TextMode implements TextViews {
       reread: () => this.#rereading,
       left: (standing) => this.#leave(standing),
     };
-    return new OpenText(page, opened, entry, entry.isSame ? this.#left : null);
+    const file = new OpenText(page, opened, entry, entry.isSame ? this.#left : null);
+    this.#isShown = true;
+    this.textView.surface.emit();
+    return file;
   }
 
   #takeFile(): void {
