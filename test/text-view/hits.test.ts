@@ -61,6 +61,42 @@ describe('the current hit is in the viewport, and copied as the word it is', () 
   });
 });
 
+it.each(['plain', 'read'])(
+  'a hit behind the thousand that are marked is the current one, and the wheel leads on from it (%s)',
+  async (preset) => {
+    const { hits, steps } = await page.evaluate(async (preset) => {
+      const { view, open, write, frame, seen } = harness;
+      // The letters become wider on the way, so no estimate of what stands between holds.
+      const items = Array.from({ length: 60_000 }, (_, n) => `"id":${n},${'宽'.repeat(n / 4000)}`);
+      write(['short', items.join('')]);
+      open('written', preset);
+      await view.search('"id":');
+      for (let frames = 0; frames < 4; frames++) await frame();
+      const hits: string[] = [];
+      for (const ordinal of [59_999, 41_234, 999, 1000]) {
+        view.setCurrentHit(1, ordinal);
+        for (let frames = 0; frames < 4; frames++) await frame();
+        const mark = document.querySelector('mark.cur');
+        const { top = -1, left = -1 } = mark?.getBoundingClientRect() ?? {};
+        const isInSight = top >= 0 && top < innerHeight && left >= 0 && left < innerWidth;
+        hits.push(`${parseInt(mark?.nextSibling?.textContent ?? '', 10)} ${isInSight}`);
+      }
+      view.setCurrentHit(1, 41_234);
+      const steps: number[] = [];
+      for (let step = 0, from = Number.NaN; step < 40; step++) {
+        for (let frames = 0; frames < 2; frames++) await frame();
+        const first = seen()[0]!.from;
+        if (step > 1) steps.push(from - first);
+        from = first;
+        view.host.scrollTop -= 200;
+      }
+      return { hits, steps };
+    }, preset);
+    expect(hits).toEqual(['59999 true', '41234 true', '999 true', '1000 true']);
+    expect(steps.filter((step) => step < 0 || step > 800)).toEqual([]);
+  },
+);
+
 it('says where a hit is that no scrolling sideways reaches', async () => {
   const told = await page.evaluate(async () => {
     const { view, open, write } = harness;

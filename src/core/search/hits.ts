@@ -37,6 +37,18 @@ export function stepCursor(cursor: number, step: number, total: number): number 
   return ((target % total) + total) % total;
 }
 
+/** A hit as the text knows it. */
+export interface HitPlace {
+  readonly line: number;
+  /** Which of its line's matches it is, from 0. */
+  readonly ordinal: number;
+}
+
+export const placeOfHit = (lines: ArrayLike<number>, index: number): HitPlace => ({
+  line: lines[index]!,
+  ordinal: ordinalInLine(lines, index),
+});
+
 /** Which of its line's matches a hit is, from 0; −1 for no hit. The hits of a line follow each other. */
 export function ordinalInLine(lines: ArrayLike<number>, index: number): number {
   const line = lines[index];

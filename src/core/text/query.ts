@@ -11,7 +11,7 @@ const MATCH_MODES = ['plain', 'regex'] as const;
 
 export type MatchMode = (typeof MATCH_MODES)[number];
 
-/** Bounds the hits and highlights of one long line. Replacing has no such bound. */
+/** Bounds the marks of one long line, and its hits where an expression finds them. Replacing has no such bound. */
 export const MAX_MATCHES_PER_LINE = 1000;
 
 /** The only form in which a query travels and is stored. */
@@ -89,37 +89,39 @@ export function compileQuery(query: QueryLike, encoding?: string): CompiledQuery
   }
 }
 
-/** The matches of a line in order, not overlapping. An empty line has none, whatever the query. */
+/** The matches of a line in order, not overlapping, from the one of number `first` on. An empty line has none, whatever the query. */
 export function findMatches(
   line: string,
   compiled: CompiledQuery,
   limit = MAX_MATCHES_PER_LINE,
+  first = 0,
 ): LineMatch[] {
   if (!compiled.ok || line === '') return [];
   return compiled.regex
-    ? matchesOfExpression(line, compiled.regex, limit)
-    : matchesOfText(line, compiled.text, limit);
+    ? matchesOfExpression(line, compiled.regex, limit, first)
+    : matchesOfText(line, compiled.text, limit, first);
 }
 
-function matchesOfText(line: string, text: string, limit: number): LineMatch[] {
+function matchesOfText(line: string, text: string, limit: number, first: number): LineMatch[] {
   const matches: LineMatch[] = [];
   let start = line.indexOf(text);
-  while (start >= 0 && matches.length < limit) {
+  for (let ordinal = 0; start >= 0 && matches.length < limit; ordinal++) {
     const end = start + text.length;
-    matches.push({ start, end, groups: NO_GROUPS });
+    if (ordinal >= first) matches.push({ start, end, groups: NO_GROUPS });
     start = line.indexOf(text, end);
   }
   return matches;
 }
 
-function matchesOfExpression(line: string, regex: RegExp, limit: number): LineMatch[] {
+function matchesOfExpression(line: string, regex: RegExp, limit: number, first: number): LineMatch[] {
   const matches: LineMatch[] = [];
   regex.lastIndex = 0;
-  while (matches.length < limit) {
+  for (let ordinal = 0; matches.length < limit; ordinal++) {
     const match = regex.exec(line);
     if (!match) break;
     const end = match.index + match[0].length;
-    matches.push({ start: match.index, end, groups: match.length > 1 ? match.slice(1) : NO_GROUPS });
+    const groups = match.length > 1 ? match.slice(1) : NO_GROUPS;
+    if (ordinal >= first) matches.push({ start: match.index, end, groups });
     // An expression that matches nothing would find the same empty match for ever.
     if (end === match.index) regex.lastIndex = end + 1;
   }

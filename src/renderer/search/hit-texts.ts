@@ -1,18 +1,19 @@
 /** The texts behind the hits, read only for the rows in view: a hit is found without its text, and most are never seen. */
 
 import { mayFail } from '../../core/app/faults.ts';
-import type { LineMatch } from '../../core/text/query.ts';
+import type { HitPlace } from '../../core/search/hits.ts';
+import type { KnownMatches } from '../text-view/current-hit.ts';
 import type { Matcher } from '../text-view/matcher.ts';
 
-export interface LineText {
+/** Of very many matches, those around the hit that was asked for. */
+export interface LineText extends KnownMatches {
   readonly text: string;
-  readonly matches: readonly LineMatch[];
 }
 
 export interface HitTexts {
-  of(line: number): LineText | undefined;
+  of(hit: HitPlace): LineText | undefined;
   /** Done when they are known, or can't be had. */
-  read(lines: readonly number[]): Promise<void>;
+  read(hits: readonly HitPlace[]): Promise<void>;
   /** Another query, another file, another encoding. */
   clear(): void;
 }
@@ -21,7 +22,7 @@ const HIT_TEXT_CACHE_MAX = 4000;
 /** Single lines may hold many megabytes. */
 const CACHE_CHARS = 64 * 1024 * 1024;
 /** A line may be one long list of matches, each with a row of its own. */
-const MOST_MATCHES = 100_000;
+const MOST_MATCHES = 10_000;
 
 export function createHitTexts(
   readLine: (line: number) => Promise<string | null>,
@@ -37,26 +38,36 @@ export function createHitTexts(
     chars = 0;
   }
 
-  async function readOne(line: number): Promise<void> {
+  function of({ line, ordinal }: HitPlace): LineText | undefined {
+    const known = texts.get(line);
+    if (!known) return undefined;
+    const { first, matches } = known;
+    const isAround = ordinal >= first && (ordinal < first + matches.length || matches.length < MOST_MATCHES);
+    return isAround ? known : undefined;
+  }
+
+  async function readOne({ line, ordinal }: HitPlace): Promise<void> {
     const [askedFor, reading] = [texts, pending];
-    const text = await readLine(line).catch(mayFail);
-    const matches = text === null ? [] : await matcher()?.find(text, MOST_MATCHES);
+    const known = texts.get(line)?.text;
+    const text = known ?? (await readLine(line).catch(mayFail));
+    const first = Math.max(0, ordinal - MOST_MATCHES / 2);
+    const matches = text === null ? [] : await matcher()?.find(text, MOST_MATCHES, first);
     reading.delete(line);
     if (text === null || askedFor !== texts) return;
-    texts.set(line, { text, matches: matches ?? [] });
-    chars += text.length;
+    texts.set(line, { text, matches: matches ?? [], first });
+    if (known === undefined) chars += text.length;
   }
 
   return {
     clear,
-    of: (line) => texts.get(line),
-    async read(lines) {
+    of,
+    async read(hits) {
       const isFull = texts.size > HIT_TEXT_CACHE_MAX || chars > CACHE_CHARS;
-      if (isFull && lines.some((line) => !texts.has(line))) clear();
-      for (const line of lines) {
-        if (!texts.has(line) && !pending.has(line)) pending.set(line, readOne(line));
+      if (isFull && hits.some((hit) => !texts.has(hit.line))) clear();
+      for (const hit of hits) {
+        if (!of(hit) && !pending.has(hit.line)) pending.set(hit.line, readOne(hit));
       }
-      await Promise.all(lines.map((line) => pending.get(line)));
+      await Promise.all(hits.map(({ line }) => pending.get(line)));
     },
   };
 }

@@ -1,7 +1,7 @@
 /** The rows of a text's hits: the number of the line, and as much of its text as shows the match. */
 
 import { excerptOf } from '../../core/search/excerpt.ts';
-import { ordinalInLine } from '../../core/search/hits.ts';
+import { type HitPlace, placeOfHit } from '../../core/search/hits.ts';
 import { digitsOf } from '../../core/text/gutter.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { element } from '../dom/element.ts';
@@ -32,23 +32,22 @@ export function createTextRows(list: HTMLElement, lines: () => Uint32Array, text
   let asked = new Set<number>();
 
   function draw(index: number): readonly HTMLElement[] {
-    const line = lines()[index]!;
+    const hit = placeOfHit(lines(), index);
     const body = element('span', { className: 'hit-text' });
-    const known = texts.of(line);
-    if (known) drawText(body, known, index);
+    const known = texts.of(hit);
+    if (known) drawText(body, known, hit.ordinal - known.first);
     else body.append(WAITING);
     body.classList.toggle('waiting', !known);
-    return [element('span', { className: 'hit-line' }, String(line + 1)), body];
+    return [element('span', { className: 'hit-line' }, String(hit.line + 1)), body];
   }
 
-  /** A line with several matches has as many rows: each shows its own. */
-  function drawText(body: HTMLElement, { text, matches }: LineText, index: number): void {
-    const ordinal = ordinalInLine(lines(), index);
-    const { from, to } = excerptOf(text, matches[ordinal], columnsOf(list));
-    const first = Math.max(0, ordinal - (to - from));
-    const near = matches.slice(first, ordinal + (to - from));
+  /** A line with several matches has as many rows: each shows its own, the one `at` this place among those that are known. */
+  function drawText(body: HTMLElement, { text, matches }: LineText, at: number): void {
+    const { from, to } = excerptOf(text, matches[at], columnsOf(list));
+    const start = Math.max(0, at - (to - from));
+    const near = matches.slice(start, at + (to - from));
     if (from > 0) body.append('…');
-    appendMarked(body, withoutReturns(text).slice(from, to), from, near, ordinal - first);
+    appendMarked(body, withoutReturns(text).slice(from, to), from, near, at - start);
   }
 
   /** Rows that wait for their text, as far as they are about to be seen. */
@@ -73,14 +72,15 @@ export function createTextRows(list: HTMLElement, lines: () => Uint32Array, text
       if (isFilling) return;
       isFilling = true;
       for (let round = 0; round < MOST_ROUNDS; round++) {
-        const lineOf = (row: HTMLElement) => lines()[Number(row.dataset.index)]!;
-        const waiting = new Set(waitingRows().map(lineOf));
-        const wanted = [...waiting].filter((line) => !asked.has(line)).slice(0, HIT_FETCH_CHUNK);
+        const hitOf = (row: HTMLElement) => placeOfHit(lines(), Number(row.dataset.index));
+        const waiting = new Map<number, HitPlace>();
+        for (const hit of waitingRows().map(hitOf)) if (!asked.has(hit.line)) waiting.set(hit.line, hit);
+        const wanted = [...waiting.values()].slice(0, HIT_FETCH_CHUNK);
         if (wanted.length === 0) break;
-        for (const line of wanted) asked.add(line);
+        for (const { line } of wanted) asked.add(line);
         await texts.read(wanted);
         for (const row of waitingRows()) {
-          if (texts.of(lineOf(row))) row.replaceChildren(...draw(Number(row.dataset.index)));
+          if (texts.of(hitOf(row))) row.replaceChildren(...draw(Number(row.dataset.index)));
         }
       }
       isFilling = false;

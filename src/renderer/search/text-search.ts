@@ -8,7 +8,7 @@ import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { SCAN_FIRST_PAGE, type ScanState, scanStatusSuffix } from '../../core/search/budget.ts';
 import { excerptOf } from '../../core/search/excerpt.ts';
-import { HitLines, hitLabel, ordinalInLine, stepCursor } from '../../core/search/hits.ts';
+import { HitLines, hitLabel, placeOfHit, stepCursor } from '../../core/search/hits.ts';
 import { queryIdOf } from '../../core/search/keywords.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
 import type { QueryValidity } from '../../core/text/query.ts';
@@ -273,17 +273,18 @@ export class TextSearch implements SearchSurface {
     const step = {};
     this.#step = step;
     // Formatted, a line may have thousands of rows: its matches tell which of them is meant.
-    if (textView.viewMode === 'json') await this.#texts.read([line]);
+    const hit = placeOfHit(this.#hits.lines, index);
+    if (textView.viewMode === 'json') await this.#texts.read([hit]);
     const row = textView.filterActive ? await this.#rowUnderFilter(path, line) : textView.viewLineOf(line);
     // Of several quick steps only the last one lands.
     if (step !== this.#step) return;
     textView.gotoLine(row, 'center');
-    const ordinal = ordinalInLine(this.#hits.lines, index);
-    textView.setCurrentHit(line, ordinal, this.#texts.of(line)?.matches);
-    await this.#texts.read([line]);
-    const found = this.#texts.of(line);
+    textView.setCurrentHit(line, hit.ordinal, this.#texts.of(hit));
+    await this.#texts.read([hit]);
+    const found = this.#texts.of(hit);
     if (step !== this.#step || !found) return;
-    const { from, to } = excerptOf(found.text, found.matches[ordinal], HEARD_COLUMNS);
+    const match = found.matches[hit.ordinal - found.first];
+    const { from, to } = excerptOf(found.text, match, HEARD_COLUMNS);
     this.#tab.tellHit(`第 ${line + 1} 行 ${found.text.slice(from, Math.min(to, from + HEARD_COLUMNS))}`);
   }
 

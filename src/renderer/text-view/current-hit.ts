@@ -25,15 +25,23 @@ export function regardedHit(view: TextSurface): CurrentHit | null {
   return line === highlight.current?.line ? highlight.current : { line, ordinal: 0 };
 }
 
+/** Matches of a line that follow each other, and the number of the first of them. */
+export interface KnownMatches {
+  readonly matches: readonly LineMatch[];
+  readonly first: number;
+}
+
 /** One of a line's matches. Formatted JSON has them on many rows: there it is counted within the one that shows it. */
 export function hitOf(
   { rows }: TextSurface,
   line: FileLine,
   ordinal: number,
-  matches: readonly LineMatch[],
+  known: KnownMatches | undefined,
 ): CurrentHit {
-  const rowOf = (index: number) =>
-    matches[index] && rows.formatted?.rowOfCharacter?.(line, matches[index].start);
+  const rowOf = (index: number) => {
+    const match = known?.matches[index - known.first];
+    return match && rows.formatted?.rowOfCharacter?.(line, match.start);
+  };
   const row = rowOf(ordinal);
   if (row === undefined) return { line, ordinal };
   let before = 0;
@@ -77,10 +85,12 @@ async function bringPartIn(view: TextSurface): Promise<void> {
   const row = rows.rowOf(current.line);
   if (rows.textOf(row) === null) await rows.lines.completeFirstLine();
   const text = rows.textOf(row);
-  const match = text ? (await matcher.find(text))[current.ordinal] : undefined;
-  // The marks of an expression may have come with the answer, and the reader may have gone on.
+  const [match] = text ? await matcher.find(text, 1, current.ordinal) : [];
+  // The reader may have gone on.
   if (!text || !match || current !== highlight.current) return;
+  highlight.stepTo({ ...current, match });
   if (look.options.fog === 'on') parts.fog?.revealAt(current.line, match.start, match.end);
+  await list.render(true);
   if (currentMark(view)) return;
   if (!list.flow) {
     const x = widthBefore(view, text, match.start);

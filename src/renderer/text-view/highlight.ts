@@ -5,6 +5,7 @@ import { nameOf } from '../../core/app/reading.ts';
 import {
   type CompiledQuery,
   compileQuery,
+  type LineMatch,
   normalizeQuery,
   type QueryLike,
   type QuerySpec,
@@ -19,6 +20,8 @@ export interface CurrentHit {
   readonly ordinal: number;
   /** Where a line has several rows, the one that the match is counted in. */
   readonly row?: ScreenRow;
+  /** Once it has been looked for: of a line with more matches than are marked, any may be the current one. */
+  readonly match?: LineMatch;
 }
 
 export class Highlight {

@@ -14,8 +14,8 @@ import type { MatchReply, MatchRequest } from './matches.worker.ts';
 export interface Matcher {
   /** As far as they are known: `found` tells that there are more. */
   matchesOf(text: string): readonly LineMatch[];
-  /** None when the expression is given up, or nobody looks for it any more. */
-  find(text: string, limit?: number): Promise<readonly LineMatch[]>;
+  /** So many, from the one of number `first` on. None when the expression is given up, or nobody looks for it any more. */
+  find(text: string, limit: number, first?: number): Promise<readonly LineMatch[]>;
   end(): void;
 }
 
@@ -38,7 +38,7 @@ export function createMatcher(query: CompiledQuery, events: MatcherEvents): Matc
   if (query.mode === 'regex') return createExpressionMatcher(query, events);
   return {
     matchesOf: (text) => findMatches(text, query),
-    find: async (text, limit) => findMatches(text, query, limit),
+    find: async (text, limit, first) => findMatches(text, query, limit, first),
     end() {},
   };
 }
@@ -76,14 +76,14 @@ function createExpressionMatcher(query: CompiledQuery, { found, ranAway }: Match
       known.set(text, matches);
       return matches;
     },
-    find: async (text, limit = MAX_MATCHES_PER_LINE) => (await tries.run([text], limit))[0] ?? NONE,
+    find: async (text, limit, first) => (await tries.run([text], limit, first))[0] ?? NONE,
     end: tries.end,
   };
 }
 
 interface Tries {
   /** One after the other. Nothing when it was ended. */
-  run(texts: readonly string[], limit: number): Promise<MatchReply>;
+  run(texts: readonly string[], limit: number, first?: number): Promise<MatchReply>;
   end(): void;
 }
 
@@ -100,7 +100,7 @@ function startTries({ text, mode, ignoreCase }: CompiledQuery, ranAway: () => vo
     finish([]);
   }
 
-  async function ask(texts: readonly string[], limit: number): Promise<MatchReply> {
+  async function ask(texts: readonly string[], limit: number, first: number): Promise<MatchReply> {
     if (isEnded) return [];
     const chars = texts.reduce((sum, each) => sum + each.length, 0);
     const stall = setTimeout(
@@ -112,7 +112,7 @@ function startTries({ text, mode, ignoreCase }: CompiledQuery, ranAway: () => vo
     );
     const reply = await new Promise<MatchReply>((resolve) => {
       finish = resolve;
-      const request: MatchRequest = { query: { text, mode, ignoreCase }, texts, limit };
+      const request: MatchRequest = { query: { text, mode, ignoreCase }, texts, limit, first };
       worker.postMessage(request);
     });
     clearTimeout(stall);
@@ -121,8 +121,8 @@ function startTries({ text, mode, ignoreCase }: CompiledQuery, ranAway: () => vo
 
   return {
     end,
-    run(texts, limit) {
-      last = last.then(() => ask(texts, limit));
+    run(texts, limit, first = 0) {
+      last = last.then(() => ask(texts, limit, first));
       return last;
     },
   };

@@ -5,8 +5,9 @@ import { compileQuery, findMatches, type LineMatch, type QuerySpec } from '../..
 export interface MatchRequest {
   readonly query: QuerySpec;
   readonly texts: readonly string[];
-  /** Most matches of each text. */
+  /** Most matches of each text, and the number of the first of them. */
   readonly limit: number;
+  readonly first: number;
 }
 
 /** The matches of each text. */
@@ -14,6 +15,6 @@ export type MatchReply = readonly (readonly LineMatch[])[];
 
 addEventListener('message', ({ data }: MessageEvent<MatchRequest>) => {
   const query = compileQuery(data.query);
-  const reply: MatchReply = data.texts.map((text) => findMatches(text, query, data.limit));
+  const reply: MatchReply = data.texts.map((text) => findMatches(text, query, data.limit, data.first));
   postMessage(reply);
 });

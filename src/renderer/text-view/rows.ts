@@ -7,6 +7,7 @@
 
 import { isEnglish, isRagged } from '../../core/paper/passage.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
+import type { LineMatch } from '../../core/text/query.ts';
 import { drawRuns } from './long-lines.ts';
 import { appendHighlighted, appendMarked } from './marks.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
@@ -79,11 +80,9 @@ function drawLine(
   row: ScreenRow,
   fileLine: FileLine | null,
 ): void {
-  const { parts, highlight, look } = view;
-  const { matcher } = highlight;
+  const { parts, look } = view;
   const { options } = look;
-  const matches = matcher?.matchesOf(text) ?? [];
-  const current = currentOrdinalOf(view, fileLine);
+  const { matches, current } = marksOf(view, text, fileLine);
   const fog = options.fog === 'on' && fileLine !== null ? parts.fog : null;
   const drawPlain = (parent: Node, piece: string, from: number) =>
     appendMarked(parent, piece, from, matches, current);
@@ -96,6 +95,19 @@ function drawLine(
     else drawPlain(parent, shown, run.from);
   };
   drawRuns(view, body, text, row, draw);
+}
+
+/** The matches to be marked in a line, and the place of the current hit among them: it is marked also behind all others. */
+function marksOf(
+  view: TextSurface,
+  text: string,
+  fileLine: FileLine | null,
+): { readonly matches: readonly LineMatch[]; readonly current: number } {
+  const { matcher, current: hit } = view.highlight;
+  const matches = matcher?.matchesOf(text) ?? [];
+  const current = currentOrdinalOf(view, fileLine);
+  if (current < matches.length || !hit?.match) return { matches, current };
+  return { matches: [...matches, hit.match], current: matches.length };
 }
 
 /** The place of the current hit among the line's matches; −1 when it stands in another line. */

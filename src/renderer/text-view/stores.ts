@@ -17,17 +17,19 @@ export interface LongLineStore {
 export interface WrappedStore {
   /** As `layoutOf`: another one makes all parts void. */
   layout: string;
+  /** Characters of a display line, as measured last. */
   lineChars: number;
   readonly lines: Map<string, WrappedPart[]>;
   /** For each long row in the page, how much of it was above the viewport when it was drawn. */
   readonly drawnAt: Map<number, number>;
 }
 
-/** Of a long wrapped line, what is laid out at a time. */
+/** Of a long wrapped line, what is laid out at a time, or a stretch that was never in sight. */
 export interface WrappedPart {
   readonly from: number;
-  /** Display lines up to the next part; null until they are laid out. */
-  count: number | null;
+  /** Display lines up to the next part. Until they are laid out, an estimate that stays: what stands behind would move with it. */
+  count: number;
+  isLaidOut: boolean;
   /** Its first line continues the layout of the part before. */
   readonly joined: boolean;
 }

@@ -24,13 +24,13 @@ import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { FilterReply, SearchPage } from '../../bridge/families/lines.ts';
 import { nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
 import type { PageStatus } from '../../core/text/pagination.ts';
-import type { LineMatch, QueryLike } from '../../core/text/query.ts';
+import type { QueryLike } from '../../core/text/query.ts';
 import type { SwitchableMode } from '../../core/view/modes.ts';
 import { defaults, diffImpact, type OptionImpact } from '../../core/view/options.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import { type Align, VirtualList } from '../virtual-list/virtual-list.ts';
 import { chosenRows } from './chosen-rows.ts';
-import { hitOf, showCurrentHit } from './current-hit.ts';
+import { hitOf, type KnownMatches, showCurrentHit } from './current-hit.ts';
 import { applyFilter } from './filtered-rows.ts';
 import { Highlight } from './highlight.ts';
 import { LineCount, setTotal, syncGutterWidth } from './line-count.ts';
@@ -413,9 +413,9 @@ export class TextView implements MinimapText {
     return this.#highlight.matcher;
   }
 
-  /** `matches`: all of the line, for formatted JSON, which has them on many rows. */
-  setCurrentHit(line: FileLine, ordinal = 0, matches: readonly LineMatch[] = []): void {
-    const hit = Number.isInteger(line) ? hitOf(this.surface, line, ordinal, matches) : null;
+  /** `known`: those around it, for formatted JSON, which has them on many rows. */
+  setCurrentHit(line: FileLine, ordinal = 0, known?: KnownMatches): void {
+    const hit = Number.isInteger(line) ? hitOf(this.surface, line, ordinal, known) : null;
     this.#highlight.stepTo(hit);
     if (hit?.row !== undefined) this.list.gotoLine(hit.row, 'center');
     void showCurrentHit(this.surface);

@@ -42,8 +42,9 @@ export function drawParts(
   const viewport = host.clientHeight;
   wrapped.drawnAt.set(row, above);
 
-  let index = partAt(view, parts, text, Math.max(0, above - viewport) / look.lineHeight);
-  let line = linesBefore(view, parts, index, text);
+  let index = partAt(parts, text, Math.max(0, above - viewport) / look.lineHeight);
+  layOut(view, parts, index, text);
+  let line = linesBefore(parts, index);
   const end = (above + 2 * viewport) / look.lineHeight;
   body.append(emptyRoom(line * look.lineHeight));
   for (; index < parts.length && line < end; index++) {
@@ -56,7 +57,7 @@ export function drawParts(
     draw(run, { text, from, to: next?.from ?? text.length });
     body.append(run);
   }
-  const total = linesBefore(view, parts, parts.length, text);
+  const total = linesBefore(parts, parts.length);
   body.append(emptyRoom((total - line) * look.lineHeight));
 }
 
@@ -100,7 +101,7 @@ function partsOf(view: TextSurface, text: string): WrappedPart[] {
   }
   let parts = wrapped.lines.get(text);
   if (!parts) {
-    parts = [{ from: 0, count: null, joined: true }];
+    parts = [{ ...unseen(view, 0, text.length), joined: true }];
     wrapped.lines.set(text, parts);
   }
   return parts;
@@ -109,37 +110,40 @@ function partsOf(view: TextSurface, text: string): WrappedPart[] {
 const endOf = (parts: readonly WrappedPart[], index: number, text: string): number =>
   parts[index + 1]?.from ?? text.length;
 
-function linesBefore(
-  { wrapped }: TextSurface,
-  parts: readonly WrappedPart[],
-  index: number,
-  text: string,
-): number {
+/** A stretch of a line, with the lines that it is likely to take. */
+const unseen = ({ wrapped }: TextSurface, from: number, to: number) => ({
+  from,
+  count: Math.ceil((to - from) / wrapped.lineChars),
+  isLaidOut: false,
+});
+
+function linesBefore(parts: readonly WrappedPart[], index: number): number {
   let lines = 0;
-  for (let at = 0; at < index; at++) {
-    const { from, count } = parts[at]!;
-    lines += count ?? Math.ceil((endOf(parts, at, text) - from) / wrapped.lineChars);
-  }
+  for (let at = 0; at < index; at++) lines += parts[at]!.count;
   return lines;
 }
 
 /** The part that holds a display line. Far inside a stretch that was never laid out, one is begun there. */
-function partAt(view: TextSurface, parts: WrappedPart[], text: string, line: number): number {
+function partAt(parts: WrappedPart[], text: string, line: number): number {
   let index = parts.length - 1;
-  while (index > 0 && linesBefore(view, parts, index, text) > line) index--;
-  const { from, count } = parts[index]!;
-  const into = Math.floor((line - linesBefore(view, parts, index, text)) * view.wrapped.lineChars);
+  while (index > 0 && linesBefore(parts, index) > line) index--;
+  const part = parts[index]!;
+  const { from, count } = part;
+  const end = endOf(parts, index, text);
+  const into = Math.floor(((line - linesBefore(parts, index)) / count) * (end - from));
   // Where a known part follows, this one gets its full length: each such part ends with a line cut short.
-  const start = Math.min(from + into, endOf(parts, index, text) - PART_CHARS);
-  if (count !== null || start < from + PART_CHARS) return index;
-  parts.splice(index + 1, 0, { from: wholeCharacter(text, start), count: null, joined: false });
+  const start = wholeCharacter(text, Math.min(from + into, end - PART_CHARS));
+  if (part.isLaidOut || start < from + PART_CHARS) return index;
+  part.count = Math.max(1, Math.round((count * (start - from)) / (end - from)));
+  const rest = Math.max(1, count - part.count);
+  parts.splice(index + 1, 0, { from: start, count: rest, isLaidOut: false, joined: false });
   return index + 1;
 }
 
 /** Counts the display lines of a part, and ends it before the last one when the text goes on. */
 function layOut(view: TextSurface, parts: WrappedPart[], index: number, text: string): number {
   const part = parts[index]!;
-  if (part.count !== null) return part.count;
+  if (part.isLaidOut) return part.count;
   const end = endOf(parts, index, text);
   let to = end - part.from < 1.5 * PART_CHARS ? end : wholeCharacter(text, part.from + PART_CHARS);
   // Each crowd gets a line of its own.
@@ -147,13 +151,22 @@ function layOut(view: TextSurface, parts: WrappedPart[], index: number, text: st
   if (crowd) to = part.from + (crowd.index || crowd[0].length);
   const { lines, lastLine } =
     crowd?.index === 0 ? ONE_LINE : measure(view, text.slice(part.from, to), part.from === 0);
-  const isWhole = to === end || crowd !== null || lastLine === 0;
-  part.count = isWhole ? lines : lines - 1;
-  if (to < end) {
-    parts.splice(index + 1, 0, { from: isWhole ? to : part.from + lastLine, count: null, joined: !isWhole });
-  }
   // The few lines of a short part would give a poor average.
   if (to - part.from >= PART_CHARS / 2) view.wrapped.lineChars = (to - part.from) / lines;
+  const isWhole = to === end || crowd !== null || lastLine === 0;
+  const estimate = part.count;
+  part.count = isWhole ? lines : lines - 1;
+  part.isLaidOut = true;
+  if (to < end) {
+    const from = isWhole ? to : part.from + lastLine;
+    parts.splice(index + 1, 0, { ...unseen(view, from, end), joined: !isWhole });
+  }
+  // A reader who comes from below stands in the part behind, which stays where it is.
+  const before = parts[index - 1];
+  const isFromBelow = to === end && parts[index + 1]?.isLaidOut;
+  if (before && !before.isLaidOut && isFromBelow) {
+    before.count = Math.max(1, before.count + estimate - part.count);
+  }
   return part.count;
 }
 
