@@ -121,9 +121,7 @@ describe('a million rows of JSON', () => {
       '  "id": 600000,',
     ]);
     for (const line of [301_300, 512 * 900, 600_010]) {
-      await page.evaluate((line) => {
-        jsonHarness.view.gotoLine(jsonHarness.modes.jsonViewLineOf(line), 'center');
-      }, line);
+      await page.evaluate((line) => jsonHarness.view.gotoFileLine(line, 'center'), line);
       await topRow(page);
       const place = (await shown()).indexOf(`  "id": ${line},`);
       expect(place).toBeGreaterThan(10);
@@ -175,6 +173,24 @@ describe('a million rows of JSON', () => {
       for (const id of shared) expect(Math.abs(after.get(id)! - before.get(id)! - 500)).toBeLessThan(3);
       before = after;
     }
+  });
+
+  it('stay where they are while the minimap reads the rows around a hit', async () => {
+    const page = await site.open('records');
+    await switchTo(page, 'json');
+    const tops = await page.evaluate(async () => {
+      const { view, rows, rest } = jsonHarness;
+      view.gotoFileLine(300_000);
+      await rest();
+      const before = rows()[0]!.text;
+      for (const hit of [300_900, 299_200]) {
+        const row = view.viewLineOf(hit);
+        await view.fetchLinesFor(row - 100, 300);
+        await rest();
+      }
+      return [before, rows()[0]!.text];
+    });
+    expect(tops[1]).toBe(tops[0]);
   });
 
   it('are checked until enough is found', async () => {

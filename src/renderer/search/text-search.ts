@@ -278,7 +278,8 @@ export class TextSearch implements SearchSurface {
     const row = textView.filterActive ? await this.#rowUnderFilter(path, line) : textView.viewLineOf(line);
     // Of several quick steps only the last one lands.
     if (step !== this.#step) return;
-    textView.gotoLine(row, 'center');
+    if (textView.viewMode === 'json') textView.gotoFileLine(line, 'center');
+    else textView.gotoLine(row, 'center');
     textView.setCurrentHit(line, hit.ordinal, this.#texts.of(hit));
     await this.#texts.read([hit]);
     const found = this.#texts.of(hit);

@@ -11,6 +11,7 @@ import type { LineCount } from './line-count.ts';
 import type { Look } from './look.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
 import type { Lines, ShownRows } from './shown-rows.ts';
+import type { SoughtLine } from './sought-line.ts';
 import type { LongLineStore, ReadingStore, WrappedStore } from './stores.ts';
 
 /** Of the bridge, what the text view itself asks for. */
@@ -31,6 +32,7 @@ export interface TextSurface {
   readonly count: LineCount;
   readonly look: Look;
   readonly highlight: Highlight;
+  readonly sought: SoughtLine;
   readonly unsaved: UnsavedLines;
   readonly longLines: LongLineStore;
   readonly wrapped: WrappedStore;

@@ -4,6 +4,7 @@
  * the last screen, which can't stand at the top, is still the one he is at.
  */
 
+import type { Align } from '../virtual-list/virtual-list.ts';
 import type { FileLine } from './numberings.ts';
 import type { TextSurface } from './seams.ts';
 import type { ShownRows } from './shown-rows.ts';
@@ -11,6 +12,7 @@ import type { ShownRows } from './shown-rows.ts';
 /** It holds as long as these are the rows, and the list's `moves` is the same number. */
 interface SoughtPlace {
   readonly line: FileLine | 'end';
+  readonly align: Align;
   readonly rows: ShownRows;
   readonly moves: number;
 }
@@ -23,26 +25,27 @@ export class SoughtLine {
     this.#view = view;
   }
 
-  goTo(line: FileLine | 'end'): void {
+  goTo(line: FileLine | 'end', align: Align = 'top'): void {
     const { list, rows } = this.#view;
     if (line === 'end') list.gotoEnd();
-    else list.gotoLine(rows.rowOf(line));
-    this.#sought = { line, rows, moves: list.moves };
+    else list.gotoLine(rows.rowOf(line), align);
+    this.#sought = { line, align, rows, moves: list.moves };
   }
 
-  /** Null once the reader has moved, and for one who went to the end. */
+  /** The one that was to stand at the top. Null once the reader has moved. */
   get line(): FileLine | null {
     const goal = this.#goal;
-    return goal === 'end' ? null : goal;
+    return goal === null || goal.line === 'end' || goal.align !== 'top' ? null : goal.line;
   }
 
-  /** The lines are counted: what was out of reach no longer is. */
+  /** More is known of the rows: what was out of reach, or only estimated, no longer is. */
   reach(): void {
-    if (this.#goal !== null) this.goTo(this.#goal);
+    const goal = this.#goal;
+    if (goal) this.goTo(goal.line, goal.align);
   }
 
-  get #goal(): SoughtPlace['line'] | null {
+  get #goal(): SoughtPlace | null {
     const { list, rows } = this.#view;
-    return this.#sought?.rows === rows && this.#sought.moves === list.moves ? this.#sought.line : null;
+    return this.#sought?.rows === rows && this.#sought.moves === list.moves ? this.#sought : null;
   }
 }

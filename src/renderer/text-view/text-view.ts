@@ -133,6 +133,9 @@ export class TextView implements MinimapText {
       get highlight() {
         return view.#highlight;
       },
+      get sought() {
+        return view.#sought;
+      },
       get unsaved() {
         return view.#unsaved;
       },
@@ -347,8 +350,8 @@ export class TextView implements MinimapText {
   }
 
   /** Goes to a line of the file, also to one of which the rows show only the estimated place yet. */
-  gotoFileLine(line: FileLine): void {
-    this.#sought.goTo(line);
+  gotoFileLine(line: FileLine, align?: Align): void {
+    this.#sought.goTo(line, align);
   }
 
   /** Shows the text's last line at the lower edge, and the true one as soon as the lines are counted. */

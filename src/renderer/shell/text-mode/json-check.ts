@@ -51,7 +51,7 @@ export function wireJsonCheck(page: TextPage & { readonly suggestion: Suggestion
       const [error] = result.errors;
       const show = error ? page.keepStatus : page.showStatus;
       show(outcomeOf(result));
-      if (error) textView.gotoLine(modes.jsonViewLineOf(error.line), 'center');
+      if (error) textView.gotoFileLine(error.line, 'center');
     } catch (fault) {
       if (isLatest()) page.keepStatus(`校验未完成：${messageOf(fault)}`);
     } finally {

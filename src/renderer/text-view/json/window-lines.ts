@@ -17,7 +17,7 @@ import {
   windowTotal,
   windowTrim,
 } from '../../../core/json/view.ts';
-import { blockOfRow, isMaterialized, type WindowPlan } from '../../../core/json/window.ts';
+import { blockOfRow, type WindowPlan } from '../../../core/json/window.ts';
 import { syncGutterWidth } from '../line-count.ts';
 import type { FileLine, ScreenRow } from '../numberings.ts';
 import type { TextSurface } from '../seams.ts';
@@ -62,10 +62,6 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
   const readBlock = createBlockReader(view, json, () => {
     if (view.rows.formatted !== self) throw new Error('JSON is no longer shown');
   });
-  /** The file line whose row was asked for just now: whoever asks goes there in the same breath. */
-  let sought: FileLine | null = null;
-
-  const rowOfLine = (line: FileLine): ScreenRow => Math.floor(windowRowToViewLine(json, line));
 
   function sliceOf(plan: WindowPlan, start: ScreenRow, count: number): readonly string[] {
     const { lines, originalLineNumbers, depths } = windowSliceWith(json, plan, start, count)!;
@@ -80,27 +76,19 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     return lines;
   }
 
-  async function fetchLater(
-    start: ScreenRow,
-    count: number,
-    target: FileLine | null,
-  ): Promise<readonly string[] | null> {
+  async function fetchLater(start: ScreenRow, count: number): Promise<readonly string[] | null> {
     for (;;) {
       const plan = windowPlanOf(json, start, count)!;
       if (plan.missing.length === 0) return sliceOf(plan, start, count);
       const blocks = new Map<number, JsonProjection>();
       for (const index of plan.missing) blocks.set(index, await readBlock(index));
       // The rows have new numbers, and the list has asked for them again.
-      if (takeIn(blocks, plan, target)) return null;
+      if (takeIn(blocks, plan)) return null;
     }
   }
 
   /** Returns whether rows have other numbers now. */
-  function takeIn(
-    blocks: ReadonlyMap<number, JsonProjection>,
-    plan: WindowPlan,
-    target: FileLine | null,
-  ): boolean {
+  function takeIn(blocks: ReadonlyMap<number, JsonProjection>, plan: WindowPlan): boolean {
     const top = list.currentLine;
     const place = self.placeAt(top);
     const { rowCount } = json.window!;
@@ -117,7 +105,7 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     // A jump to the end or to a certain line went to an estimated row: now that the row is known, it is corrected.
     if (isEnd) list.showRows(self.total, self.total - 1);
     else list.renumberRows(self.total, row);
-    if (target !== null) list.gotoLine(rowOfLine(target), 'center');
+    view.sought.reach();
     return true;
   }
 
@@ -127,18 +115,10 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     },
     fetch(start, count) {
       const plan = windowPlanOf(json, start, count)!;
-      if (plan.missing.length === 0) return sliceOf(plan, start, count);
-      const row = sought === null ? -1 : rowOfLine(sought);
-      return fetchLater(start, count, row >= start && row < start + count ? sought : null);
+      return plan.missing.length === 0 ? sliceOf(plan, start, count) : fetchLater(start, count);
     },
     lineOf: (row) => known.get(row)?.fileLine ?? null,
-    rowOf(line) {
-      if (json.window && !isMaterialized(json.window, blockOfRow(json.window, line))) {
-        if (sought === null) queueMicrotask(() => (sought = null));
-        sought = line;
-      }
-      return rowOfLine(line);
-    },
+    rowOf: (line) => Math.floor(windowRowToViewLine(json, line)),
     numberOf: (row) => row as number,
     placeAt(row) {
       const place = windowAnchorAt(json, row);
