@@ -84,3 +84,15 @@ it('leaves titles flush in a text that indents its paragraphs, and no character 
   await settled(page);
   expect((await rowsOf(page)).map(({ lines }) => lines)).toEqual(broken);
 });
+
+it('indents a book that begins with a list of a thousand chapters', async () => {
+  const names = Array.from({ length: 1000 }, (_, n) => `第${n + 1000}章　山雨欲来`);
+  const page = await read('chapters.txt', [...names, ...Array<string>(2000).fill(PROSE)]);
+  await expect
+    .poll(() => page.evaluate(() => document.querySelector<HTMLElement>('#text-view')!.dataset.breaks))
+    .toBe('none');
+  await page.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(1500));
+  await settled(page);
+  const [first = 0, second] = (await rowsOf(page))[1]!.lines;
+  expect(second).toBe(first + 2);
+});

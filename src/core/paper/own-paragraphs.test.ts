@@ -30,6 +30,11 @@ it.each([
   ['indented paragraphs', ['渡口', '', ...tale('　　')], [null, true]],
   ['paragraphs between blank lines', tale('').flatMap((line) => [line, '']), [null, false]],
   ['a letter', ['亲爱的朋友：', '', ...tale('  ').slice(0, 3), '', '你的老张'], [null, true]],
+  [
+    'a novel behind a list of its chapters',
+    [...Array<string>(180).fill('第一章　山雨欲来'), ...tale('')],
+    [null, false],
+  ],
   ['nothing', [], [null, false]],
 ])('knows %s', (_, lines, [filled, isIndented]) => {
   expect(ownParagraphsOf(lines)).toEqual({ filled, isIndented });

@@ -1,6 +1,6 @@
 /**
- * How a text file parts its paragraphs by itself, told from its first lines. Some break their lines at a fixed width, as
- * mails and old e-books do: what is set there as a paragraph would be a torn line.
+ * How a text file parts its paragraphs by itself, told from some of its lines. Some texts break their lines at a fixed
+ * width, as mails and old e-books do: what is set there as a paragraph would be a torn line.
  */
 
 import { textUnits } from '../diff/long-lines.ts';
@@ -12,26 +12,32 @@ export interface OwnParagraphs {
   readonly isIndented: boolean;
 }
 
-const FIRST_LINES = 200;
 /** Nobody breaks lines that are wider. */
 const MOST_COLUMNS = 120;
 /** What a line may lack of the full width, as a share: the next word had no room. */
 const SHORTFALL = 0.15;
 /** Of the lines that a paragraph goes on behind: so many end at one width. */
 const MOST = 0.6;
+/** Of all lines: so many may be wider than the full width, such as an address that can't be broken. */
+const WIDER = 0.1;
 /** Of all lines: a paragraph goes on behind so many. Fewer are a heading or an address. */
 const ENOUGH = { lines: 4, share: 0.2 };
 
 export function ownParagraphsOf(lines: readonly string[]): OwnParagraphs {
-  const texts = lines.slice(0, FIRST_LINES).map((line) => line.trimEnd());
+  const texts = lines.map((line) => line.trimEnd());
   const count = texts.filter((text) => text !== '').length;
   const goingOn = texts.filter((text, at) => goesOn(text, texts[at + 1]));
   const hasEnough = goingOn.length >= Math.max(ENOUGH.lines, ENOUGH.share * count);
-  const filled = hasEnough ? commonWidth(goingOn.map((text) => textUnits(text, MOST_COLUMNS))) : null;
+  const common = hasEnough ? commonWidth(goingOn.map(widthOf)) : null;
+  // Behind a list of chapter names come wider lines.
+  const isFilled = common !== null && texts.filter((text) => widthOf(text) > common).length <= WIDER * count;
+  const filled = isFilled ? common : null;
   const begins = texts.filter((text, at) => text !== '' && !(filled && goesOn(texts[at - 1] ?? '', text)));
   const indented = begins.filter((text) => indentOf(text) > 0);
   return { filled, isIndented: indented.length > begins.length / 2 };
 }
+
+const widthOf = (text: string): number => textUnits(text, MOST_COLUMNS);
 
 const indentOf = (text: string): number => text.length - text.trimStart().length;
 

@@ -103,6 +103,7 @@ export class TextMode implements TextViews {
       jsonRows: () => (textView.viewMode === 'json' ? textView.list.totalLines : null),
       onExactCount: (count, file) => {
         textView.setExactLineCount(count);
+        this.#ownParagraphs.linesAreCounted(count);
         // Whether a text is one JSON document can be told only now.
         if (textView.viewMode === 'plain') this.viewModes.detect(file.meta);
         this.minimapFit.syncMinimap();
