@@ -1,0 +1,123 @@
+/**
+ * What a number is in a table, and which one. Whatever sorts, adds up, aligns, checks or compares cells asks here, so a text
+ * is the same number to all of them. What depends on the column says so: a comma may part thousands or decimals, and
+ * 「NA」 is a missing value only among numbers.
+ */
+
+/** What stands before the decimals. */
+export type DecimalMark = '.' | ',';
+
+export interface Amount {
+  readonly value: number;
+  /** In plain digits, with all that are written: 「−¥1,204.50」 is "-1204.50". */
+  readonly numeral: string;
+  /** The sign of a currency or a percentage, "" for a bare number. $5 is neither €5 nor 5. */
+  readonly unit: string;
+}
+
+const NUMERAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
+
+/** Thousands are parted by three digits each and begin with no zero: 「0,125」 is a decimal. */
+const DIGITS: Readonly<Record<DecimalMark, string>> = {
+  '.': String.raw`[1-9]\d{0,2}(?:,\d{3})+(?:\.\d*)?`,
+  ',': String.raw`(?:[1-9]\d{0,2}(?:[.\s]\d{3})+|\d+)(?:,\d+)?|,\d+`,
+};
+const AMOUNTS = { '.': amountsWith('.'), ',': amountsWith(',') };
+
+/** The sign stands before the currency or behind it, the currency before the digits or behind them. */
+function amountsWith(mark: DecimalMark): RegExp {
+  const plain = String.raw`(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?`;
+  const before = String.raw`([+-]?\s?[¥￥$€£]?|[¥￥$€£]\s?[+-])\s?`;
+  return new RegExp(`^${before}(?:(${DIGITS[mark]})|(${plain}))\\s?([%％‰¥￥$€£]?)$`, 'i');
+}
+
+/** Null for what is no number, or one beyond all that can be reckoned with. */
+export function readAmount(text: string, mark: DecimalMark = '.'): Amount | null {
+  const written = text.trim().replace(/[\u2212\u2013]/g, '-');
+  const [, before = '', parted, plain = '', behind = ''] = AMOUNTS[mark].exec(written) ?? [];
+  const digits = parted === undefined ? plain : withoutParts(parted, mark);
+  if (digits === '') return null;
+  const numeral = before.includes('-') ? `-${digits}` : digits;
+  const value = Number(numeral);
+  const unit = (before + behind)
+    .replace(/[+\-\s]/g, '')
+    .replace('￥', '¥')
+    .replace('％', '%');
+  return Number.isFinite(value) ? { value, numeral, unit } : null;
+}
+
+const withoutParts = (digits: string, mark: DecimalMark) =>
+  mark === '.' ? digits.replaceAll(',', '') : digits.replace(/[.\s]/g, '').replace(',', '.');
+
+/** What programs and people write for a value that they don't have. */
+const MISSING = /^(?:#?n\/a|na|nan|null|-+|[\u2013\u2014.?]|\*+)$/i;
+
+/** Only in a column of numbers: elsewhere 「NA」 may be Namibia. */
+export const isMissing = (text: string) => MISSING.test(text.trim());
+
+/** As codes are written: 007 is another one than 7, though both are the number 7. */
+export const hasLeadingZeros = ({ numeral }: Amount) => /^-?0\d/.test(numeral);
+
+// One and the same
+
+/** Reading and writing a double leaves the first fifteen digits as they were. */
+const LAST_DIGITS = 5e-15;
+
+/** Whole numbers are the same only digit by digit, since phone numbers are such. */
+export function isSameAmount(a: Amount, b: Amount): boolean {
+  if (a.unit !== b.unit) return false;
+  const [inA, inB] = [wholeOf(a), wholeOf(b)];
+  if (inA !== null && inB !== null) return inA === inB;
+  return Math.abs(a.value - b.value) <= LAST_DIGITS * Math.max(Math.abs(a.value), Math.abs(b.value));
+}
+
+/** Null for what is written with decimals or an exponent. */
+const wholeOf = ({ numeral }: Amount) => (/^-?\d+$/.test(numeral) ? BigInt(numeral) : null);
+
+// Columns
+
+/** The share of numbers among what isn't missing from which a column is one of numbers. */
+const NUMBERS_IN_COLUMN = 0.8;
+
+/** 「1,234,567」 and 「1,234.5」 part thousands, and 「1,2,3」 is a list: in their column no comma is a decimal one. */
+const PARTS_NO_DECIMALS = /\d,\d+[,.]\d/;
+
+/** Where one text of a column can only have decimal commas, all commas are such. */
+export function decimalMarkOf(texts: readonly string[]): DecimalMark {
+  let mark: DecimalMark = '.';
+  for (const text of texts) {
+    if (!text.includes(',')) continue;
+    if (PARTS_NO_DECIMALS.test(text)) return '.';
+    if (mark === '.' && !readAmount(text) && readAmount(text, ',')) mark = ',';
+  }
+  return mark;
+}
+
+/** The number of each text, NaN for what is none. Null for a column that isn't one of numbers. */
+export function numbersOf(texts: readonly string[], mark = decimalMarkOf(texts)): Float64Array | null {
+  const numbers = new Float64Array(texts.length).fill(Number.NaN);
+  let [found, others] = [0, 0];
+  for (let at = 0; at < texts.length; at++) {
+    const text = texts[at]!.trim();
+    if (text === '') continue;
+    const number = quickValue(text, mark);
+    if (!Number.isNaN(number)) {
+      numbers[at] = number;
+      found++;
+    } else if (!isMissing(text)) {
+      others++;
+      // Were all that follow numbers, they would be too few.
+      if ((texts.length - others) / texts.length < NUMBERS_IN_COLUMN) return null;
+    }
+  }
+  return found > 0 && found / (found + others) >= NUMBERS_IN_COLUMN ? numbers : null;
+}
+
+/** Most numbers are written in plain digits, and a table has hundreds of thousands of them. */
+function quickValue(text: string, mark: DecimalMark): number {
+  if (mark === '.' && NUMERAL.test(text)) {
+    const value = Number(text);
+    return Number.isFinite(value) ? value : Number.NaN;
+  }
+  return readAmount(text, mark)?.value ?? Number.NaN;
+}
