@@ -10,10 +10,10 @@ import {
   type TableFile,
 } from './folder.ts';
 import { type ColumnSpec, parseBy } from './grammar.ts';
+import { type DecimalMark, decimalMarkOf, numbersOf } from './numbers.ts';
 import type { CsvProfile } from './profile.ts';
 import { detectKeyColumn } from './references.ts';
 import { shownNames, type TableSchema } from './schema.ts';
-import { areAmounts } from './sort.ts';
 import { computeColumnWidths } from './widths.ts';
 
 export interface ColumnDescription {
@@ -39,8 +39,8 @@ export interface TableDescription
   readonly names: readonly string[];
   /** Of as many columns as the widest line has, in character cells, from the whole table: they hold wherever it is scrolled. */
   readonly widths: readonly number[];
-  /** The columns of numbers, which stand flush right. */
-  readonly amounts: readonly boolean[];
+  /** Those of the columns of numbers, which stand flush right; null for all others. */
+  readonly decimalMarks: readonly (DecimalMark | null)[];
   /** −1 when no column names the rows. */
   readonly keyColumn: number;
   /** Null: up to the key column. */
@@ -76,7 +76,7 @@ export function describeTable(
     names,
     declaredTypes,
     widths,
-    amounts: widths.map((_, col) => areAmounts(filledValues(schema, col, MAX_SAMPLE_PER_COLUMN))),
+    decimalMarks: decimalMarksOf(schema, widths.length),
     keyColumn: detectKeyColumn({ names }, schema.dataRows, keyColumn),
     freezeCols: freezeCols ?? null,
     headerRows: header.map((cells) => widths.map((_, col) => cells[col] ?? '')),
@@ -90,6 +90,19 @@ function namesOfAll(schema: TableSchema): readonly string[] {
   const names = shownNames(schema);
   const count = schema.rows.reduce((most, row) => Math.max(most, row.length), names.length);
   return Array.from({ length: count }, (_, col) => names[col] ?? '');
+}
+
+function decimalMarksOf(schema: TableSchema, count: number): (DecimalMark | null)[] {
+  // Only these can tell, and few cells have a comma.
+  const withCommas = Array.from({ length: count }, (): string[] => []);
+  for (const cells of schema.dataRows) {
+    for (let col = 0; col < cells.length; col++)
+      if (cells[col]!.includes(',')) withCommas[col]!.push(cells[col]!);
+  }
+  return withCommas.map((texts, col) => {
+    const mark = decimalMarkOf(texts);
+    return numbersOf(filledValues(schema, col, MAX_SAMPLE_PER_COLUMN), mark) && mark;
+  });
 }
 
 function describeColumn(

@@ -15,34 +15,40 @@ export interface Amount {
   readonly unit: string;
 }
 
-const NUMERAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i;
+const PLAIN = String.raw`(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?`;
+const NUMERAL = new RegExp(`^-?${PLAIN}$`, 'i');
 
 /** Thousands are parted by three digits each and begin with no zero: 「0,125」 is a decimal. */
-const DIGITS: Readonly<Record<DecimalMark, string>> = {
+const PARTED: Readonly<Record<DecimalMark, string>> = {
   '.': String.raw`[1-9]\d{0,2}(?:,\d{3})+(?:\.\d*)?`,
   ',': String.raw`(?:[1-9]\d{0,2}(?:[.\s]\d{3})+|\d+)(?:,\d+)?|,\d+`,
 };
-const AMOUNTS = { '.': amountsWith('.'), ',': amountsWith(',') };
+const AMOUNTS = { '.': amountsWith(PARTED['.']), ',': amountsWith(PARTED[',']) };
 
-/** The sign stands before the currency or behind it, the currency before the digits or behind them. */
-function amountsWith(mark: DecimalMark): RegExp {
-  const plain = String.raw`(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?`;
+/** The sign of a currency stands before the digits, within a minus or outside it, or behind them. */
+function amountsWith(parted: string): RegExp {
   const before = String.raw`([+-]?\s?[¥￥$€£]?|[¥￥$€£]\s?[+-])\s?`;
-  return new RegExp(`^${before}(?:(${DIGITS[mark]})|(${plain}))\\s?([%％‰¥￥$€£]?)$`, 'i');
+  return new RegExp(`^${before}(?:(${parted})|(${PLAIN}))\\s?([%％‰¥￥$€£]?)$`, 'i');
 }
 
 /** Null for what is no number, or one beyond all that can be reckoned with. */
 export function readAmount(text: string, mark: DecimalMark = '.'): Amount | null {
-  const written = text.trim().replace(/[\u2212\u2013]/g, '-');
-  const [, before = '', parted, plain = '', behind = ''] = AMOUNTS[mark].exec(written) ?? [];
+  const trimmed = text.trim();
+  // Nearly all numbers are plain ones, and a table has hundreds of thousands of them.
+  if (mark === '.' && NUMERAL.test(trimmed)) return amountOf(trimmed, '');
+  const found = AMOUNTS[mark].exec(trimmed.replace(/[\u2212\u2013]/g, '-'));
+  if (!found) return null;
+  const [, before = '', parted, plain = '', behind = ''] = found;
   const digits = parted === undefined ? plain : withoutParts(parted, mark);
-  if (digits === '') return null;
-  const numeral = before.includes('-') ? `-${digits}` : digits;
-  const value = Number(numeral);
   const unit = (before + behind)
     .replace(/[+\-\s]/g, '')
     .replace('￥', '¥')
     .replace('％', '%');
+  return amountOf(before.includes('-') ? `-${digits}` : digits, unit);
+}
+
+function amountOf(numeral: string, unit: string): Amount | null {
+  const value = Number(numeral);
   return Number.isFinite(value) ? { value, numeral, unit } : null;
 }
 
@@ -50,9 +56,9 @@ const withoutParts = (digits: string, mark: DecimalMark) =>
   mark === '.' ? digits.replaceAll(',', '') : digits.replace(/[.\s]/g, '').replace(',', '.');
 
 /** What programs and people write for a value that they don't have. */
-const MISSING = /^(?:#?n\/a|na|nan|null|-+|[\u2013\u2014.?]|\*+)$/i;
+const MISSING = /^(?:|#?n\/a|na|nan|null|-+|[\u2013\u2014.?]|\*+)$/i;
 
-/** Only in a column of numbers: elsewhere 「NA」 may be Namibia. */
+/** Also an empty text. The words count only in a column of numbers: elsewhere 「NA」 may be Namibia. */
 export const isMissing = (text: string) => MISSING.test(text.trim());
 
 /** As codes are written: 007 is another one than 7, though both are the number 7. */
@@ -72,7 +78,14 @@ export function isSameAmount(a: Amount, b: Amount): boolean {
 }
 
 /** Null for what is written with decimals or an exponent. */
-const wholeOf = ({ numeral }: Amount) => (/^-?\d+$/.test(numeral) ? BigInt(numeral) : null);
+export const wholeOf = ({ numeral }: Amount) => (/^-?\d+$/.test(numeral) ? BigInt(numeral) : null);
+
+/** Doubles have too few digits for long ids: where they are equal, all digits of whole numbers count. */
+export function compareAmounts(a: Amount, b: Amount): number {
+  if (a.value !== b.value || a.numeral === b.numeral) return a.value - b.value;
+  const [inA, inB] = [wholeOf(a), wholeOf(b)];
+  return inA === null || inB === null || inA === inB ? 0 : inA < inB ? -1 : 1;
+}
 
 // Columns
 
@@ -98,11 +111,10 @@ export function numbersOf(texts: readonly string[], mark = decimalMarkOf(texts))
   const numbers = new Float64Array(texts.length).fill(Number.NaN);
   let [found, others] = [0, 0];
   for (let at = 0; at < texts.length; at++) {
-    const text = texts[at]!.trim();
-    if (text === '') continue;
-    const number = quickValue(text, mark);
-    if (!Number.isNaN(number)) {
-      numbers[at] = number;
+    const text = texts[at]!;
+    const amount = readAmount(text, mark);
+    if (amount) {
+      numbers[at] = amount.value;
       found++;
     } else if (!isMissing(text)) {
       others++;
@@ -113,11 +125,4 @@ export function numbersOf(texts: readonly string[], mark = decimalMarkOf(texts))
   return found > 0 && found / (found + others) >= NUMBERS_IN_COLUMN ? numbers : null;
 }
 
-/** Most numbers are written in plain digits, and a table has hundreds of thousands of them. */
-function quickValue(text: string, mark: DecimalMark): number {
-  if (mark === '.' && NUMERAL.test(text)) {
-    const value = Number(text);
-    return Number.isFinite(value) ? value : Number.NaN;
-  }
-  return readAmount(text, mark)?.value ?? Number.NaN;
-}
+export const areNumbers = (texts: readonly string[]) => numbersOf(texts) !== null;

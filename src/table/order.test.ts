@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { buildFacet, describeFilters, EMPTY_KEY, positionsKept, searchFacetValues } from './facet.ts';
-import { areAmounts, looksNumeric, type SortDirection, sortRows } from './sort.ts';
+import { type SortDirection, sortRows } from './sort.ts';
 
 const sorted = (keys: readonly string[], dir: SortDirection) =>
   [...sortRows(Uint32Array.from(keys.keys()), keys, dir)].map((at) => keys[at]);
@@ -16,26 +16,24 @@ it.each<[keys: readonly string[], up: readonly string[], down: readonly string[]
     ['b', 'B', 'Item2', 'item2', 'item10', ''],
     ['item10', 'Item2', 'item2', 'b', 'B', ''],
   ],
+  [
+    ['$1.56', '**', '-$2', '$1,234.56', 'sold', 'N/A', '$0.09', '$2,500.00', '$3', '$4', '$5', '$6'],
+    ['-$2', '$0.09', '$1.56', '$3', '$4', '$5', '$6', '$1,234.56', '$2,500.00', 'sold', '**', 'N/A'],
+    ['$2,500.00', '$1,234.56', '$6', '$5', '$4', '$3', '$1.56', '$0.09', '-$2', 'sold', '**', 'N/A'],
+  ],
+  // More digits than a double has.
+  [
+    ['1234567890123456789', '1234567890123456787', '5', '1234567890123456788'],
+    ['5', '1234567890123456787', '1234567890123456788', '1234567890123456789'],
+    ['1234567890123456789', '1234567890123456788', '1234567890123456787', '5'],
+  ],
+  [
+    ['NA', 'DE', 'US', ''],
+    ['DE', 'NA', 'US', ''],
+    ['US', 'NA', 'DE', ''],
+  ],
 ])('sorts %j, what has no place at the end', (keys, up, down) => {
   expect([sorted(keys, 'asc'), sorted(keys, 'desc'), sorted(keys, 'none')]).toEqual([up, down, keys]);
-});
-
-it('takes a column for numbers when four of five are', () => {
-  expect([looksNumeric(['1', '2', '3', '4', 'x']), looksNumeric(['1', '2', '3', 'x'])]).toEqual([
-    true,
-    false,
-  ]);
-  expect(looksNumeric(['', ' '])).toBe(false);
-});
-
-it.each([
-  [['¥1,204.50', '98', '-3.5e4', ''], true],
-  [['+5.9%', '−10 %', '0.3‰'], true],
-  [['1,2', '3,4'], false],
-  [['2026-03-01', '12:30'], false],
-  [['', ' '], false],
-])('knows whether %j are amounts', (values, are) => {
-  expect(areAmounts(values)).toBe(are);
 });
 
 it('counts values, finds them, and keeps rows by them', () => {

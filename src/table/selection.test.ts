@@ -6,7 +6,6 @@ import {
   selectAll,
   selectCell,
   selectionRect,
-  summarizeSelection,
 } from './selection.ts';
 
 const DIMS = { rowCount: 25, colCount: 6 };
@@ -43,14 +42,4 @@ it('goes on in the next row or column, and stops at the ends', () => {
   expect(next(24, 2, 'enter', { firstRow: 1 })).toEqual({ row: 1, col: 3 });
   expect(next(1, 0, 'tab', { firstRow: 1, back: true })).toEqual({ row: 1, col: 0 });
   expect(next(24, 5, 'tab')).toEqual({ row: 24, col: 5 });
-});
-
-it('sums up what is a number as a whole', () => {
-  expect(summarizeSelection(['', ' ', 'abc', '1', '2.5', '1e999', '2002|100'])).toEqual({
-    ...{ count: 7, empty: 2, numeric: 2 },
-    ...{ sum: 3.5, avg: 1.75, min: 1, max: 2.5 },
-  });
-  const numbers = (texts: readonly string[]) => summarizeSelection(texts).numeric;
-  expect(numbers(['5.', '.5', '+.5', '-3', '1E-2'])).toBe(5);
-  expect(numbers(['.', '-', '1e', '0x10', '1,000', '10x'])).toBe(0);
 });

@@ -3,8 +3,6 @@
  * absent selection is null.
  */
 
-import { isNumeral } from './sort.ts';
-
 export interface CellPlace {
   /** Among the rows that the view shows, header lines included wherever it shows them. */
   readonly row: number;
@@ -119,36 +117,4 @@ export function advanceSelection({
   return isTab
     ? selectCell(firstRow + Math.floor(at / colCount), at % colCount)
     : selectCell(firstRow + (at % rows), Math.floor(at / rows));
-}
-
-export interface SelectionSummary {
-  readonly count: number;
-  readonly numeric: number;
-  readonly sum: number;
-  readonly avg: number | undefined;
-  readonly min: number | undefined;
-  readonly max: number | undefined;
-  readonly empty: number;
-}
-
-export function summarizeSelection(values: readonly string[]): SelectionSummary {
-  const numbers: number[] = [];
-  let empty = 0;
-  for (const value of values) {
-    const text = value.trim();
-    if (text === '') empty++;
-    else if (isNumeral(text) && Number.isFinite(Number(text))) numbers.push(Number(text));
-  }
-  const sum = numbers.reduce((total, each) => total + each, 0);
-  const extreme = (pick: (a: number, b: number) => number) =>
-    numbers.length > 0 ? numbers.reduce((a, b) => pick(a, b)) : undefined;
-  return {
-    count: values.length,
-    numeric: numbers.length,
-    sum,
-    avg: numbers.length > 0 ? sum / numbers.length : undefined,
-    min: extreme(Math.min),
-    max: extreme(Math.max),
-    empty,
-  };
 }

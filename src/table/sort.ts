@@ -1,67 +1,71 @@
 /**
- * Sorts rows by the texts of one column, as numbers where most of them are. Rows with equal texts keep their order, and
- * empty cells stand at the end in either direction.
+ * Sorts rows by the texts of one column, as numbers where it is one of numbers. Rows with equal texts keep their order. In
+ * either direction what is no number stands behind the numbers, and what is missing behind everything.
  */
 
+import { compareAmounts, decimalMarkOf, isMissing, numbersOf, readAmount } from './numbers.ts';
+
 export type SortDirection = 'none' | 'asc' | 'desc';
-
-/** The share of numbers from which a column is one of numbers. */
-const NUMERIC_COLUMN_RATIO = 0.8;
-
-const NUMERAL = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i;
-
-export const isNumeral = (text: string) => NUMERAL.test(text);
 
 export function nextSortState(dir: SortDirection): SortDirection {
   return dir === 'asc' ? 'desc' : dir === 'desc' ? 'none' : 'asc';
 }
 
-export function looksNumeric(keys: readonly string[], isNumber = isNumeral): boolean {
-  let filled = 0;
-  let numeric = 0;
-  for (const key of keys) {
-    const text = key.trim();
-    if (text === '') continue;
-    filled++;
-    if (isNumber(text)) numeric++;
-  }
-  return filled > 0 && numeric / filled >= NUMERIC_COLUMN_RATIO;
-}
-
-/** A number as people write it: 「¥1,204.50」, 「+5.9%」. */
-const AMOUNT = /^[+−-]?[¥￥$€£]?\s?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?\s?[%％‰]?$/;
-
-/** Whether a column's values stand under each other by their last digits. */
-export const areAmounts = (values: readonly string[]): boolean =>
-  looksNumeric(values, (text) => isNumeral(text) || AMOUNT.test(text));
-
 /** Digits count by their value, letters whatever their case and accents. */
 export const compareTexts = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' }).compare;
+
+/** Greater than all other ranks, in either direction. No table holds a number as great. */
+const OTHERS = Number.MAX_VALUE;
+const MISSING = Number.POSITIVE_INFINITY;
 
 /** `keys` are aligned with `rows`. */
 export function sortRows(rows: Uint32Array, keys: readonly string[], dir: SortDirection): Uint32Array {
   if (dir === 'none') return rows;
-  const ranks = looksNumeric(keys) ? numbersOf(keys) : ranksOf(keys);
   const sign = dir === 'asc' ? 1 : -1;
-  const order = Uint32Array.from(rows.keys()).sort((a, b) => {
-    const [first, second] = [ranks[a]!, ranks[b]!];
-    if (first === second) return a - b;
-    // No number has no rank.
-    if (Number.isNaN(first)) return Number.isNaN(second) ? a - b : 1;
-    return Number.isNaN(second) ? -1 : sign * (first - second);
-  });
-  return order.map((at) => rows[at]!);
+  const ranks = (ranksOfNumbers(keys) ?? ranksOfTexts(keys)).map((rank, at) =>
+    Number.isNaN(rank) ? (isMissing(keys[at]!) ? MISSING : OTHERS) : sign * rank,
+  );
+  // Without their rows, ranks are sorted in a tenth of the time.
+  const inOrder = ranks.slice().sort();
+  const taken = new Uint32Array(rows.length);
+  const sorted = new Uint32Array(rows.length);
+  for (const [at, rank] of ranks.entries()) {
+    const first = firstPlaceOf(rank, inOrder);
+    sorted[first + taken[first]!++] = rows[at]!;
+  }
+  return sorted;
 }
 
-function numbersOf(keys: readonly string[]): Float64Array {
-  return Float64Array.from(keys, (key) => {
-    const number = key.trim() === '' ? Number.NaN : Number(key);
-    return Number.isFinite(number) ? number : Number.NaN;
-  });
+function firstPlaceOf(rank: number, inOrder: Float64Array): number {
+  let [from, to] = [0, inOrder.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    if (inOrder[middle]! < rank) from = middle + 1;
+    else to = middle;
+  }
+  return from;
+}
+
+/** NaN for what is no number; null for a column that isn't one of numbers. */
+function ranksOfNumbers(keys: readonly string[]): Float64Array | null {
+  const mark = decimalMarkOf(keys);
+  const numbers = numbersOf(keys, mark);
+  if (!numbers?.some((number) => Math.abs(number) > Number.MAX_SAFE_INTEGER)) return numbers;
+  // Doubles have too few digits for such ids.
+  const amounts = keys.map((key) => readAmount(key, mark));
+  const order = [...keys.keys()]
+    .filter((at) => amounts[at])
+    .sort((a, b) => compareAmounts(amounts[a]!, amounts[b]!));
+  let rank = 0;
+  for (const [place, at] of order.entries()) {
+    if (place > 0 && compareAmounts(amounts[order[place - 1]!]!, amounts[at]!) !== 0) rank++;
+    numbers[at] = rank;
+  }
+  return numbers;
 }
 
 /** Each different text is compared once with others, and its place among them counts from then on. */
-function ranksOf(keys: readonly string[]): Float64Array {
+function ranksOfTexts(keys: readonly string[]): Float64Array {
   const texts = keys.map((key) => key.trim());
   const ranks = new Map<string, number>([['', Number.NaN]]);
   const sorted = [...new Set(texts)].filter((text) => text !== '').sort(compareTexts);

@@ -130,6 +130,18 @@ it('tells what is selected, and copies it from the file', async () => {
   expect(await page.evaluate(() => (window as unknown as { copied: string }).copied)).toBe('1\ta "b"\n2\tc');
 });
 
+it('sorts and adds up numbers as people write them', async () => {
+  const prices = ['"$1,234.56"', 'N/A', '$0.09', 'N/A', '"$2,500.00"', 'N/A', '$1.56'];
+  await open('prices.csv', ['item,price', ...prices.map((price, n) => `i${n},${price}`)].join('\n'));
+  await head(1).hover();
+  await head(1).locator('.col-sort').click();
+  await status().toContain('升序');
+  expect(await order(7)).toEqual(['4', '8', '2', '6', '3', '5', '7']);
+  await cell(4, 1).click();
+  await page.keyboard.press('Control+Shift+ArrowDown');
+  await status().toBe('7 格 · 4 个数值 · 和 $3736.21 · 均 $934.0525 · 最小 $0.09 · 最大 $2500');
+});
+
 it('saves a cell and not one other byte, and asks before unsaved ones are lost', async () => {
   const lines = ['"id","name"', ...rows(30, (n) => `"${n}","Smith, ${n}"`)];
   const file = await open('saved.csv', `\ufeff${lines.join('\r\n')}`);

@@ -5,7 +5,7 @@
 
 import createSanitiser, { type Config } from 'dompurify';
 import { isEnglish, isRagged } from '../../core/paper/passage.ts';
-import { areAmounts } from '../../table/sort.ts';
+import { areNumbers } from '../../table/numbers.ts';
 
 const PLACEHOLDER_ATTRIBUTES = ['data-md-src', 'data-md-alt', 'data-source-line'];
 
@@ -87,7 +87,7 @@ function alignAmounts({ rows }: HTMLTableElement): void {
   const [head, ...body] = [...rows].map(({ cells }) => [...cells]);
   for (const [col, name] of (head ?? []).entries()) {
     const cells = body.flatMap((row) => row[col] ?? []);
-    if (name.style.textAlign || !areAmounts(cells.map(({ textContent }) => textContent))) continue;
+    if (name.style.textAlign || !areNumbers(cells.map(({ textContent }) => textContent))) continue;
     for (const cell of [name, ...cells]) cell.style.textAlign = 'right';
   }
 }

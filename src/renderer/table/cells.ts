@@ -36,7 +36,7 @@ function setCells(
     const cell = CELL.cloneNode() as HTMLElement;
     cell.dataset.col = String(col);
     cell.style.setProperty('--cw', String(widthOf(table, col)));
-    if (table.description.amounts[col]) cell.classList.add('cell-amount');
+    if (table.description.decimalMarks[col]) cell.classList.add('cell-amount');
     if (col < frozen) {
       cell.classList.add('cell-frozen');
       if (col === frozen - 1) cell.classList.add('cell-frozen-last');

@@ -56,6 +56,10 @@ export const columnKey = ({ description }: OpenTable, col: number) =>
 export const columnLabel = ({ description }: OpenTable, col: number) =>
   description.names[col] || `第 ${col + 1} 列`;
 
+/** Commas are decimal ones only where the column's numbers have such. */
+export const decimalMarkIn = ({ description }: OpenTable, col: number) =>
+  description.decimalMarks[col] ?? '.';
+
 export const specOf = ({ description }: OpenTable, col: number) => description.columns[col]?.spec ?? null;
 
 /** With the separator at its end. */

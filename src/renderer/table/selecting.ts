@@ -77,7 +77,11 @@ export class Selecting {
     if (!told) return;
     const { table, cells } = told;
     const rows = selectedRows(this.#page.text.textView, table, cells);
-    const figures = figuresOf(rows.filter(({ line }) => !isHeaderLine(table, line)));
+    const figures = figuresOf(
+      rows.filter(({ line }) => !isHeaderLine(table, line)),
+      table,
+      cells,
+    );
     if (figures.length === 0) return;
     // For as long as the cells are selected: a person looks at them between two looks at the sum.
     // Of a single cell the screen reader says the value.

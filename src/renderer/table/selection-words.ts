@@ -1,23 +1,29 @@
 /** What is told of the selected cells, and the style rule that paints them. */
 
-import type { CellSelection } from '../../table/selection.ts';
-import { selectionRect, summarizeSelection } from '../../table/selection.ts';
+import { type CellSelection, selectionRect } from '../../table/selection.ts';
+import { totalsOf } from '../../table/totals.ts';
+import { decimalMarkIn, type OpenTable } from './open-table.ts';
 import type { SelectedRow } from './selected-rows.ts';
 
-const textOfNumber = (value: number) => String(Math.round(value * 1e6) / 1e6);
-
-/** The figures of these rows, part by part; none without a cell. */
-export function figuresOf(rows: readonly SelectedRow[]): readonly string[] {
-  const missing = rows.filter(({ cells }) => !cells).length;
-  const { count, numeric, sum, avg, min, max, empty } = summarizeSelection(
-    rows.flatMap(({ cells }) => cells ?? []),
-  );
+/** The figures of these rows, which hold the selected cells, part by part; none without a cell. */
+export function figuresOf(
+  rows: readonly SelectedRow[],
+  table: OpenTable,
+  selection: CellSelection,
+): readonly string[] {
+  const read = rows.flatMap(({ cells }) => (cells ? [cells] : []));
+  const missing = rows.length - read.length;
+  const { c0, c1 } = selectionRect(selection);
+  const marks = Array.from({ length: c1 - c0 + 1 }, (_, at) => decimalMarkIn(table, c0 + at));
+  const { count, numeric, empty, figures } = totalsOf(read, marks);
   if (count + missing === 0) return [];
   return [
     `${count} 格`,
-    ...(numeric > 0 ? [`${numeric} 个数值`, `和 ${textOfNumber(sum)}`] : []),
-    ...(numeric > 1 ? [`均 ${textOfNumber(avg!)}`] : []),
-    ...(numeric > 0 ? [`最小 ${textOfNumber(min!)} · 最大 ${textOfNumber(max!)}`] : []),
+    ...(numeric > 0 ? [`${numeric} 个数值`] : []),
+    ...(figures ? [`和 ${figures.sum}`] : []),
+    ...(figures && numeric > 1 ? [`均 ${figures.average}`] : []),
+    ...(figures ? [`最小 ${figures.least} · 最大 ${figures.greatest}`] : []),
+    ...(numeric > 0 && !figures ? ['单位不同，不求和'] : []),
     ...(empty > 0 ? [`${empty} 个空`] : []),
     ...(missing > 0 ? [`还有 ${missing} 行正在读取…`] : []),
   ];
