@@ -3,6 +3,8 @@
  * lines.
  */
 
+import { endsInQuotes, isWholeCell } from './quotes.ts';
+
 const QUOTE = '"';
 
 /**
@@ -67,10 +69,30 @@ export function pieceOf(value: string, old: string, delim: string): string {
   return value !== '' && needsQuotes ? `"${value.replaceAll(QUOTE, '""')}"` : value;
 }
 
-/** Why a value can't stand in place of a piece, as a sentence; null when it can. */
-export function refusalOf(value: string, old: string, delim: string): string | null {
+/** A cell whose value may change. */
+export interface EditableCell {
+  readonly piece: string;
+  readonly delim: string;
+  /** It begins within quotes that opened before it, maybe lines above. */
+  readonly isInQuotes: boolean;
+}
+
+/** The cells of a line, which may begin within quotes itself. */
+export function editableCells(line: string, delim: string, isInQuotes: boolean): EditableCell[] {
+  let isOpen = isInQuotes;
+  return splitPieces(line, delim).map((piece) => {
+    const cell = { piece, delim, isInQuotes: isOpen };
+    isOpen = endsInQuotes(piece, delim, isOpen);
+    return cell;
+  });
+}
+
+/** Why a cell can't have a value, as a sentence; null when it can, and then all other cells and lines stay as they are. */
+export function refusalOf(value: string, { piece, delim, isInQuotes }: EditableCell): string | null {
+  const hasQuotes = piece.includes(QUOTE);
   if (/[\r\n]/.test(value)) return '值里不能有换行 —— 那会把一行拆成两行';
-  if (old.split(QUOTE).length % 2 === 0) return '这一格的引号没有闭合，无法单独修改';
-  const isQuoted = old.includes(QUOTE);
-  return !isQuoted && value.includes(delim) ? `值里不能有分隔符「${delim}」—— 那会多出一列` : null;
+  if (!hasQuotes && value.includes(delim)) return `值里不能有分隔符「${delim}」—— 那会多出一列`;
+  if (!hasQuotes && !value.includes(QUOTE)) return null;
+  if (isInQuotes) return '这一行接着上面的引号，增减引号会打乱后面的行';
+  return isWholeCell(piece, delim) ? null : '这一格的引号没有闭合，无法单独修改';
 }

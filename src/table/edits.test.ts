@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { pieceOf, refusalOf, splitPieces, splitRow } from './cells.ts';
+import { editableCells, pieceOf, refusalOf, splitPieces, splitRow } from './cells.ts';
 import { createEdits, type EditStep, UNDO_LIMIT } from './edits.ts';
 
 it.each(['a,"b, c",d', '"12"" rack",,x', 'open,"quote, here', 'ab"c,d"e,f', ''])(
@@ -17,14 +17,28 @@ it.each([
   ['', '"b"', ''],
   ['Smith, Ann', '"Smith, John"', '"Smith, Ann"'],
   ['12" rack', 'b', '"12"" rack"'],
+  ['6"', '5" rack', '"6"""'],
 ])('writes %s in place of %s as %s', (value, old, piece) => {
-  expect([pieceOf(value, old, ','), refusalOf(value, old, ',')]).toEqual([piece, null]);
+  expect([pieceOf(value, old, ','), refusalIn(old, 0, value)]).toEqual([piece, null]);
 });
 
-it('refuses what would break the line', () => {
-  expect(refusalOf('a,b', 'x', ',')).toContain('分隔符「,」');
-  expect(refusalOf('a\rb', '"x"', ',')).toContain('换行');
-  expect(refusalOf('a', '"x', ',')).toContain('没有闭合');
+const refusalIn = (line: string, col: number, value: string, isQuotedLine = false) =>
+  refusalOf(value, editableCells(line, ',', isQuotedLine)[col]!);
+
+it.each<[string, number, string, RegExp]>([
+  ['x', 0, 'a,b', /分隔符「,」/],
+  ['"x"', 0, 'a\rb', /换行/],
+  ['1,"first line of a remark', 1, 'a', /闭合/],
+  // Other programs read a remark that begins in the middle of what shows as one cell.
+  ['12" rack,"first line', 0, 'a', /闭合/],
+])('refuses what would break other cells or lines: %s', (line, col, value, reason) => {
+  expect(refusalIn(line, col, value)).toMatch(reason);
+});
+
+it('writes and removes no quote in a line that begins within quotes', () => {
+  expect(refusalIn('call him, urgent', 1, 'later', true)).toBeNull();
+  expect(refusalIn('call him, urgent', 1, '5" later', true)).toMatch(/接着上面的引号/);
+  expect(refusalIn('the ""old"" one, urgent', 0, 'later', true)).toMatch(/接着上面的引号/);
 });
 
 const FILE = ['id,name', '1,"a"', '2,b'];

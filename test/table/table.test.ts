@@ -183,6 +183,32 @@ it('keeps unsaved cells when another window chooses an encoding, and saves them 
   await eventually(() => inPage((window) => window.__table.desc?.encoding)).toBe('gbk');
 });
 
+it('leaves a remark of several lines one remark, whoever has written it', async () => {
+  const remark = (id: number) => `${id},"call him\nat ten, or later\nand ask",x\n`;
+  const file = await open('remarks.csv', `id,remark,by\n${remark(1)}2,b,y\n`);
+  const type = async (row: number, col: number, value: string) => {
+    await cell(row, col).dblclick();
+    await page.keyboard.type(value);
+    await page.keyboard.press('Enter');
+  };
+  await type(3, 1, '5" later');
+  await eventually(() => page.textContent('#ce-hint')).toContain('接着上面的引号');
+  await page.keyboard.press('Escape');
+  await type(3, 1, ' or never');
+  await type(5, 1, '5" rack');
+  await page.keyboard.press('Control+s');
+  await status().toContain('已保存 2 行');
+  const saved = `id,remark,by\n${remark(1).replace('later', 'never')}2,"5"" rack",y\n`;
+  expect(readFileSync(file, 'utf8')).toBe(saved);
+
+  appendFileSync(file, remark(3));
+  await page.locator('#file-changed-bar.on').waitFor();
+  await page.keyboard.press('Control+r');
+  await type(7, 1, '"');
+  await eventually(() => page.textContent('#ce-hint')).toContain('接着上面的引号');
+  await page.keyboard.press('Escape');
+});
+
 it('clears all cells but those of the header, in one step', async () => {
   const file = await open('cleared.csv', 'id,name\n1,a\n2,b\n3,c\n4,d\n');
   await cell(2, 0).click();

@@ -9,6 +9,7 @@ import type { ColumnFacet } from '../../table/facet.ts';
 import type { ColumnSpec } from '../../table/grammar.ts';
 import type { LintIssue, LintReport, LintScope } from '../../table/health.ts';
 import type { FileSettings } from '../../table/profile.ts';
+import type { QuotedLines } from '../../table/quotes.ts';
 import type { ReferenceEdge } from '../../table/references.ts';
 import type { SortDirection } from '../../table/sort.ts';
 import { method, one, reply } from '../contract.ts';
@@ -23,6 +24,8 @@ type Or<Reply> = (Reply & { readonly error?: undefined }) | Failure;
 export interface ShownTable extends TableDescription {
   /** Why no changed cell could be saved, as a sentence; null when it could. */
   readonly obstacle: string | null;
+  readonly lineCount: number;
+  readonly quotedLines: QuotedLines;
 }
 
 export type TableDescriptionReply = Or<ShownTable & { readonly stamp: FileStamp | null }>;

@@ -6,6 +6,7 @@
 import { dirname, join } from 'node:path';
 import { versionAt } from '../../bigfile/file-version.ts';
 import { obstacleAt, writeNewFile } from '../../bigfile/new-file.ts';
+import type { ShownTable } from '../../bridge/families/table.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { JsonText } from '../../bridge/wire/json-text.ts';
@@ -13,7 +14,6 @@ import { messageOf } from '../../core/app/faults.ts';
 import { stampOf } from '../../core/app/file-version.ts';
 import { relativeInProject } from '../../core/project/paths.ts';
 import { isSupported } from '../../core/text/encodings.ts';
-import type { TableDescription } from '../../table/describe.ts';
 import { fileSettings } from '../../table/folder.ts';
 import { addNegation, type CsvProfile, type FileSettings, setColumn, setFile } from '../../table/profile.ts';
 import { fileNameOf } from '../files/names.ts';
@@ -77,10 +77,11 @@ export function registerTableChannels(ctx: TableContext): void {
       const version = versionAt(path);
       const stamp = registry.isOpen(path) ? registry.sessionFor(path).stamp : version && stampOf(version);
       const obstacle = await obstacleAt(path);
-      const { columns, ...description } = await ctx.tableWork('describe', place);
+      const { columns, quotedLines, ...description } = await ctx.tableWork('describe', place);
       return {
         ...description,
-        columns: new JsonText(columns) as unknown as TableDescription['columns'],
+        columns: new JsonText(columns) as unknown as ShownTable['columns'],
+        quotedLines: new JsonText(quotedLines) as unknown as ShownTable['quotedLines'],
         stamp,
         obstacle: obstacle && `${OBSTACLES[obstacle]}，单元格不能修改`,
       };

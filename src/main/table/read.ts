@@ -12,6 +12,7 @@ import { withoutReturns } from '../../core/text/line-ends.ts';
 import { MAX_TABLE_BYTES } from '../../table/budget.ts';
 import type { TableFile } from '../../table/folder.ts';
 import type { FileSettings } from '../../table/profile.ts';
+import { type QuotedLines, quotedLinesOf } from '../../table/quotes.ts';
 import { isBlankRow, schemaOfLines, shownNames } from '../../table/schema.ts';
 import { fileNameOf } from '../files/names.ts';
 
@@ -26,12 +27,16 @@ export interface ShownTable {
   readonly encoding: EncodingId;
 }
 
+export interface WholeTable extends TableFile {
+  readonly quotedLines: QuotedLines;
+}
+
 /** Null for what is no file or is too large. Fails as the file system fails. */
 export function readTable(
   path: string,
   settings: FileSettings = {},
   shown?: Pick<ShownTable, 'size' | 'encoding'>,
-): TableFile | null {
+): WholeTable | null {
   return withFile(path, (fd, onDisk) => {
     const size = shown?.size ?? onDisk;
     if (size > MAX_TABLE_BYTES) return null;
@@ -40,12 +45,14 @@ export function readTable(
     const encoding = shown?.encoding ?? encodingFor(settings, detected);
     const lines: string[] = [];
     walkLines(source, (text) => void lines.push(withoutReturns(text)), { encoding });
+    const schema = schemaOfLines(lines, settings);
     return {
       file: fileNameOf(path),
       encoding,
       encodingConfidence: confidenceOf(encoding, settings, detected),
-      schema: schemaOfLines(lines, settings),
+      schema,
       bytes: size,
+      quotedLines: quotedLinesOf(lines, schema.delim),
     };
   });
 }

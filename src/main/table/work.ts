@@ -25,10 +25,16 @@ function read({ path, rel, profile, shown }: TablePlace) {
 }
 
 export const TABLE_WORK = {
-  /** `columns`: as JSON. Of a table with thousands of columns they are megabytes. */
+  /** `columns`, `quotedLines`: as JSON. Of a table with thousands of columns, or of remarks, they are megabytes. */
   describe(place: TablePlace) {
-    const { columns, ...description } = describeTable(read(place), place.profile, place.rel);
-    return { ...description, columns: JSON.stringify(columns) };
+    const { quotedLines, ...table } = read(place);
+    const { columns, ...description } = describeTable(table, place.profile, place.rel);
+    return {
+      ...description,
+      columns: JSON.stringify(columns),
+      lineCount: table.schema.rows.length,
+      quotedLines: JSON.stringify(quotedLines),
+    };
   },
   candidates: (place: TablePlace, column: string) => candidateMenu(read(place).schema, column),
   scan: scanDirectory,

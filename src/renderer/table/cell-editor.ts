@@ -1,7 +1,8 @@
 /** Changes one cell after another: a box lies over the cell while a person types, and keeps a value that can't be taken. */
 
 import { withoutReturns } from '../../core/text/line-ends.ts';
-import { refusalOf, splitPieces, splitRow } from '../../table/cells.ts';
+import { type EditableCell, editableCells, refusalOf, splitRow } from '../../table/cells.ts';
+import { beginsInQuotes } from '../../table/quotes.ts';
 import type { CellPlace } from '../../table/selection.ts';
 import { ctrl, type KeyRow, key } from '../shell/keys/press.ts';
 import { CellBox } from './cell-box.ts';
@@ -16,9 +17,10 @@ interface Edited {
   readonly line: number;
   readonly col: number;
   readonly before: string;
-  /** The line as it stands in the file, and the cell as it shows, with its quotes. */
+  /** The line as it stands in the file. */
   readonly text: string;
-  readonly piece: string | undefined;
+  /** As it shows. */
+  readonly cell: EditableCell;
 }
 
 /** Until the rows of a cell far away are there. */
@@ -67,6 +69,9 @@ export class CellEditor {
       this.#box.field.focus();
       return;
     }
+    // The line behind a cell far away is known once it shows.
+    await this.#cellInView(place);
+    await this.#current.describeUpTo(this.#page.text.textView.originalLineOf(place.row) ?? 0);
     const cell = await this.#cellInView(place);
     const edited = this.#lookAt(place);
     if (!edited || !this.commit()) return;
@@ -80,13 +85,13 @@ export class CellEditor {
   /** False while a value stays in the box that can't be taken. */
   commit(): boolean {
     if (!this.#edited) return true;
-    const { table, line, col, before, text, piece } = this.#edited;
+    const { table, line, col, before, text, cell } = this.#edited;
     const after = this.#box.field.value;
     if (after === before) {
       this.#close();
       return true;
     }
-    const reason = piece === undefined ? NO_CELL : refusalOf(after, piece, table.description.delim);
+    const reason = refusalOf(after, cell);
     if (reason !== null) {
       this.#box.refuse(reason);
       return false;
@@ -112,12 +117,12 @@ export class CellEditor {
     const line = textView.originalLineOf(row);
     const [inFile, now] = [textView.originalTextOf(row), textView.lineTextOf(row)];
     if (!table || line === null || inFile === null || now === null || isHeaderLine(table, line)) return null;
-    const { delim } = table.description;
+    const { delim, quotedLines } = table.description;
     const text = withoutReturns(now);
     const before = splitRow(text, delim)[col];
     if (before === undefined) return NO_CELL;
-    const piece = splitPieces(text, delim)[col];
-    return this.#editing.whyNot(now) ?? { table, line, col, before, text: withoutReturns(inFile), piece };
+    const cell = editableCells(text, delim, beginsInQuotes(quotedLines, line))[col]!;
+    return this.#editing.whyNot(now) ?? { table, line, col, before, text: withoutReturns(inFile), cell };
   }
 
   /** Null for one that the row doesn't have. While the table still scrolls, the box would close at once. */

@@ -1,8 +1,9 @@
 /** What it takes to clear the selected cells, and why some of them stay: clearing obeys what editing obeys. */
 
 import { withoutReturns } from '../../core/text/line-ends.ts';
-import { refusalOf, splitPieces } from '../../table/cells.ts';
+import { editableCells, refusalOf } from '../../table/cells.ts';
 import type { CellChange } from '../../table/edits.ts';
+import { beginsInQuotes, type QuotedLines } from '../../table/quotes.ts';
 import type { ReadRow } from './selected-rows.ts';
 
 export interface Clearing {
@@ -11,20 +12,29 @@ export interface Clearing {
   readonly refused: readonly string[];
 }
 
-/** `first`: the column of the rows' first cells. `whyNot` tells why a whole line can't be changed. */
+interface ClearedTable {
+  /** The column of the rows' first cells. */
+  readonly first: number;
+  readonly delim: string;
+  readonly quotedLines: QuotedLines;
+  /** Why a whole line can't be changed. */
+  whyNot(line: string): string | null;
+}
+
 export function clearingOf(
   rows: readonly (ReadRow & { readonly text: string })[],
-  { first, delim, whyNot }: { first: number; delim: string; whyNot: (line: string) => string | null },
+  { first, delim, quotedLines, whyNot }: ClearedTable,
 ): Clearing {
   const step: CellChange[] = [];
   const refused: string[] = [];
   for (const { line, cells, text } of rows) {
     if (cells.every((cell) => cell === '')) continue;
-    const pieces = splitPieces(withoutReturns(text), delim);
+    const editable = editableCells(withoutReturns(text), delim, beginsInQuotes(quotedLines, line));
     for (const [at, before] of cells.entries()) {
       if (before === '') continue;
-      const reason = whyNot(text) ?? refusalOf('', pieces[first + at]!, delim);
-      if (reason === null) step.push({ row: line, col: first + at, before, after: '' });
+      const col = first + at;
+      const reason = whyNot(text) ?? refusalOf('', editable[col]!);
+      if (reason === null) step.push({ row: line, col, before, after: '' });
       else refused.push(reason);
     }
   }

@@ -85,6 +85,11 @@ export class CurrentTable {
     }
   }
 
+  /** Of lines that others have written since the table was described nothing is known, such as where their records begin. */
+  async describeUpTo(line: number): Promise<void> {
+    if (this.#table && line >= this.#table.description.lineCount) await this.describeAgain();
+  }
+
   #show(table: OpenTable | null): void {
     this.#table = table;
     this.layer.show(table);

@@ -68,17 +68,21 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
     const table = current.shown;
     const { selection } = selecting;
     if (!table || !selection) return;
-    const rows = await readSelectedRows(textView, table, selection);
+    const read = () => readSelectedRows(textView, table, selection);
+    await current.describeUpTo((await read()).reduce((last, { line }) => Math.max(last, line), 0));
+    // They may have become others in that wait.
+    const rows = await read();
     if (current.shown !== table) return;
     const reason = whyNone();
     if (reason !== null) {
       showStatus(reason);
       return;
     }
+    const { delim, quotedLines } = table.description;
     const data = rows.filter(({ line }) => !isHeaderLine(table, line));
     const { step, refused } = clearingOf(
       data.map((each) => ({ ...each, text: textView.lineTextOf(each.row)! })),
-      { first: selectionRect(selection).c0, delim: table.description.delim, whyNot },
+      { first: selectionRect(selection).c0, delim, quotedLines, whyNot },
     );
     if (step.length > 0) {
       const texts = new Map(data.map(({ row, line }) => [line, textView.originalTextOf(row)!]));
