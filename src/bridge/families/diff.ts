@@ -113,7 +113,7 @@ export interface DiffSummary {
   readonly columns: DiffColumns;
   /** The pair was not compared as tables, or only by the places of the rows. */
   readonly degraded: boolean;
-  readonly degradedReason: 'no-key' | 'too-large' | 'too-wide' | null;
+  readonly degradedReason: 'no-key' | 'too-large' | 'too-wide' | 'multi-line' | null;
   /** The tables were too large to be compared as such, also when lines are shown since. */
   readonly tableBlocked: boolean;
   /** The tables have little in common. */

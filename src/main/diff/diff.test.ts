@@ -357,16 +357,20 @@ describe('comparing tables', () => {
     expect(await nextEnd(files, window)).toMatchObject({ ...blocked, degraded: false });
   });
 
-  it('compares by their lines what has more columns than a table', async () => {
+  it.each([
+    ['too-wide', `id${',x'.repeat(20_000)}\n1,2\n`, 'id,x\n1,2\n', { equal: 1, changed: 1 }],
+    // By their first cells as keys these would be the same lines in another order.
+    [
+      'multi-line',
+      'id,n\n1,"call\nat ten"\n2,"call\n"\n',
+      'id,n\n1,"call\n"\n2,"call\nat ten"\n',
+      { equal: 3 },
+    ],
+  ])('compares by their lines what is no table of rows: %s', async (degradedReason, a, b, stats) => {
     const files = testDiffs();
-    const a = files.write('a.csv', `id${',x'.repeat(20_000)}\n1,2\n`);
-    const b = files.write('b.csv', 'id,x\n1,2\n');
-    const { summary } = await compared(files, files.window(), [a, b]);
-    expect(summary).toMatchObject({
-      mode: 'text',
-      degradedReason: 'too-wide',
-      stats: { equal: 1, changed: 1 },
-    });
+    const pair = [files.write('a.csv', a), files.write('b.csv', b)] as const;
+    const { summary } = await compared(files, files.window(), pair);
+    expect(summary).toMatchObject({ mode: 'text', degradedReason, stats });
   });
 });
 

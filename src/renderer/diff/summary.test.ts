@@ -14,6 +14,7 @@ it.each<readonly [Partial<DiffSummary>, string]>([
   [{ mode: 'table', degraded: true }, '+1 -2 ~3 · 无可靠主键，按位置对齐'],
   [{ degraded: true, degradedReason: 'no-key' }, '+1 -2 ~3 · 未找到可靠主键，已按行对比'],
   [{ degraded: true, degradedReason: 'too-wide' }, '+1 -2 ~3 · 列数超过表格对比上限，已按行对比'],
+  [{ degraded: true, degradedReason: 'multi-line' }, '+1 -2 ~3 · 有的单元格内有换行，已按行对比'],
   [
     { tableBlocked: true, coarse: true },
     '+1 -2 ~3 · 行数超过表格对比上限，已按行对比 · 差异区间过大，按整段替换',

@@ -31,10 +31,16 @@ export function diffStatusText(summary: DiffSummary): string {
 function withoutTable({ mode, tableBlocked, degraded, degradedReason }: DiffSummary): string {
   if (mode === 'table') return degraded ? '无可靠主键，按位置对齐' : '';
   if (mode !== 'text') return '';
-  if (tableBlocked || (degraded && degradedReason === 'too-large')) return '行数超过表格对比上限，已按行对比';
-  if (!degraded) return '';
-  return degradedReason === 'too-wide' ? '列数超过表格对比上限，已按行对比' : '未找到可靠主键，已按行对比';
+  if (tableBlocked) return `${NO_TABLE['too-large']}，已按行对比`;
+  return degraded ? `${NO_TABLE[degradedReason ?? 'no-key']}，已按行对比` : '';
 }
+
+const NO_TABLE: Readonly<Record<NonNullable<DiffSummary['degradedReason']>, string>> = {
+  'no-key': '未找到可靠主键',
+  'too-large': '行数超过表格对比上限',
+  'too-wide': '列数超过表格对比上限',
+  'multi-line': '有的单元格内有换行',
+};
 
 function lessThanExact({ blockAligned, coarse, truncated }: DiffSummary): string {
   if (blockAligned) return '差异区间过大，按块对比';

@@ -3,7 +3,7 @@ import { readRuns, totalOf } from '../../core/diff/runs.ts';
 import { syntheticColumnNames } from '../schema.ts';
 import { alignColumns } from './columns.ts';
 import { compareTables, structureRecommendation, type TableOptions } from './compare.ts';
-import type { ComparedTable } from './table.ts';
+import { type ComparedTable, RecordsOverLines } from './table.ts';
 
 /** The first line names the columns, unless the table has no header. */
 function table(lines: readonly string[], options: Partial<ComparedTable> = {}): ComparedTable {
@@ -128,6 +128,13 @@ describe('comparing tables', () => {
     ],
   ])('compares headers: %s', (_, a, b, expected) => {
     expect(rowsOf(a, b)).toEqual(expected);
+  });
+
+  it('leaves records that go on over several lines to a comparison by lines', () => {
+    const a = table(['id,n', '1,"to Ann', '7,5"', '2,"to Bob', '8,6"']);
+    const b = table(['id,n', '1,"to Ann', '8,6"', '2,"to Bob', '7,5"']);
+    expect(() => rowsOf(a, b)).toThrow(RecordsOverLines);
+    expect(() => rowsOf(table(['x', '"a', 'b"']), b)).toThrow(RecordsOverLines);
   });
 
   it('takes the first column of a table without a header, where it tells the rows apart', () => {

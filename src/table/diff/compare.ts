@@ -61,6 +61,8 @@ export function compareTables(
   const keyB = choose(tables[1], keyColumnName ?? keyA.name);
   const found = compareByKey(tables, [keyA, keyB], compare);
   const rows = found ?? (isForced && !isLarge ? compareByPlace(tables, [keyA, keyB], compare) : null);
+  // That some records go on over several lines shows only as rows are read.
+  if (!rows && !isLarge) for (const table of tables) measureRows(table, keyA.col);
   const columns = rows?.columns ?? columnsOf(tables);
   const structure = structureRecommendation(columns.overlap, givenA.depth - givenB.depth);
   return {

@@ -1,6 +1,7 @@
 /** A table as it is compared: what is known of its header, and its lines. */
 
 import { withoutReturns } from '../../core/text/line-ends.ts';
+import { endsInQuotes } from '../quotes.ts';
 
 export interface TableHeader {
   /** Lines above the data. */
@@ -28,12 +29,24 @@ export interface DataLine {
   readonly hasReturn: boolean;
 }
 
-export function* dataLines(table: ComparedTable): Generator<DataLine, void, void> {
-  for (let start = table.depth; start < table.lineCount; start += LINES_AT_ONCE) {
-    const texts = table.readLines(start, Math.min(LINES_AT_ONCE, table.lineCount - start));
+/** Some cells go on over several lines: these are no rows, and what stands first in them is no key. */
+export class RecordsOverLines extends Error {}
+
+/** Fails where a line isn't a record of its own. */
+export function* dataLines({
+  depth,
+  delim,
+  lineCount,
+  readLines,
+}: ComparedTable): Generator<DataLine, void, void> {
+  let isInQuotes = false;
+  for (let start = 0; start < lineCount; start += LINES_AT_ONCE) {
+    const texts = readLines(start, Math.min(LINES_AT_ONCE, lineCount - start));
     for (const [at, line] of texts.entries()) {
+      if (isInQuotes) throw new RecordsOverLines();
       const text = withoutReturns(line);
-      yield { line: start + at, text, hasReturn: text.length < line.length };
+      isInQuotes = endsInQuotes(text, delim);
+      if (start + at >= depth) yield { line: start + at, text, hasReturn: text.length < line.length };
     }
   }
 }

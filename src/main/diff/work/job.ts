@@ -1,7 +1,7 @@
 /** What a comparison is asked for in its thread, and what it answers: columns of numbers and packed texts, never an object a line. */
 
 import type { PackedTexts } from '../../../bigfile/scan/packed-texts.ts';
-import type { DiffKey, DiffMode, DiffProgress } from '../../../bridge/families/diff.ts';
+import type { DiffKey, DiffMode, DiffProgress, DiffSummary } from '../../../bridge/families/diff.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
 import type { DiffIgnore } from '../../../core/diff/ignore.ts';
 import type { PassedOver } from '../../../core/diff/passed-over.ts';
@@ -70,7 +70,7 @@ export interface TableResult {
   /** Lines above the data, on both sides. */
   readonly depth: number;
   readonly degraded: boolean;
-  readonly degradedReason: 'no-key' | 'too-large' | 'too-wide' | null;
+  readonly degradedReason: DiffSummary['degradedReason'];
   readonly recommend: 'text' | null;
 }
 

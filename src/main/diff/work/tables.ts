@@ -2,7 +2,7 @@
 
 import { MAX_ALIGN_LINES } from '../../../core/diff/budget.ts';
 import { compareTables } from '../../../table/diff/compare.ts';
-import type { ComparedTable } from '../../../table/diff/table.ts';
+import { type ComparedTable, RecordsOverLines } from '../../../table/diff/table.ts';
 import { TooManyColumns } from '../../../table/schema.ts';
 import { COL_MAX_WIDTH, columnWidthsOfLines, WIDTH_SAMPLE_ROWS } from '../../../table/widths.ts';
 import { readTableHeader } from '../../table/read.ts';
@@ -50,6 +50,7 @@ export function compareTableFiles(job: TableJob, report: Report): DiffResult {
     return compareOpened(job, [tableOf(job, 0, lines[0]!), tableOf(job, 1, lines[1]!)], isLarge, report);
   } catch (error) {
     if (error instanceof TooManyColumns) return compareLines(job, NO_TABLE, 'too-wide', report);
+    if (error instanceof RecordsOverLines) return compareLines(job, NO_TABLE, 'multi-line', report);
     throw error;
   } finally {
     for (const each of lines) each.close();
