@@ -1,10 +1,11 @@
 /**
- * When two cells count as equal though their texts differ: by value for numbers, letter by letter for names and ids. A false
- * alarm costs a report its credit, so the check of a value lives with the last digits of a decimal; two different whole
- * numbers are never equal, since phone numbers and order numbers are such.
+ * When two cells count as equal though their texts differ: by value where the whole cell, or a part of a list, is a number,
+ * and letter by letter for names, versions and codes. A false alarm costs a report its credit, so the check of a value lives
+ * with what a double can't hold.
  */
 
 import { type AtomType, type ColumnSpec, looksBoolean, parseBy, serializeBy } from './grammar.ts';
+import { type DecimalMark, hasLeadingZeros, isSameAmount, readAmount } from './numbers.ts';
 
 export type CompareMode = 'numeric' | 'exact' | 'structural';
 
@@ -37,13 +38,43 @@ export function defaultCompareMode(spec: ColumnSpec | null): CompareMode {
 
 type AreEqual = (a: string, b: string) => boolean;
 
-export function equalUnder(mode: string, a: string, b: string, spec: ColumnSpec | null = null): boolean {
-  return areEqual(mode, a, b, spec, sameNumerals);
+/** How the columns of two cells write decimals. */
+export type DecimalMarks = readonly [a: DecimalMark, b: DecimalMark];
+
+export const POINTS: DecimalMarks = ['.', '.'];
+/** What parts the values of a list: a point, a dash or a blank may belong to a version, a date or a name. */
+const BETWEEN_VALUES = /([;|#:])/;
+
+export function equalUnder(
+  mode: string,
+  a: string,
+  b: string,
+  spec: ColumnSpec | null = null,
+  [markA, markB] = POINTS,
+): boolean {
+  return areEqual(mode, a, b, spec, () =>
+    pairwise(a, b, BETWEEN_VALUES, (x, y) => {
+      const [inA, inB] = [amountOf(x, markA), amountOf(y, markB)];
+      return inA !== null && inB !== null && isSameAmount(inA, inB);
+    }),
+  );
 }
 
-function areEqual(mode: string, a: string, b: string, spec: ColumnSpec | null, numerals: AreEqual): boolean {
+/** Null for what is a text, however much it looks like a number. */
+function amountOf(text: string, mark: DecimalMark) {
+  const amount = text === text.trim() ? readAmount(text, mark) : null;
+  return amount && hasLeadingZeros(amount) ? null : amount;
+}
+
+function areEqual(
+  mode: string,
+  a: string,
+  b: string,
+  spec: ColumnSpec | null,
+  byNumbers: () => boolean,
+): boolean {
   if (a === b || equalAsBooleans(a, b)) return true;
-  if (mode === 'numeric') return pairwise(a, b, /([^\d.eE+-]+)/, numerals);
+  if (mode === 'numeric') return byNumbers();
   if (mode !== 'structural' || !spec) return false;
   const [inA, inB] = [parseBy(spec, a), parseBy(spec, b)];
   return inA.ok && inB.ok && deepEqual(inA.v, inB.v);
@@ -66,27 +97,12 @@ function pairwise(a: string, b: string, separators: RegExp, equal: AreEqual): bo
   return inA.length === inB.length && inA.every((part, i) => part === inB[i] || equal(part, inB[i]!));
 }
 
-const NUMERAL = /^[+-]?(\d+\.?\d*|\.\d+)([eE][+-]?\d+)?$/;
-const WHOLE = /^([+-]?)0*(\d+)$/;
-
-function sameNumerals(a: string, b: string): boolean {
-  const [wholeA, wholeB] = [WHOLE.exec(a), WHOLE.exec(b)];
-  if (wholeA && wholeB) {
-    const isNegative = ([, sign, digits]: RegExpExecArray) => sign === '-' && digits !== '0';
-    return wholeA[2] === wholeB[2] && isNegative(wholeA) === isNegative(wholeB);
-  }
-  return NUMERAL.test(a) && NUMERAL.test(b) && nearlyEqual(Number(a), Number(b));
-}
-
-function nearlyEqual(a: number, b: number): boolean {
-  return Math.abs(a - b) <= Math.max(1e-9, 1e-15 * Math.max(Math.abs(a), Math.abs(b)));
-}
-
 /** Of parsed values; the order of a record's fields makes no difference. */
 export function deepEqual(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a === 'number' && typeof b === 'number') {
-    return !(Number.isInteger(a) && Number.isInteger(b)) && nearlyEqual(a, b);
+    const [inA, inB] = [readAmount(String(a)), readAmount(String(b))];
+    return inA !== null && inB !== null && isSameAmount(inA, inB);
   }
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
   if (Array.isArray(a) !== Array.isArray(b)) return false;
@@ -117,9 +133,9 @@ export function roundTrip(
   const parsed = read.v;
   const back = serializeBy(spec, parsed);
   if (back === null) return { ok: false, parsed, reason: 'serialize-failed' };
-  // Numbers were read as doubles: what they can't hold is no fault of the value.
-  const asDoubles: AreEqual = (a, b) => NUMERAL.test(a) && NUMERAL.test(b) && Number(a) === Number(b);
-  return areEqual(mode, text, back, spec, asDoubles)
+  // Numbers were read as doubles: what they can't hold is no fault of the value. What parts them, the spec says.
+  const asDoubles: AreEqual = (a, b) => a !== '' && b !== '' && Number(a) === Number(b);
+  return areEqual(mode, text, back, spec, () => pairwise(text, back, /([^\d.eE+-]+)/, asDoubles))
     ? { ok: true, parsed, back }
     : { ok: false, parsed, back, reason: 'mismatch' };
 }

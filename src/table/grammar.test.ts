@@ -79,9 +79,15 @@ describe('equal cells', () => {
     ['exact', '1.0', '1', false],
     ['numeric', '1.0|2', '1|2', true],
     ['numeric', '1e3', '1000', true],
-    ['numeric', '1.0000000001', '1', true],
-    ['numeric', '1.001', '1', false],
-    ['numeric', '+007', '7', true],
+    ['numeric', '0.30000000000000004', '0.3', true],
+    ['numeric', '9.1e-31', '1.7e-27', false],
+    ['numeric', '$1,234.50', '$1234.5', true],
+    ['numeric', '+7', '7', true],
+    // Versions, codes and what holds blanks are texts.
+    ['numeric', 'v20.10', 'v20.1', false],
+    ['numeric', '007', '7', false],
+    ['numeric', '1:05', '1:5', false],
+    ['numeric', ' 7', '7', false],
     ['numeric', '-0', '0', true],
     // Different people have different numbers.
     ['numeric', '13800138000', '13800138001', false],

@@ -92,7 +92,13 @@ async function cellsOfRow(
     bCut && most < LONGEST_TEXT ? await wholeLine(1, b!) : bText!,
   ];
   const [inA, inB] = [cellsOfLine(lineA, table!.delims[0]), cellsOfLine(lineB, table!.delims[1])];
-  const changedCols = compareRowCells(inA, inB, table!.columns.matched, compare);
+  const changedCols = compareRowCells(
+    inA,
+    inB,
+    table!.columns.matched,
+    compare,
+    (_, at) => table!.marks[at]!,
+  );
   const sent = (cells: readonly string[]) => cells.map((cell) => cutText(cell, most));
   return { aCells: sent(inA), bCells: sent(inB), changedCols };
 }

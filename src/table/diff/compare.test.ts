@@ -130,6 +130,12 @@ describe('comparing tables', () => {
     expect(rowsOf(a, b)).toEqual(expected);
   });
 
+  it('takes a comma for one between thousands, unless the column has decimal commas', () => {
+    const a = table(['id;n;m', '1;1,234;1,234', '2;0,5;5'], { delim: ';' });
+    const b = table(['id;n;m', '1;1234;1234', '2;0,5;5'], { delim: ';' });
+    expect(rowsOf(a, b)).toEqual(['changed 1 1', 'equal 2 2', 1]);
+  });
+
   it('leaves records that go on over several lines to a comparison by lines', () => {
     const a = table(['id,n', '1,"to Ann', '7,5"', '2,"to Bob', '8,6"']);
     const b = table(['id,n', '1,"to Ann', '8,6"', '2,"to Bob', '7,5"']);

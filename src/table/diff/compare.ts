@@ -13,7 +13,7 @@ import { cellsOfLine } from './cells.ts';
 import { alignColumns, type ColumnAlignment } from './columns.ts';
 import { type TablePair, underOneHeader, withColumnsBehind } from './header.ts';
 import { chooseKey, chooseKeyByName, type KeyChoice, pairByKey } from './keys.ts';
-import { RowComparison, rowTextOf } from './row-comparison.ts';
+import { type ComparedRows, RowComparison, rowTextOf } from './row-comparison.ts';
 import { type ComparedTable, dataLines } from './table.ts';
 
 export interface TableKey {
@@ -33,6 +33,7 @@ export interface TableComparison {
   readonly stats: DiffStats;
   /** Lines above the data, on both sides. */
   readonly depth: number;
+  readonly marks: ComparedRows['marks'];
   /** What the widest key of each side takes, in character cells. */
   readonly keyWidths: readonly [a: number, b: number];
   readonly passedOver: readonly PassedOver[];
@@ -71,6 +72,7 @@ export function compareTables(
     runs: rows?.runs ?? null,
     stats: statsOf(rows?.runs ?? new RunWriter().finish(), rows?.changedCells),
     depth: tables[0].depth,
+    marks: rows?.marks ?? [],
     keyWidths: rows?.keyWidths ?? [0, 0],
     passedOver: rows?.passedOver ?? [],
     recommend: found ? structure : 'text',

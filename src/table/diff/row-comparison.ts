@@ -3,17 +3,21 @@
 import { haveOtherEnds, type PassedOver } from '../../core/diff/passed-over.ts';
 import { type DiffRuns, RunWriter } from '../../core/diff/runs.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
+import type { DecimalMarks } from '../compare.ts';
 import type { DiffCompare } from './budget.ts';
 import { cellsOfLine, compareRowCells } from './cells.ts';
 import type { ColumnAlignment, MatchedColumn } from './columns.ts';
 import type { TablePair } from './header.ts';
 import type { KeyedRows, PairedRows, RowText } from './keys.ts';
+import { ColumnMarks } from './marks.ts';
 import { dataRowCount } from './table.ts';
 
 export interface ComparedRows {
   readonly runs: DiffRuns;
   readonly changedCells: number;
   readonly passedOver: readonly PassedOver[];
+  /** How the columns that both tables have write decimals, in their order. */
+  readonly marks: readonly DecimalMarks[];
 }
 
 /** Whether lines that read the same hold the same cells. */
@@ -39,6 +43,7 @@ export class RowComparison {
   readonly #matched: readonly MatchedColumn[];
   readonly #haveSameColumns: boolean;
   readonly #compare: DiffCompare;
+  readonly #marks: ColumnMarks;
   readonly #write = new RunWriter();
   readonly #passedOver = new Set<PassedOver>();
   #changedCells = 0;
@@ -48,6 +53,7 @@ export class RowComparison {
     this.#matched = matched;
     this.#haveSameColumns = matched.length === order.length;
     this.#compare = compare;
+    this.#marks = new ColumnMarks(tables);
     if (matched.some(({ aCol }, at) => at > 0 && aCol < matched[at - 1]!.aCol)) this.#passedOver.add('order');
     if (tables[0].delim !== tables[1].delim) this.#passedOver.add('delimiter');
   }
@@ -94,6 +100,7 @@ export class RowComparison {
       runs: this.#write.finish(),
       changedCells: this.#changedCells,
       passedOver: [...this.#passedOver],
+      marks: this.#matched.map((column) => this.#marks.found(column)),
     };
   }
 
@@ -133,7 +140,7 @@ export class RowComparison {
   #countChanges(lineA: number, lineB: number): number {
     const [textA, textB] = [this.#lineOf(0, lineA), this.#lineOf(1, lineB)];
     const [inA, inB] = [cellsOfLine(textA, this.#tables[0].delim), cellsOfLine(textB, this.#tables[1].delim)];
-    const changes = compareRowCells(inA, inB, this.#matched, this.#compare).length;
+    const changes = compareRowCells(inA, inB, this.#matched, this.#compare, this.#marks.ofBoth).length;
     if (changes === 0 && textA !== textB) {
       if (this.#matched.some(({ aCol, bCol }) => (inA[aCol] ?? '') !== (inB[bCol] ?? ''))) {
         this.#passedOver.add('numbers');

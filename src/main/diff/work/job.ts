@@ -8,6 +8,7 @@ import type { PassedOver } from '../../../core/diff/passed-over.ts';
 import type { DiffStats } from '../../../core/diff/rows.ts';
 import { statsOf } from '../../../core/diff/runs.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';
+import type { DecimalMarks } from '../../../table/compare.ts';
 import type { DiffCompare } from '../../../table/diff/budget.ts';
 import type { ColumnAlignment } from '../../../table/diff/columns.ts';
 import type { FileSettings } from '../../../table/profile.ts';
@@ -66,6 +67,8 @@ export interface TableResult {
   readonly key: DiffKey;
   /** Null for a comparison by lines. */
   readonly widths: Both<readonly number[]> | null;
+  /** How the columns that both tables have write decimals. */
+  readonly marks: readonly DecimalMarks[];
   readonly delims: Both<string>;
   /** Lines above the data, on both sides. */
   readonly depth: number;

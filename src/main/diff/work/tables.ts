@@ -25,6 +25,7 @@ const NO_TABLE: TableResult = {
   columns: NO_COLUMNS,
   key: NO_KEY,
   widths: null,
+  marks: [],
   delims: [',', ','],
   depth: 0,
   degraded: true,
