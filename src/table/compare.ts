@@ -60,6 +60,20 @@ export function equalUnder(
   );
 }
 
+/** The same text for cells that are equal, but for the last digits of decimals: equal rows are found by it. */
+export function commonForm(mode: string, text: string, mark: DecimalMark = '.'): string {
+  const words = text.replace(/[A-Za-z0-9]+/g, (word) => (looksBoolean(word) ? word.toLowerCase() : word));
+  if (mode !== 'numeric') return words;
+  const formOf = (part: string) => {
+    const amount = amountOf(part, mark);
+    if (!amount) return part;
+    // Whole numbers may have more digits than a double.
+    const { numeral, unit, value } = amount;
+    return unit + (/^-?\d{16,}$/.test(numeral) ? numeral : value.toPrecision(15));
+  };
+  return words.split(BETWEEN_VALUES).map(formOf).join('');
+}
+
 /** Null for what is a text, however much it looks like a number. */
 function amountOf(text: string, mark: DecimalMark) {
   const amount = text === text.trim() ? readAmount(text, mark) : null;

@@ -89,8 +89,13 @@ describe('comparing tables', () => {
       {},
       ['equal 1 1', 'equal 3 2'],
     ],
-    ['rows without a key do', ['id,n', '1,a', ',sum 5'], ['id,n', '1,a', ',sum 6'], {}, null],
-    ['unless they are the same', ['id,n', '1,a', ',sum 5'], ['id,n', ',sum 5', '1,a'], {}, ['equal 1 2']],
+    [
+      'rows without a key are put together where they are equal, one by one',
+      ['id,n,m', '1,a,', ',sum,5.0', ',x,', ',x,', ',old,'],
+      ['id,n,m', ',sum,5', '1,a,', ',x', ',new,'],
+      {},
+      ['equal 2 1', 'equal 1 2', 'equal 3 3', 'added - 4', 'removed 4 -', 'removed 5 -'],
+    ],
   ])('%s', (_, a, b, options, expected) => {
     expect(rowsOf(table(a), table(b), options)).toEqual(expected);
   });

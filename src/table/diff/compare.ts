@@ -13,7 +13,7 @@ import { cellsOfLine } from './cells.ts';
 import { alignColumns, type ColumnAlignment } from './columns.ts';
 import { type TablePair, underOneHeader, withColumnsBehind } from './header.ts';
 import { chooseKey, chooseKeyByName, type KeyChoice, pairByKey } from './keys.ts';
-import { type ComparedRows, RowComparison, rowTextOf } from './row-comparison.ts';
+import { type ComparedRows, RowComparison, rowTextsOf } from './row-comparison.ts';
 import { type ComparedTable, dataLines } from './table.ts';
 
 export interface TableKey {
@@ -83,15 +83,14 @@ const columnsOf = ([a, b]: TablePair) => alignColumns(a.names, b.names);
 
 function compareByKey(given: TablePair, [keyA, keyB]: readonly [KeyChoice, KeyChoice], compare: DiffCompare) {
   if (keyA.col < 0 || keyB.col < 0) return null;
-  const paired = pairByKey([given[0], keyA.col], [given[1], keyB.col], rowTextOf(given, columnsOf(given)));
+  const texts = rowTextsOf(given, columnsOf(given), compare);
+  const paired = pairByKey([given[0], keyA.col], [given[1], keyB.col], texts);
   if (!paired) return null;
   const { a, b } = paired;
   const tables = withColumnsBehind(given, a.widest, b.widest);
   const columns = columnsOf(tables);
-  const rows = new RowComparison(tables, columns, compare);
-  return rows.haveSameKeyless(paired)
-    ? { ...rows.inOrderOfB(paired), columns, keyWidths: [a.keyWidth, b.keyWidth] as const }
-    : null;
+  const rows = new RowComparison(tables, columns, compare).inOrderOfB(paired);
+  return { ...rows, columns, keyWidths: [a.keyWidth, b.keyWidth] as const };
 }
 
 function compareByPlace(

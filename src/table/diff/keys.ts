@@ -46,16 +46,14 @@ export function chooseKeyByName(table: ComparedTable, declared: string | null): 
   return choiceOf(table, found < 0 && synthetic && names.length > 0 ? 0 : found);
 }
 
-/** The rows of one side that have a key, in their order. */
+/** The rows of one side that hold something, in their order. */
 export interface KeyedRows {
   /** Their lines in the file. */
   readonly lines: Int32Array;
   /** Two numbers a row: the same for rows that read the same. */
   readonly digests: Int32Array;
-  /** The row of the other side with the same key, −1 for none. */
+  /** The row of the other side with the same key, or for one without a key an equal one; −1 for none. */
   readonly partner: Int32Array;
-  /** The lines of rows that have no key but hold something. */
-  readonly keyless: readonly number[];
   readonly blankRows: number;
   /** The most cells of a row. */
   readonly widest: number;
@@ -69,24 +67,30 @@ export interface PairedRows {
   readonly b: KeyedRows;
 }
 
-/** What must be the same for two rows that are equal; anything else is compared cell by cell. */
-export type RowText = (line: string, table: ComparedTable) => string;
+type RowText = (line: string, table: ComparedTable) => string;
+
+export interface RowTexts {
+  /** The same for rows that read the same; all others are compared cell by cell. */
+  readonly whole: RowText;
+  /** The same for equal rows. */
+  readonly values: RowText;
+}
 
 /** Null when a key stands in more than one row of a side, or there are too many. */
 export function pairByKey(
   [a, keyA]: readonly [ComparedTable, number],
   [b, keyB]: readonly [ComparedTable, number],
-  textOf: RowText,
+  texts: RowTexts,
 ): PairedRows | null {
   const rowOfKey = new Map<string, number>();
-  const inA = readRows(a, keyA, textOf, (key, row) => {
+  const inA = readRows(a, keyA, texts, (key, row) => {
     if (rowOfKey.has(key)) return false;
     rowOfKey.set(ownCopy(key), row);
     return true;
   });
   if (!inA) return null;
   const onlyInB = new Set<string>();
-  const inB = readRows(b, keyB, textOf, (key, row) => {
+  const inB = readRows(b, keyB, texts, (key, row) => {
     const partner = rowOfKey.get(key);
     if (partner === undefined) {
       if (onlyInB.has(key)) return false;
@@ -106,37 +110,44 @@ export function pairByKey(
 function readRows(
   table: ComparedTable,
   keyCol: number,
-  textOf: RowText,
+  texts: RowTexts,
   take: (key: string, row: number) => boolean,
 ): KeyedRows | null {
   const room = dataRowCount(table);
   const lines = new Int32Array(room);
   const digests = new Int32Array(2 * room);
-  const keyless: number[] = [];
+  const nameOf = namesOfKeyless();
   let [rows, blankRows, widest, keyWidth, lineEnds] = [0, 0, 0, 0, 0];
   for (const { text, line, hasReturn } of dataLines(table)) {
     const key = splitColumn(text, table.delim, keyCol).trim();
     lineEnds |= hasReturn ? RETURN_ENDS : LINE_FEED_ENDS;
-    if (key === '') {
-      if (isBlankRow(cellsOfLine(text, table.delim))) {
-        blankRows++;
-        continue;
-      }
-      keyless.push(line);
+    if (key === '' && isBlankRow(cellsOfLine(text, table.delim))) {
+      blankRows++;
+      continue;
     }
     widest = Math.max(widest, cellCount(text, table.delim));
-    if (key === '') continue;
     // No character takes more than two cells.
     if (2 * key.length > keyWidth) keyWidth = Math.max(keyWidth, visualWidth(key));
-    if (rows === MAX_TABLE_KEYS || !take(key, rows)) return null;
-    hashText(textOf(text, table), digests, 2 * rows);
+    const name = key || nameOf(texts.values(text, table));
+    if (rows === MAX_TABLE_KEYS || !take(name, rows)) return null;
+    hashText(texts.whole(text, table), digests, 2 * rows);
     lines[rows++] = line;
   }
   return {
     lines: lines.subarray(0, rows),
     digests,
     partner: new Int32Array(rows).fill(-1),
-    ...{ keyless, blankRows, widest, keyWidth, lineEnds },
+    ...{ blankRows, widest, keyWidth, lineEnds },
+  };
+}
+
+/** A row without a key is known by its values, and the second of two equal ones as the second. No key holds a line feed. */
+function namesOfKeyless(): (values: string) => string {
+  const counts = new Map<string, number>();
+  return (values) => {
+    const count = counts.get(values) ?? 0;
+    counts.set(values, count + 1);
+    return `\n${count}\n${values}`;
   };
 }
 

@@ -3,14 +3,14 @@
 import { haveOtherEnds, type PassedOver } from '../../core/diff/passed-over.ts';
 import { type DiffRuns, RunWriter } from '../../core/diff/runs.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
-import type { DecimalMarks } from '../compare.ts';
+import { commonForm, type DecimalMarks } from '../compare.ts';
 import type { DiffCompare } from './budget.ts';
-import { cellsOfLine, compareRowCells } from './cells.ts';
+import { cellsOfLine, compareRowCells, modeOf } from './cells.ts';
 import type { ColumnAlignment, MatchedColumn } from './columns.ts';
 import type { TablePair } from './header.ts';
-import type { KeyedRows, PairedRows, RowText } from './keys.ts';
+import type { KeyedRows, PairedRows, RowTexts } from './keys.ts';
 import { ColumnMarks } from './marks.ts';
-import { dataRowCount } from './table.ts';
+import { type ComparedTable, dataRowCount } from './table.ts';
 
 export interface ComparedRows {
   readonly runs: DiffRuns;
@@ -28,13 +28,22 @@ function haveSameForm([a, b]: TablePair, { matched, order }: ColumnAlignment): b
 }
 
 /** What two equal rows have in common, however their columns are placed. */
-export function rowTextOf(tables: TablePair, columns: ColumnAlignment): RowText {
-  if (haveSameForm(tables, columns)) return (line) => line;
-  return (line, table) => {
+export function rowTextsOf(tables: TablePair, columns: ColumnAlignment, compare: DiffCompare): RowTexts {
+  const cellsOf = (line: string, table: ComparedTable) => {
     const cells = cellsOfLine(line, table.delim);
     const shared = columns.matched.map(({ aCol, bCol }) => cells[table === tables[0] ? aCol : bCol] ?? '');
-    // No cell holds a line feed. Those behind the named columns count, too.
-    return [...shared, ...cells.slice(table.names.length)].join('\n');
+    // Those behind the named columns count, too. One that a row hasn't is an empty one.
+    const all = [...shared, ...cells.slice(table.names.length)];
+    return all.slice(0, all.findLastIndex((cell) => cell !== '') + 1);
+  };
+  const mode = modeOf(compare);
+  return {
+    // No cell holds a line feed.
+    whole: haveSameForm(tables, columns) ? (line) => line : (line, table) => cellsOf(line, table).join('\n'),
+    values: (line, table) =>
+      cellsOf(line, table)
+        .map((cell) => commonForm(mode, cell))
+        .join('\n'),
   };
 }
 
@@ -102,14 +111,6 @@ export class RowComparison {
       passedOver: [...this.#passedOver],
       marks: this.#matched.map((column) => this.#marks.found(column)),
     };
-  }
-
-  /** Rows without a key have no place in the result: any difference between them would be lost. */
-  haveSameKeyless({ a, b }: PairedRows): boolean {
-    return (
-      a.keyless.length === b.keyless.length &&
-      a.keyless.every((line, at) => this.#countChanges(line, b.keyless[at]!) === 0)
-    );
   }
 
   /** Only where it differs: otherwise the names over the rows say it all. */
