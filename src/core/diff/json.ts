@@ -71,6 +71,10 @@ export function canonicalJsonLines(
   return written ? { ok: true, ...written } : refuse('too-many-lines', `规范化后超过 ${maxLines} 行`);
 }
 
+/** What is compared of the lines: a comma behind a value tells of the next one, and nothing else ends in a comma. */
+export const comparedLines = ({ lines }: CanonicalJson): readonly string[] =>
+  lines.map((line) => (line.endsWith(',') ? line.slice(0, -1) : line));
+
 /** Null for more lines than allowed. */
 function writeLines(root: JsonNode, maxLines: number): CanonicalJson | null {
   const lines: string[] = [];

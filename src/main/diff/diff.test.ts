@@ -228,6 +228,25 @@ describe('comparing JSON', () => {
   });
 });
 
+it('takes no member of JSON for changed since another one stands behind it', async () => {
+  const files = testDiffs();
+  const pair = [
+    files.write('a.json', '{"a":[1],"b":"x"}'),
+    files.write('b.json', '{"a":[1,2],"b":"x","c":3}'),
+  ] as const;
+  const { rows } = await compared(files, files.window(), pair);
+  expect(shown(rows)).toEqual([
+    'equal 1 1 {',
+    'equal 2 2   "a": [',
+    'equal 3 3     1,',
+    'added - 4     2',
+    'equal 4 5   ],',
+    'equal 5 6   "b": "x",',
+    'added - 7   "c": 3',
+    'equal 6 8 }',
+  ]);
+});
+
 describe('what the files differ in beside their changes', () => {
   it.each<[string, string | Buffer, string | Buffer, readonly string[], number]>([
     ['a.txt', 'a\nb\n', 'a\nb\n', [], 0],

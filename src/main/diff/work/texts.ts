@@ -5,7 +5,7 @@ import { packTexts } from '../../../bigfile/scan/packed-texts.ts';
 import { bookLines } from '../../../core/diff/book-lines.ts';
 import { compareTexts } from '../../../core/diff/comparison.ts';
 import type { DiffIgnore } from '../../../core/diff/ignore.ts';
-import { type CanonicalJson, canonicalJsonLines } from '../../../core/diff/json.ts';
+import { type CanonicalJson, canonicalJsonLines, comparedLines } from '../../../core/diff/json.ts';
 import { detectKind } from '../../../core/text/domains.ts';
 import { parseByKind } from '../../../parsers/book.ts';
 import { isZipKind } from '../../../parsers/kind.ts';
@@ -20,7 +20,7 @@ export function compareJson(files: Both<ComparedFile>, ignore: DiffIgnore, repor
   const [textA, textB] = withFiles(files, (a, b) => [readText(a), readText(b)] as const);
   const [a, b] = [canonicalOf(textA), canonicalOf(textB)];
   report('align', 0, 1, 1, 0);
-  const result = resultOf('json', compareTexts(a.lines, b.lines, ignore), {
+  const result = resultOf('json', compareTexts(comparedLines(a), comparedLines(b), ignore), {
     texts: [packTexts(a.lines), packTexts(b.lines)],
     json: [packNodes(a), packNodes(b)],
   });
