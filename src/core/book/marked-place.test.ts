@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { createAnnotation } from './annotation.ts';
-import { markedPlace } from './marked-place.ts';
+import { markedPlaces } from './marked-place.ts';
 
 const BOOK = {
   title: '',
@@ -21,6 +21,7 @@ it.each<[text: string, at: [chapter: number, paragraph: number, start: number], 
   ['&oelig;uvre &amp; 水', [0, 2, 3], [0, 2, 0]],
 ])('finds %j, marked at %j, at %j', (text, [chapter, paragraph, start], found) => {
   const end = start + text.length;
-  const place = markedPlace(createAnnotation({ chapter, paragraph, start, end, type: 'note', text }), BOOK);
-  expect(place && [place.chapter, place.paragraph, place.start]).toEqual(found);
+  const annotation = createAnnotation({ chapter, paragraph, start, end, type: 'note', text });
+  const place = markedPlaces([annotation], BOOK).get(annotation);
+  expect(place ? [place.chapter, place.paragraph, place.start] : null).toEqual(found);
 });

@@ -1,24 +1,77 @@
 /**
- * Where the words of a stored annotation stand in the book as it is read today. Its record says where they stood when it was
- * made; a book that was read by an older version may have more paragraphs now, or characters where it had their names.
+ * Where the words of stored annotations stand in the book as it is read today. A record says where they stood when it was made;
+ * a book that was read by an older version may have more paragraphs now, or characters where it had their names.
  */
 
 import { decodeEntities } from '../text/entities.ts';
 import { type Annotation, isAnchorValid } from './annotation.ts';
 import type { BookRange, DocumentModel, ParagraphPlace } from './document.ts';
+import { findWords } from './word-places.ts';
 
-/** Null when nobody can tell. Of words that stand several times, only those in the same paragraph are meant. */
-export function markedPlace(annotation: Annotation, doc: DocumentModel): BookRange | null {
-  const { chapter, paragraph, start, end, text } = annotation;
-  if (isAnchorValid(annotation, doc)) return { chapter, paragraph, start, end };
-  if (!text) return null;
-  for (const words of new Set([text, decodeEntities(text)])) {
-    const near = nearestIn(doc.chapters[chapter]?.paragraphs[paragraph] ?? '', words, start);
-    if (near >= 0) return { chapter, paragraph, start: near, end: near + words.length };
-    const place = onlyPlaceIn(doc, [chapter], words) ?? onlyPlaceIn(doc, doc.chapters.keys(), words);
-    if (place) return place;
+type Places = Map<Annotation, BookRange>;
+
+/** An annotation, and the words to look for. */
+type Wanted = readonly [annotation: Annotation, words: string];
+
+/**
+ * One has no place when nobody can tell it. Of words that stand several times, only those in the same paragraph are meant, or
+ * the only ones in the same chapter. However many annotations there are, the book is gone through a few times at most.
+ */
+export function markedPlaces(
+  annotations: readonly Annotation[],
+  doc: DocumentModel,
+): ReadonlyMap<Annotation, BookRange> {
+  const places: Places = new Map();
+  const moved: Wanted[] = [];
+  for (const annotation of annotations) {
+    const { chapter, paragraph, start, end, text } = annotation;
+    if (isAnchorValid(annotation, doc)) places.set(annotation, { chapter, paragraph, start, end });
+    else if (text) moved.push([annotation, text]);
   }
-  return null;
+  findInBook(moved, doc, places);
+  const named = moved.map(([annotation, text]): Wanted => [annotation, decodeEntities(text)]);
+  findInBook(
+    named.filter(([annotation, words]) => words !== annotation.text && !places.has(annotation)),
+    doc,
+    places,
+  );
+  return places;
+}
+
+function findInBook(wanted: readonly Wanted[], doc: DocumentModel, places: Places): void {
+  if (wanted.length === 0) return;
+  const paragraphs = doc.chapters.flatMap((chapter, index) =>
+    chapter.paragraphs.map((text, paragraph) => ({ text, chapter: index, paragraph })),
+  );
+  const inBook = findWords(
+    wordsOf(wanted),
+    paragraphs.map(({ text }) => text),
+  );
+  const byChapter = new Map<number, Wanted[]>();
+  for (const [annotation, words] of wanted) {
+    const place = inBook.get(words);
+    if (place) places.set(annotation, rangeOf(paragraphs[place.text]!, place.start, words));
+    // They stand there several times.
+    if (place !== null) continue;
+    const { chapter, paragraph, start } = annotation;
+    const near = nearestIn(doc.chapters[chapter]?.paragraphs[paragraph] ?? '', words, start);
+    if (near >= 0) places.set(annotation, rangeOf(annotation, near, words));
+    else if (byChapter.has(chapter)) byChapter.get(chapter)!.push([annotation, words]);
+    else byChapter.set(chapter, [[annotation, words]]);
+  }
+  for (const [chapter, left] of byChapter) {
+    const inChapter = findWords(wordsOf(left), doc.chapters[chapter]?.paragraphs ?? []);
+    for (const [annotation, words] of left) {
+      const place = inChapter.get(words);
+      if (place) places.set(annotation, rangeOf({ chapter, paragraph: place.text }, place.start, words));
+    }
+  }
+}
+
+const wordsOf = (wanted: readonly Wanted[]) => new Set(wanted.map(([, words]) => words));
+
+function rangeOf({ chapter, paragraph }: ParagraphPlace, start: number, words: string): BookRange {
+  return { chapter, paragraph, start, end: start + words.length };
 }
 
 /** −1 when the words don't stand in the text. */
@@ -26,21 +79,4 @@ function nearestIn(text: string, words: string, start: number): number {
   const before = text.lastIndexOf(words, start);
   const after = text.indexOf(words, start);
   return before < 0 || (after >= 0 && after - start < start - before) ? after : before;
-}
-
-function onlyPlaceIn(
-  { chapters }: DocumentModel,
-  searched: Iterable<number>,
-  words: string,
-): BookRange | null {
-  let found: (ParagraphPlace & { readonly start: number }) | null = null;
-  for (const chapter of searched) {
-    for (const [paragraph, text] of (chapters[chapter]?.paragraphs ?? []).entries()) {
-      const start = text.indexOf(words);
-      if (start < 0) continue;
-      if (found || text.includes(words, start + 1)) return null;
-      found = { chapter, paragraph, start };
-    }
-  }
-  return found && { ...found, end: found.start + words.length };
 }

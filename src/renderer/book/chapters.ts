@@ -114,7 +114,11 @@ export class Chapters {
 
   paint(paragraph: HTMLElement): void {
     const place = placeOf(paragraph);
+    const { dir } = paragraph;
+    // While the text is to decide, the browser asks all of it anew for each piece that comes.
+    paragraph.dir = '';
     this.painter.paint(paragraph, this.doc.chapters[place.chapter]!.paragraphs[place.paragraph]!, place);
+    paragraph.dir = dir;
   }
 
   /** Every paragraph looks different now, and takes the same room. */

@@ -2,11 +2,11 @@
 
 import { type Annotation, groupByParagraph } from '../../core/book/annotation.ts';
 import type { BookRange, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
-import { markedPlace } from '../../core/book/marked-place.ts';
+import { markedPlaces } from '../../core/book/marked-place.ts';
 
 export class BookMarks {
   private doc: DocumentModel | null = null;
-  /** As far as somebody has asked. */
+  /** Null where its words are gone. */
   private places = new WeakMap<Annotation, BookRange | null>();
   private byParagraph: ReadonlyMap<string, readonly Annotation[]> = new Map();
 
@@ -18,6 +18,9 @@ export class BookMarks {
 
   /** Answers the paragraphs that may look different now. */
   replace(annotations: readonly Annotation[]): readonly ParagraphPlace[] {
+    const added = annotations.filter((annotation) => !this.places.has(annotation));
+    const found = this.doc && markedPlaces(added, this.doc);
+    for (const annotation of added) this.places.set(annotation, found?.get(annotation) ?? null);
     const before = this.byParagraph;
     this.byParagraph = groupByParagraph(
       annotations.flatMap((annotation) => {
@@ -37,10 +40,6 @@ export class BookMarks {
 
   /** Null when its words are gone. */
   placeOf(annotation: Annotation): BookRange | null {
-    const known = this.places.get(annotation);
-    if (known !== undefined || !this.doc) return known ?? null;
-    const place = markedPlace(annotation, this.doc);
-    this.places.set(annotation, place);
-    return place;
+    return this.places.get(annotation) ?? null;
   }
 }

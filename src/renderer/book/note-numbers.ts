@@ -3,36 +3,62 @@
 import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
 import { noteReferences } from '../../core/book/footnotes.ts';
 import { element } from '../dom/element.ts';
-import { textPointAt } from '../fog/hit.ts';
-import { piecesOf } from './places.ts';
 
 const NUMBER = 'note-number';
 
 const notes = new WeakMap<Element, Passage>();
 
-/** Raises the numbers of notes in a paragraph that has its text, whatever marks and fog have made of that. */
+/**
+ * Raises the numbers of notes in a paragraph that has its text, whatever marks and fog have made of that. The text is gone
+ * through once, however many there are.
+ */
 export function raiseNoteNumbers(drawn: HTMLElement, doc: DocumentModel, place: ParagraphPlace): void {
-  for (const { start, end, note, mark } of noteReferences(doc, place.chapter).get(place.paragraph) ?? []) {
-    const numbers = piecesOf(drawn, start, end).map((piece) => {
-      const number = element('span', { className: NUMBER });
-      piece.replaceWith(number);
-      number.append(piece);
-      return number;
-    });
-    for (const number of mark ? [markAt(drawn, start, mark)] : numbers) notes.set(number, note);
+  const references = noteReferences(doc, place.chapter).get(place.paragraph);
+  if (!references) return;
+  let next = 0;
+  let from = 0;
+  for (const node of textNodesIn(drawn)) {
+    const { data } = node;
+    const to = from + data.length;
+    const content = document.createDocumentFragment();
+    /** So much of the text is in the new content. */
+    let at = from;
+    const textTo = (offset: number) => {
+      const begins = at;
+      at = Math.max(at, offset);
+      return data.slice(begins - from, at - from);
+    };
+    for (; next < references.length; next++) {
+      const { start, end, note, mark } = references[next]!;
+      // Without text of its own, it stands with what is before it.
+      if (mark ? start > to : start >= to) break;
+      content.append(textTo(start), numberElement(note, textTo(Math.min(end, to)), mark));
+      // Marks and fog may have parted its text.
+      if (end > to) break;
+    }
+    if (content.firstChild) {
+      content.append(textTo(to));
+      node.replaceWith(content);
+    }
+    from = to;
   }
+  // A figure without words has no text to stand with.
+  for (const { note, mark } of references.slice(next)) if (mark) drawn.append(numberElement(note, '', mark));
 }
 
-/** The style sheet draws it: the text has no character for it. */
-function markAt(drawn: HTMLElement, offset: number, mark: string): HTMLElement {
-  const number = element('span', { className: NUMBER });
-  number.dataset.mark = mark;
-  const [node, at] = textPointAt(drawn, offset);
-  if (node instanceof Text) {
-    node.splitText(at);
-    node.after(number);
-  } else drawn.append(number);
+/** The style sheet draws the mark: the text has no character for it. */
+function numberElement(note: Passage, text: string, mark: string): HTMLElement {
+  const number = element('span', { className: NUMBER }, text);
+  if (mark) number.dataset.mark = mark;
+  notes.set(number, note);
   return number;
+}
+
+function textNodesIn(drawn: HTMLElement): readonly Text[] {
+  const found: Text[] = [];
+  const walker = document.createTreeWalker(drawn, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) found.push(walker.currentNode as Text);
+  return found;
 }
 
 /** The number that a press has met. */

@@ -47,23 +47,6 @@ export function rangeIn(
   return range;
 }
 
-/** The text nodes that hold a stretch of a paragraph and nothing else: those at its ends are split for it. */
-export function piecesOf(paragraph: HTMLElement, start: number, end: number): readonly Text[] {
-  const pieces: Text[] = [];
-  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
-  let at = 0;
-  while (at < end && walker.nextNode()) {
-    const piece = walker.currentNode as Text;
-    const [from, to] = [Math.max(0, start - at), Math.min(piece.length, end - at)];
-    at += piece.length;
-    if (from >= to) continue;
-    if (to < piece.length) piece.splitText(to);
-    walker.currentNode = from > 0 ? piece.splitText(from) : piece;
-    pieces.push(walker.currentNode as Text);
-  }
-  return pieces;
-}
-
 /** Where a character stands, in px of the window. One that isn't drawn stands in its formula, or behind the one before. */
 export function boxOf(paragraph: HTMLElement, offset: number): DOMRect {
   const range = document.createRange();

@@ -7,7 +7,7 @@ import type { KoviReader } from '../../bridge/api.ts';
 import type { AnnotationsReply, AnnotationWriteReply } from '../../bridge/families/project.ts';
 import { isAnnotation } from '../../core/book/annotation.ts';
 import type { DocumentModel } from '../../core/book/document.ts';
-import { markedPlace } from '../../core/book/marked-place.ts';
+import { markedPlaces } from '../../core/book/marked-place.ts';
 import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
 import { isRecord, parseJson } from '../../core/project/json.ts';
 import type { PageStorage } from '../shell/page-storage.ts';
@@ -71,9 +71,9 @@ export function pageStore(storage: PageStorage, doc: DocumentModel): AnnotationS
 
 /** Those that stand on words of this book: others of the same title have theirs in the same list. */
 export function loadLegacyAnnotations(storage: PageStorage, doc: DocumentModel): StoredAnnotation[] {
-  return readAll(storage, doc).filter(
-    (record) => isAnnotation(record) && Boolean(record.text) && markedPlace(record, doc) !== null,
-  );
+  const list = readAll(storage, doc).filter(isAnnotation);
+  const places = markedPlaces(list, doc);
+  return list.filter((record) => record.text && places.has(record));
 }
 
 function readAll(storage: PageStorage, doc: DocumentModel): StoredAnnotation[] {
