@@ -1,6 +1,7 @@
 /** Readers show a chapter's title themselves. What stands at its head and says the same isn't shown a second time. */
 
 import type { Block } from './blocks.ts';
+import { cutNumber, isSameNumber } from './chapter-number.ts';
 
 export function isHeading({ kind }: Block): boolean {
   return kind === 'h2' || kind === 'h3';
@@ -41,21 +42,18 @@ function withoutLeadingTitle(blocks: readonly Block[], title: string): readonly 
 const MAX_PASSED = 2;
 const PASSED_MAX_LENGTH = 12;
 
-/** The number of a chapter before its name. */
-const NUMBER =
-  /^\s*(?:第\s*[\d〇零一二三四五六七八九十百千万两]+\s*[章回节卷部篇集折幕话]|(?:chapter|part|book)\s+(?:\d+|[ivxlc]+)\b|(?:[\d〇零一二三四五六七八九十百]+|[ivxlc]+)(?=[\s.．、:：]))/i;
-
 const NUMBER_MAX_LENGTH = 40;
 
-/** Also where only one of them has a number. */
+/** Also where only one of them has a number, or where they write the same one differently. */
 function saysTitle(text: string, title: string): boolean {
   if (text.length > 2 * title.length + NUMBER_MAX_LENGTH) return false;
   const [said, wanted] = [comparable(text), comparable(title)];
-  const name = comparable(title.replace(NUMBER, ''));
-  return (
-    wanted !== '' &&
-    (said === wanted || comparable(text.replace(NUMBER, '')) === wanted || (name !== '' && said === name))
-  );
+  const [one, other] = [cutNumber(text), cutNumber(title)];
+  const [saidName, wantedName] = [comparable(one.name), comparable(other.name)];
+  if (said === wanted || saidName === wanted) return wanted !== '';
+  // A bare number under 第一章 is that of its first section.
+  if (wantedName === '' && one.unit !== other.unit) return false;
+  return (wantedName !== '' && said === wantedName) || (saidName === wantedName && isSameNumber(one, other));
 }
 
 /** What it says, whatever stands between the words. */
