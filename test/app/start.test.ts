@@ -120,19 +120,27 @@ it('offers a file that the last start did not get to show, and shows it when ask
   const userDataDir = path.join(folder, 'unshown');
   const mark = path.join(userDataDir, 'start.json');
   const before = await startApp({ args: [notes], userDataDir });
-  await before.nextPage();
-  await expect.poll(() => readFileSync(mark, 'utf8')).toContain('null');
+  const hanging = await before.nextPage();
+  // Its first screen is there, and its place may have been told.
+  await hanging.locator('#text-view .line', { hasText: 'notes' }).waitFor();
+  await hanging.evaluate(() => window.koviReader.window.reportPosition({ kind: 'text', line: 0 }));
+  const hang = hanging.evaluate(() => {
+    for (;;);
+  });
+  hang.catch(() => {});
+  before.process.kill('SIGKILL');
   await before.stop();
+  expect(readFileSync(mark, 'utf8')).toContain(notes);
 
-  // As a start leaves it whose page hangs.
-  writeFileSync(mark, JSON.stringify({ opening: notes }));
   const after = await startApp({ userDataDir });
   const page = await after.nextPage();
   await page.getByText('上次启动时没能显示「notes.txt」').waitFor();
   expect(await page.locator('#text-view .line').count()).toBe(0);
   await page.keyboard.press('Enter');
   await page.locator('#text-view .line', { hasText: 'notes' }).waitFor();
-  await expect.poll(() => readFileSync(mark, 'utf8')).toContain('null');
+  // Who closes the window at once has seen it all the same.
+  await after.stop();
+  expect(readFileSync(mark, 'utf8')).toContain('null');
 });
 
 it('goes on where reading stopped after the only window was closed', async () => {

@@ -123,7 +123,7 @@ export const window = {
     (position: ReadingPosition | null) => one({ position }),
     reply<boolean>,
   ),
-  /** What the window was made to show is on the screen. */
+  /** What the window was made to show can be read, or its page answers to the last. */
   reportReadable: method('session:report-readable', nothing, reply<void>),
   getRecent: method('session:recent', nothing, reply<readonly RecentWorkspace[]>),
 } as const;

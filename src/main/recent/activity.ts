@@ -69,8 +69,6 @@ export function registerRecentChannels(ctx: ActivityContext): void {
 
   handle('session:report-readable', () => ctx.startMark.end());
   handle('session:report-position', (page, { position }) => {
-    // Whoever tells a place has something to read.
-    ctx.startMark.end();
     const filePath = ctx.windowActiveFile.get(page);
     if (filePath === undefined) return false;
     void ctx.recordWindowActivity(page, filePath, position ?? null);

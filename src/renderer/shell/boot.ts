@@ -21,8 +21,13 @@ type BootPage = FilePage & {
   readonly diff: Diff;
 };
 
+/** A file may hang the page only after its first screen. */
+const SURELY_READABLE_MS = 5000;
+
 export async function boot(page: BootPage): Promise<void> {
   const { koviReader, opening } = page;
+  const reportReadable = () => void koviReader.window.reportReadable();
+  addEventListener('beforeunload', reportReadable, { once: true });
   const [intent] = await Promise.all([
     koviReader.window.takeIntent().catch((): WindowIntent | null => null),
     // The first file is drawn in the person's own theme and size, not in others first.
@@ -50,7 +55,7 @@ export async function boot(page: BootPage): Promise<void> {
   }
   if (intent?.kind === 'offer' && !(await offer(page, intent.path))) return;
   await nextFrame();
-  void koviReader.window.reportReadable();
+  setTimeout(reportReadable, SURELY_READABLE_MS);
 }
 
 /** Answers whether the file is shown. */
