@@ -32,9 +32,21 @@ const SENTENCES: Readonly<Record<string, string>> = {
   EHOSTDOWN: UNREACHABLE,
 };
 
+/** Stands in a path for what is no UTF-8, as in names out of old archives: by it the file is never found. */
+const UNREADABLE = '\uFFFD';
+
+interface SystemError {
+  readonly syscall?: unknown;
+  readonly code?: string;
+  readonly path?: string;
+}
+
 /** The message of an error of our own, which is such a sentence already. */
 export function sentenceOf(error: unknown): string {
-  const { syscall, code = '' } = (error ?? {}) as { readonly syscall?: unknown; readonly code?: string };
+  const { syscall, code = '', path } = (error ?? {}) as SystemError;
   if (syscall === undefined) return messageOf(error);
+  if (code === 'ENOENT' && path?.includes(UNREADABLE)) {
+    return '它的名字不是 UTF-8 编码，无法按名字打开；请先在文件管理器里重命名，再打开它';
+  }
   return SENTENCES[code] ?? `系统没有完成操作（${code}），请稍后再试`;
 }

@@ -1,7 +1,7 @@
 /** Opening by kind: books with their pictures, and what an open changes of the window. */
 
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
@@ -104,6 +104,22 @@ describe('an open', () => {
     symlinkSync(loop, loop);
     expect(await test.window().reopen(loop)).toEqual({ error: '这个链接指向它自己，找不到文件' });
   });
+
+  it.runIf(process.platform === 'linux')(
+    'says what helps when the name of a file can not be read',
+    async () => {
+      const test = testFiles();
+      // "你.txt", as an old archive has it.
+      writeFileSync(
+        Buffer.concat([Buffer.from(`${test.folder}/`), Buffer.from([0xc4, 0xe3]), Buffer.from('.txt')]),
+        'a',
+      );
+      const [name] = readdirSync(test.folder);
+      expect(await test.window().reopen(join(test.folder, name!))).toMatchObject({
+        error: expect.stringMatching(/不是 UTF-8.*重命名/),
+      });
+    },
+  );
 
   it.skipIf(isWindows)('never waits for the other end of a pipe', async () => {
     const test = testFiles();
