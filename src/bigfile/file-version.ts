@@ -62,6 +62,16 @@ export function fateOfOpen(fd: number, before: ReadVersion): Fate {
 }
 
 /**
+ * The version of an open file that still has the bytes that were read: a later one when it was only touched, or written again
+ * as it was. Of a large file only samples are compared, so who relies on it checks the lines that matter.
+ */
+export function latestAlike(fd: number, read: ReadVersion): FileVersion {
+  const now = versionOfOpen(fd);
+  if (now.modified === read.modified || now.size !== read.size) return read;
+  return sampleOf(fd, read.size) === read.sample ? now : read;
+}
+
+/**
  * An append moves the time first and the size a moment later: a log that grows fast looks written over in between.
  * Looks again before it says so.
  */

@@ -9,9 +9,11 @@ import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copi
 import {
   type Fate,
   fateOf,
+  latestAlike,
   type ReadVersion,
   readVersionOf,
   settledFate,
+  versionAt,
 } from '../../bigfile/file-version.ts';
 import { type ExtractOptions, extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
 import { IndexClosedError, type IndexGrowth, LineIndex } from '../../bigfile/line-index.ts';
@@ -33,7 +35,7 @@ import type {
   ReplaceSampleBatch,
 } from '../../bridge/families/lines.ts';
 import { mayFail } from '../../core/app/faults.ts';
-import { type FileStamp, type FileVersion, stampOf } from '../../core/app/file-version.ts';
+import { type FileStamp, type FileVersion, isSameVersion, stampOf } from '../../core/app/file-version.ts';
 import type { Reading } from '../../core/app/reading.ts';
 import {
   canReadWholeAsString,
@@ -155,7 +157,13 @@ export class BigFileSession {
 
   /** This session takes the place of one that has read the same lines. In another encoding they make another reading. */
   goOnFrom(reading: Reading): void {
-    this.#reading = reading.encoding === this.encoding ? reading : newReading(this.encoding, reading.lines);
+    if (reading.encoding === this.encoding) this.#reading = reading;
+    else this.goOnWithEditsOf(reading);
+  }
+
+  /** The lines count as others, but what was edited of these still fits. */
+  goOnWithEditsOf({ lines }: Reading): void {
+    this.#reading = newReading(this.encoding, lines);
   }
 
   get building(): boolean {
@@ -284,6 +292,16 @@ export class BigFileSession {
   /** The same for whoever can wait some milliseconds: an append in progress is not taken for another file. */
   settledFate(): Promise<Fate> {
     return settledFate(() => this.fate());
+  }
+
+  /** The version that edits of these lines may replace, as each is checked against its line: the file may have been touched. */
+  get versionToEdit(): FileVersion {
+    return latestAlike(this.index.fd!, this.#version);
+  }
+
+  /** Also of a file that counts as another one. */
+  get canTakeEdits(): boolean {
+    return !this.closed && isSameVersion(versionAt(this.path), this.versionToEdit);
   }
 
   /**

@@ -5,7 +5,6 @@ import {
   readFileSync,
   statSync,
   symlinkSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -54,11 +53,11 @@ it('writes nothing over what another program has written, nor what it can\u2019t
   expect(await table.saveCells(path, [{ row: 0, line: '😀,1' }], stamp)).toMatchObject({
     ...{ ok: false, lost: 1, samples: ['😀'] },
   });
-  utimesSync(path, 1, 1);
-  const refused = await table.saveCells(path, [{ row: 0, line: 'x' }], stamp);
-  expect(refused.error).toContain('文件已被其他程序修改');
   writeFileSync(path, 'others');
-  expect((await table.saveCells(path, [{ row: 0, line: 'x' }], null)).error).toContain('其他程序');
+  for (const expected of [stamp, null]) {
+    const refused = await table.saveCells(path, [{ row: 0, line: 'x' }], expected);
+    expect(refused.error).toContain('文件已被其他程序修改');
+  }
   expect([readFileSync(path, 'utf8'), readdirSync(test.folder)]).toEqual(['others', ['a.csv']]);
 
   await reopen(path);

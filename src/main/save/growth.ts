@@ -1,6 +1,6 @@
 /**
  * What another program appends to a file whose text is being edited belongs to the file, and the edits still fit: no line has
- * moved. Only other lines refuse them.
+ * moved. So it is when the file was only touched. Only other lines refuse them.
  */
 
 import { versionAt } from '../../bigfile/file-version.ts';
@@ -18,7 +18,9 @@ const MOST_ATTEMPTS = 3;
 export async function takeUpGrowth({ sessionFor, extend }: GrowingFiles, path: string): Promise<boolean> {
   // One that was deleted meanwhile can be written again.
   if (versionAt(path) === null) return true;
-  return (await sessionFor(path).settledFate()) !== 'replaced' && !(await extend(path)).truncated;
+  const session = sessionFor(path);
+  if ((await session.settledFate()) === 'replaced') return session.canTakeEdits;
+  return !(await extend(path)).truncated;
 }
 
 /** Saves again when that was refused for nothing but what was appended during it. */

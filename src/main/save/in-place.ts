@@ -146,8 +146,8 @@ class Save {
     this.#request = request;
     this.#linesStay = linesStay;
     this.#isCanceled = isCanceled;
-    const { version, stamp, index, encoding } = hold.session;
-    this.#version = version;
+    const { versionToEdit, stamp, index, encoding } = hold.session;
+    this.#version = versionToEdit;
     this.#stamp = stamp;
     this.#index = index;
     this.#encoding = request.encoding ?? encoding;

@@ -11,6 +11,7 @@ import {
   statSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
@@ -101,6 +102,25 @@ describe('a save', () => {
     });
     expect(readFileSync(path, 'utf8')).not.toContain('mine');
     expect(test.leftovers()).toEqual([]);
+  });
+
+  it.each<[string, (path: string) => void]>([
+    ['was touched', (path) => utimesSync(path, 1, 1)],
+    ['was written again with the same bytes', (path) => writeFileSync(path, readFileSync(path))],
+  ])('goes into a file that %s, also when a window has read it again', async (_, change) => {
+    const test = setUp();
+    const path = test.write('a.txt', 'a\nb\n');
+    const window = await test.begin(path);
+    change(path);
+    expect(await test.page.editLoad(path, 1)).toMatchObject({ lines: ['b'] });
+    const saved = await test.save(window, [replace(0, 'x')]);
+    expect(saved).toMatchObject({ saved: true });
+
+    const again = await test.begin(path);
+    change(path);
+    await test.window().reload(path);
+    expect(await test.save(again, [replace(1, 'y')])).toMatchObject({ saved: true });
+    expect(readFileSync(path, 'utf8')).toBe('x\ny\n');
   });
 
   it('can be cancelled until it replaces the file', async () => {
