@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import { shareApp } from '../harness.ts';
@@ -60,6 +60,22 @@ describe('work that is not saved', () => {
     await page.locator('.page-dialog .primary').click();
     await page.locator('#edit-view').waitFor({ state: 'hidden' });
     await showsLine(page, 'line 200');
+  });
+
+  it('makes a file again that was deleted, also when nothing was typed since the last save', async () => {
+    const file = write('a\nb');
+    const page = await app.open(file);
+    await edit(page);
+    await page.keyboard.press('Control+s');
+    expect(await saying(page, 'dirty-state')).toBe('未修改');
+    for (const typed of ['', 'x', '']) {
+      await page.keyboard.type(typed);
+      rmSync(file);
+      await page.keyboard.press('Control+s');
+      await expect.poll(() => existsSync(file), { message: 'a file after Ctrl+S' }).toBe(true);
+      await expect.poll(() => saying(page, 'dirty-state')).toBe('已保存');
+    }
+    expect(readFileSync(file, 'utf8')).toBe('xa\nb');
   });
 
   it('is saved together with what another program has appended', async () => {

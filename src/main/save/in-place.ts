@@ -88,10 +88,14 @@ export function createSaves(ctx: SavesContext): Saves {
 
   return {
     async save(page, request, { linesStay = false } = {}) {
-      const { path, ops } = request;
+      const { path, ops, baseLineCount } = request;
       if (!path || !Array.isArray(ops)) return failure('bad-request', '缺少文件路径或编辑操作');
       if (running.has(path)) return failure('busy', '该文件正在保存，请稍候再试');
       if (!ctx.registry.isOpen(path)) return failure('not-open', '文件尚未打开或已关闭');
+      // A file that was deleted is written again, also when nothing is to be changed in it.
+      if (ops.length === 0 && versionAt(path) !== null) {
+        return { ok: true, noop: true, changed: false, lineCount: baseLineCount };
+      }
       const run = { canceled: false };
       running.set(path, run);
       // The file stays open until the end, even if its window closes.
@@ -157,7 +161,6 @@ class Save {
     const { path } = this.#request;
     const { sendToViewsOf } = this.#ctx.registry;
     const plan = this.#plan();
-    if (plan.empty) return { ok: true, noop: true, changed: false, lineCount: plan.baseLineCount };
     const source = this.#index.lend();
     let isWatched = false;
     try {

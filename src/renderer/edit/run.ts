@@ -8,7 +8,6 @@ import type { Facts, Lines } from './lines.ts';
 
 export type SaveOutcome =
   | InPlaceSaveResult
-  | { readonly ok: true; readonly noop: true; readonly saved?: undefined }
   | { readonly ok: false; readonly code: string; readonly error: string; readonly saved?: undefined };
 
 export type SaveFault = Extract<SaveOutcome, { ok: false }>;

@@ -54,12 +54,7 @@ export class Saving {
     const { field } = this.#ctx;
     const edits = field.edits();
     if (!edits.ok) return this.#failed(run, failure('ops-conflict', edits.error));
-    const { plan, text } = edits;
-    if (plan.empty) {
-      field.saved(plan, plan.baseLineCount, text);
-      return { ok: true, noop: true };
-    }
-    const saving = this.#write(run, plan, text);
+    const saving = this.#write(run, edits.plan, edits.text);
     this.#last = saving;
     return saving;
   }
@@ -84,8 +79,11 @@ export class Saving {
     this.#run = run;
     run.phase = 'saving';
     run.lastError = null;
-    this.#tell('正在保存…');
-    changed();
+    // Without edits the main process only looks whether the file is still there.
+    if (!plan.empty) {
+      this.#tell('正在保存…');
+      changed();
+    }
     const result = await page.koviReader
       .saveInPlace(run.file.path, plan.ops, stamp, plan.baseLineCount, encoding)
       .catch((error) => failure('internal', messageOf(error)));
@@ -96,7 +94,10 @@ export class Saving {
       if ('line' in result && result.line !== undefined) await this.#showLine(plan, result.line);
       return this.#failed(run, result);
     }
-    if (!result.saved) return result;
+    if (!result.saved) {
+      field.saved(plan, plan.baseLineCount, text);
+      return result;
+    }
 
     run.savedOnce = true;
     run.isStale = false;
