@@ -1,4 +1,7 @@
-/** Long novels, of few chapters and of very many: the first page against the same text as a plain file, and page turns. */
+/**
+ * Long novels, of few chapters and of very many: the first page against the same text as a plain file, and page turns. One
+ * whose lines are parted by breaks is read like one of paragraphs.
+ */
 
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -17,6 +20,8 @@ const NOVELS = [
   { characters: 4_000_000, chapters: 1500 },
   { characters: 3_000_000, chapters: 375 },
 ];
+/** In one document. */
+const BROKEN_LENGTH = 500_000;
 const ROUNDS = 5;
 const TURNS = 40;
 /** For what the window does after it has shown a file. */
@@ -40,6 +45,10 @@ export async function run(): Promise<void> {
     const turns = await turnMs(page);
     const [usual, worst] = [median(turns), Math.max(...turns)].map(Math.round);
     console.log(`  page turns  ${usual} ms, the slowest ${worst} ms (aim: at most ${TURN_AIM_MS})`);
+    const [first, turn] = await brokenRatios(page, folder);
+    console.log(
+      `  lines parted by breaks: first page ${first}, page turns ${turn} times those of paragraphs (aim: 1)`,
+    );
   } finally {
     await app.stop();
     await removeFolder(folder);
@@ -59,6 +68,28 @@ async function moreMs(page: Page, folder: string, doc: DocumentModel): Promise<n
     }
   }
   return Math.round(median(times[book]!) - median(times[text]!));
+}
+
+/** The same text in paragraphs, and in one whose lines they are. */
+async function brokenRatios(page: Page, folder: string): Promise<readonly string[]> {
+  const { title, chapters } = novel(BROKEN_LENGTH, BROKEN_LENGTH);
+  const broken = chapters.map((chapter) => ({ ...chapter, paragraphs: [chapter.paragraphs.join('\n')] }));
+  const files = [chapters, broken].map((chapters, at) => {
+    const file = path.join(folder, `lines${at}.epub`);
+    writeFileSync(file, epubOf({ title, chapters }));
+    return { file, first: [] as number[], turns: [] as number[] };
+  });
+  for (let round = 0; round < ROUNDS; round++) {
+    for (const { file, first, turns } of files) {
+      await page.waitForTimeout(SETTLE_MS);
+      first.push(await openMs(page, file));
+      turns.push(...(await turnMs(page)));
+    }
+  }
+  const [paragraphs, lines] = files as [(typeof files)[0], (typeof files)[0]];
+  return (['first', 'turns'] as const).map((what) =>
+    (median(lines[what]) / median(paragraphs[what])).toFixed(1),
+  );
 }
 
 const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!;

@@ -1,4 +1,4 @@
-// Writes a book as an EPUB file: a document for each chapter, and pictures by their names.
+// Writes a book as an EPUB file: a document for each chapter, and pictures by their names. Line feeds part a paragraph's lines.
 import type { Chapter, DocumentModel } from '../../src/core/book/document.ts';
 import { zip } from '../zip.ts';
 
@@ -24,7 +24,9 @@ export function epubOf(
 function documentOf({ title, paragraphs, assets }: Chapter): string {
   const rows = paragraphs.map((text, index) => {
     const picture = assets?.[index];
-    return picture ? `<figure><img src="${picture}" alt=""/></figure>` : `<p>${escaped(text)}</p>`;
+    return picture
+      ? `<figure><img src="${picture}" alt=""/></figure>`
+      : `<p>${escaped(text).replaceAll('\n', '<br/>')}</p>`;
   });
   return `<html><head><title>${escaped(title)}</title></head><body><h1>${escaped(title)}</h1>${rows.join('')}</body></html>`;
 }

@@ -83,6 +83,34 @@ it('sets a text with its lines, readings, formulas and pictures, under marks and
   expect(await set()).toEqual(plain);
 });
 
+it('sets the lines of a long paragraph in blocks, each where it would stand as a paragraph', async () => {
+  const lines = Array.from({ length: 400 }, (_, at) => `第${at}行，渡口的灯还亮着。`.repeat(1 + (at % 4)));
+  const breaks = lines.slice(1).map((_, at) => ({
+    at: lines.slice(0, at + 1).join(' ').length + 1,
+    lines: 1,
+    indent: 0,
+  }));
+  /** Where each begins, and what a person copies. */
+  const seen = () =>
+    page.evaluate(() => {
+      const flow = document.querySelector('#content .on .flow')!;
+      const range = document.createRange();
+      range.selectNodeContents(flow);
+      const places = [...range.getClientRects()].flatMap(({ left, top, width }) =>
+        width > 0 && width < 700 ? `${Math.round(left)} ${Math.round(top)}` : [],
+      );
+      document.getSelection()!.selectAllChildren(flow);
+      return { places: new Set(places), text: String(document.getSelection()) };
+    });
+  await open(...lines.map((line) => [line] as const));
+  const apart = await seen();
+  await open([lines.join(' '), { breaks }]);
+  expect(await page.locator('#content .lines').count()).toBeGreaterThan(3);
+  const together = await seen();
+  expect(together.places).toEqual(apart.places);
+  expect(together.text.replaceAll(' \n', '\n')).toContain(lines.join('\n'));
+});
+
 it('clears a formula of its fog where the pointer passes', async () => {
   const source = '<math display="block"><mfrac><mi>x</mi><mn>2</mn></mfrac></math>';
   await open(['x2', { spans: [{ start: 0, end: 2, kind: 'math', source }] }]);

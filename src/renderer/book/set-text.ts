@@ -20,10 +20,17 @@ export function setText(
 
 /** However many lines a book leaves empty. */
 const MOST_LINES = 10;
+/** For each column, the browser goes through all nodes that a block has: many lines have several blocks. */
+const BLOCK_NODES = 100;
+
+interface OpenElement {
+  readonly element: HTMLElement;
+  readonly end: number;
+}
 
 class Setting {
   readonly #content = document.createDocumentFragment();
-  readonly #open: { readonly element: HTMLElement; readonly end: number }[] = [];
+  readonly #open: OpenElement[] = [];
   readonly #spans: TextSpan[];
   readonly #breaks: LineBreak[];
   readonly #pictures: TextPicture[];
@@ -70,25 +77,36 @@ class Setting {
     this.#parent.append(part);
   }
 
+  #begin(made: HTMLElement, end: number): void {
+    this.#parent.append(made);
+    this.#open.push({ element: made, end });
+  }
+
   /** What ends, stands or begins before the next character. */
   #settle(piece: Node): void {
+    while (this.#breaks.at(-1)?.at === this.#at) this.#endLine(this.#breaks.pop()!);
     while ((this.#open.at(-1)?.end ?? Number.POSITIVE_INFINITY) <= this.#at) this.#open.pop();
-    while (this.#breaks.at(-1)?.at === this.#at) {
-      const { lines, indent } = this.#breaks.pop()!;
-      const room = element('span', { className: 'indent' });
-      room.style.setProperty('--indent', String(indent));
-      this.#parent.append(
-        ...Array.from({ length: Math.min(lines, MOST_LINES) }, () => element('br')),
-        ...(indent > 0 ? [room] : []),
-      );
-    }
     while (this.#pictures.at(-1)?.at === this.#at) this.#append(piece, this.pictureOf(this.#pictures.pop()!));
     while (this.#spans.at(-1)?.start === this.#at) {
       const span = this.#spans.pop()!;
-      const made = spanElement(span, piece);
-      this.#parent.append(made);
-      this.#open.push({ element: made, end: span.end });
+      this.#begin(spanElement(span, piece), span.end);
     }
+  }
+
+  #endLine({ lines, indent }: LineBreak): void {
+    this.#parent.append(...Array.from({ length: Math.min(lines, MOST_LINES) }, () => element('br')));
+    if (this.#parent.childNodes.length >= BLOCK_NODES) this.#beginBlock();
+    if (indent === 0) return;
+    const room = element('span', { className: 'indent' });
+    room.style.setProperty('--indent', String(indent));
+    this.#parent.append(room);
+  }
+
+  /** The first lines have none: another paragraph may stand before them. */
+  #beginBlock(): void {
+    if (this.#open.at(-1)?.element.matches('.lines')) this.#open.pop();
+    const end = this.#open.at(-1)?.end ?? Number.POSITIVE_INFINITY;
+    this.#begin(element('span', { className: 'lines' }), end);
   }
 
   #next(): number {
