@@ -1,4 +1,5 @@
 import { deflateRawSync, inflateRawSync } from 'node:zlib';
+import iconv from 'iconv-lite';
 import { expect, it } from 'vitest';
 import { zip } from '../../test/zip.ts';
 import { readBookTexts, unpackArchive } from './archive.ts';
@@ -37,6 +38,44 @@ it('reads what a packer writes that knows no sizes beforehand, and gives large n
     'base64',
   );
   expect(await textsOf(bytes)).toEqual({ 'café.xml': '春天'.repeat(50), 'stored.xml': 'as it is' });
+});
+
+it('reads texts in the encoding that they have, whatever they say', async () => {
+  const encoded = (text: string, encoding: string) => Buffer.from(iconv.encode(text, encoding));
+  const text = (encoding: string) => `<?xml version="1.0" encoding="${encoding}"?><p>河灯，与“水”</p>`;
+  const wide = Buffer.from(`\ufeff${text('UTF-16')}`, 'utf16le');
+  const texts: Readonly<Record<string, readonly [bytes: Buffer, read: string]>> = {
+    gbk: [encoded(text('GB2312'), 'gbk'), text('GB2312')],
+    unsaid: [encoded('<p>河灯</p>', 'gbk'), '<p>河灯</p>'],
+    big5: [encoded('<meta charset=big5><p>河燈</p>', 'big5'), '<meta charset=big5><p>河燈</p>'],
+    converted: [Buffer.from(text('gbk')), text('gbk')],
+    little: [wide, text('UTF-16')],
+    big: [Buffer.from(wide).swap16(), text('UTF-16')],
+    unmarked: [wide.subarray(2), text('UTF-16')],
+    damaged: [Buffer.concat([Buffer.from('<p>河'), Buffer.of(0xe7)]), '<p>河\ufffd'],
+    mended: [
+      Buffer.concat([Buffer.from(text('gbk').repeat(3)), Buffer.of(0xe7)]),
+      `${text('gbk').repeat(3)}\ufffd`,
+    ],
+    latin: [Buffer.from('<p>un été à Paris</p>', 'latin1'), '<p>un \ufffdt\ufffd \ufffd Paris</p>'],
+  };
+  const names = Object.keys(texts);
+  const read = await textsOf(zip(Object.fromEntries(names.map((name) => [`${name}.xht`, texts[name]![0]]))));
+  expect(read).toEqual(Object.fromEntries(names.map((name) => [`${name}.xht`, texts[name]![1]])));
+});
+
+it('reads a book with a damaged chapter, which says so, and refuses one that lacks more', async () => {
+  const damaged = (...names: readonly string[]) => {
+    const bytes = zip({ 'a.opf': '<package/>', 'a.xhtml': '<p>甲</p>', 'b.html': '<p>乙</p>', 'c.ncx': '' });
+    for (const name of names) bytes[bytes.indexOf(name) + name.length] = 0xff;
+    return textsOf(bytes);
+  };
+  const sound = { 'a.opf': '<package/>', 'b.html': '<p>乙</p>' };
+  expect(await damaged('a.xhtml')).toMatchObject({ ...sound, 'a.xhtml': expect.stringContaining('已损坏') });
+  expect(await damaged('a.xhtml', 'c.ncx')).toMatchObject(sound);
+  for (const names of [['a.opf'], ['a.xhtml', 'b.html']]) {
+    await expect(damaged(...names)).rejects.toThrow('文件已损坏');
+  }
 });
 
 it('refuses what is damaged, or would fill the memory, in Chinese', async () => {

@@ -3,13 +3,8 @@
  * than a book may hold. Names are only compared with each other and never become paths.
  */
 
+import { decodeBookText, utf8 } from './decoding.ts';
 import { BookRefusal, countUnpacked, DAMAGED_BOOK, isBookText, type UnpackLimits } from './kind.ts';
-
-/** The page and the main process both know it. */
-declare const TextDecoder: new (
-  label?: 'utf-8',
-  options?: { readonly fatal?: boolean; readonly ignoreBOM?: boolean },
-) => { decode(bytes: Uint8Array): string };
 
 export interface ArchiveBytes {
   readonly size: number;
@@ -43,13 +38,13 @@ const ELSEWHERE = 0xffffffff;
 const FIELD = { longNumbers: 1, utf8Name: 0x7075 } as const;
 const METHOD = { stored: 0, deflated: 8 } as const;
 
-/** The entries that `wants` accepts, by name and in archive order. */
+/** The entries that `wants` accepts, by name and in archive order; null for a damaged one. */
 export async function unpackArchive(
   archive: ArchiveBytes,
   inflate: Inflate,
   wants: (name: string) => boolean,
   limits?: UnpackLimits,
-): Promise<ReadonlyMap<string, Uint8Array>> {
+): Promise<ReadonlyMap<string, Uint8Array | null>> {
   const count = countUnpacked(limits);
   const { entries, end } = await listEntries(archive, count.entries);
   const wanted = entries.filter(({ name }) => wants(name));
@@ -60,25 +55,39 @@ export async function unpackArchive(
     }
     count.add(size);
   }
-  const unpacked = new Map<string, Uint8Array>(wanted.map(({ name }) => [name, new Uint8Array()]));
+  const unpacked = new Map<string, Uint8Array | null>(wanted.map(({ name }) => [name, null]));
   for (const run of runsOf(wanted, entries, end)) {
     const bytes = await archive.read(run.from, run.to);
     for (const [entry, last] of run.entries) {
       const own = bytes.subarray(entry.at - run.from, last - run.from);
-      unpacked.set(entry.name, unpack(entry, own, inflate));
+      try {
+        unpacked.set(entry.name, unpack(entry, own, inflate));
+      } catch {
+        // It is damaged, and the others need not be.
+      }
     }
   }
   return unpacked;
 }
 
-/** The texts of a book by the full names of their entries. */
+const CHAPTER = /\.(?:xhtml|xht|html?)$/i;
+const DAMAGED_CHAPTER = '<p>（这一章在文件里已损坏，读不出来）</p>';
+
+/** The texts of a book by the full names of their entries. A damaged chapter says so in its place. */
 export async function readBookTexts(
   archive: ArchiveBytes,
   inflate: Inflate,
 ): Promise<Readonly<Record<string, string>>> {
-  const decoder = new TextDecoder();
-  const entries = await unpackArchive(archive, inflate, isBookText);
-  return Object.fromEntries(Array.from(entries, ([name, bytes]) => [name, decoder.decode(bytes)]));
+  const entries = [...(await unpackArchive(archive, inflate, isBookText))];
+  const isReadable = entries.some(([name, bytes]) => bytes && CHAPTER.test(name));
+  return Object.fromEntries(
+    entries.map(([name, bytes]) => {
+      if (bytes) return [name, decodeBookText(bytes)];
+      // An older table of contents is only missed.
+      if (isReadable && (CHAPTER.test(name) || /\.ncx$/i.test(name))) return [name, DAMAGED_CHAPTER];
+      throw new BookRefusal(DAMAGED_BOOK);
+    }),
+  );
 }
 
 function unpack({ method, packedSize, size }: Entry, bytes: Uint8Array, inflate: Inflate): Uint8Array {
@@ -86,14 +95,7 @@ function unpack({ method, packedSize, size }: Entry, bytes: Uint8Array, inflate:
   const from = HEADER_BYTES + header.getUint16(26, true) + header.getUint16(28, true);
   const packed = bytes.subarray(from, from + packedSize);
   if (packed.length !== packedSize) throw new BookRefusal(DAMAGED_BOOK);
-  let unpacked = packed;
-  if (method === METHOD.deflated) {
-    try {
-      unpacked = inflate(packed, size);
-    } catch {
-      throw new BookRefusal(DAMAGED_BOOK);
-    }
-  }
+  const unpacked = method === METHOD.deflated ? inflate(packed, size) : packed;
   if (unpacked.length !== size) throw new BookRefusal(DAMAGED_BOOK);
   return unpacked;
 }
@@ -224,8 +226,6 @@ function viewOf(bytes: Uint8Array, length: number, signature: number): DataView 
 /** What old tools write where a name is neither English nor UTF-8: code page 437, from 128 on. */
 const OLD_LETTERS =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0';
-
-const utf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 /** Many tools write UTF-8 without saying so; some say it in a field of its own, behind a version and a sum. */
 function nameOf(bytes: Uint8Array, field: DataView | undefined): string {

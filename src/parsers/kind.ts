@@ -9,7 +9,7 @@ export function isZipKind(kind: ParserKind): kind is 'epub' | 'docx' {
 
 /** The entries of its archive that a book is made of: its texts, and none of its pictures, fonts and style sheets. */
 export function isBookText(entry: string): boolean {
-  return /\.(xhtml|html|htm|opf|ncx|xml|rels)$/i.test(entry);
+  return /\.(xhtml|xht|html|htm|opf|ncx|xml|rels)$/i.test(entry);
 }
 
 export interface UnpackLimits {
