@@ -78,6 +78,90 @@ it('tells how its lines, raised characters and cells are set', () => {
   });
 });
 
+/** Elements by their names; `name=value` is a property. */
+function math(name: string, ...parts: readonly string[]): string {
+  const [tag, value] = name.split('=');
+  return value === undefined
+    ? `<m:${tag}>${parts.map((part) => (part.startsWith('<') ? part : t(part))).join('')}</m:${tag}>`
+    : `<m:${tag} m:val="${value}"/>`;
+}
+const t = (text: string) => `<m:r><w:rPr/><m:t>${text}</m:t></m:r>`;
+const power = (base: string, up: string) => math('sSup', math('e', base), math('sup', up));
+const over = (up: string, down: string) =>
+  math('f', math('fPr', math('type=bar')), math('num', up), math('den', down));
+const root = (degree: string, of: string) =>
+  math('rad', degree ? math('deg', degree) : '<m:deg/>', math('e', of));
+const inBrackets = (properties: string, ...parts: readonly string[]) =>
+  math('d', math('dPr', properties), ...parts.map((part) => math('e', part)));
+
+// Raised characters stand between "^" and "^", lowered ones between "_" and "_".
+it.each<[formula: string, text: string]>([
+  [`${t('E=m')}${power('c', '2')}`, 'E=mc^2^'],
+  [
+    `${t('x=')}${over(`${t('-b±')}${root('', `${power('b', '2')}${t('-4ac')}`)}`, '2a')}`,
+    'x=(-b±√(b^2^-4ac))/2a',
+  ],
+  [`${over('dy', 'dx')}${t('+')}${over('1', over('a', 'b'))}`, 'dy/dx+1/(a/b)'],
+  [root('3', 'x'), '^3^√x'],
+  [
+    math(
+      'nary',
+      math('naryPr', math('chr=∑')),
+      math('sub', 'i=1'),
+      math('sup', 'n'),
+      math('e', math('sSub', math('e', 'x'), math('sub', 'i'))),
+    ),
+    '∑_i=1_^n^x_i_',
+  ],
+  [
+    math('func', math('fName', math('limLow', math('e', 'lim'), math('lim', 'n→∞'))), math('e', 'n')) +
+      math('func', math('fName', 'sin'), math('e', inBrackets('', 'x'))),
+    'lim_n→∞_ nsin(x)',
+  ],
+  [power('e', power('x', '2')), 'e^x^2^^'],
+  [
+    inBrackets(`${math('begChr={')}${math('endChr=')}`, math('eqArr', math('e', 'x &lt; 1'), math('e', 'y'))),
+    '{x < 1; y',
+  ],
+  [
+    inBrackets(
+      '',
+      math('m', math('mr', math('e', 'a'), math('e', 'b')), math('mr', math('e', 'c'), math('e', 'd'))),
+    ),
+    '(a b; c d)',
+  ],
+  [
+    math('acc', math('accPr', math('chr=⃗')), math('e', 'v')) +
+      math('bar', math('barPr', math('pos=top')), math('e', 'x')),
+    'v⃗x̅',
+  ],
+])('reads the formula %s', (formula, text) => {
+  const body = `<w:p>${r('公式 ')}<m:oMath>${formula}</m:oMath>${r('。')}</w:p>`;
+  const [chapter] = parseDocx(new Map([['word/document.xml', body]])).chapters;
+  const spans = chapter!.looks?.[0]?.spans ?? [];
+  const marks = spans.flatMap(({ start, end, kind }) =>
+    [start, end].map((at) => ({ at, mark: kind === 'sup' ? '^' : '_' })),
+  );
+  let read = chapter!.paragraphs[0]!;
+  for (const { at, mark } of marks.toReversed().sort((a, b) => b.at - a.at))
+    read = read.slice(0, at) + mark + read.slice(at);
+  expect(read).toBe(`公式 ${text}。`);
+});
+
+it('leaves every paragraph its number where formulas stand for themselves', () => {
+  const formula = `<w:p><m:oMathPara><m:oMath>${power('x', '2')}</m:oMath></m:oMathPara></w:p>`;
+  const body = `${heading(1, '一')}${formula}${p('如下：')}${formula}<w:p/>${formula}${p('末')}<w:tbl><w:tr><w:tc>${formula}</w:tc></w:tr></w:tbl>${formula}`;
+  const [chapter] = parseDocx(new Map([['word/document.xml', body]])).chapters;
+  expect(chapter!.paragraphs).toEqual(['x2', '如下：\nx2\nx2', '末', 'x2', 'x2']);
+  expect(chapter!.looks![1]).toMatchObject({
+    breaks: [{ at: 4 }, { at: 7 }],
+    spans: [
+      { start: 5, end: 6 },
+      { start: 8, end: 9 },
+    ],
+  });
+});
+
 it('knows the numbered headings of localised documents by the names of their styles', () => {
   const style = (id: string, name: string) =>
     `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/></w:style>`;

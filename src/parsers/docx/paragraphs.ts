@@ -3,6 +3,7 @@
 import type { LineBreak, ParagraphLook, TextSpan } from '../../core/book/document.ts';
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, readTags, type Tag } from '../markup.ts';
+import { FormulaText } from './formulas.ts';
 
 export interface DocxBlock {
   /** Of a heading, 1 to 6; 0 for body text. */
@@ -28,6 +29,8 @@ interface Draft {
   style?: string;
   outline?: string;
   list: boolean;
+  /** There is more than formulas in it. */
+  hasWords: boolean;
   /** Stands in a further cell of a table's row. */
   readonly joins: boolean;
   readonly spans: TextSpan[];
@@ -38,6 +41,7 @@ const newDraft = (joins = false, notes: Draft['notes'] = []): Draft => ({
   text: '',
   endsBlank: false,
   list: false,
+  hasWords: false,
   joins,
   spans: [],
   notes,
@@ -72,20 +76,31 @@ export function readNotes(source: string): ReadonlyMap<string, readonly DocxBloc
 
 /** `headingStyles`: the levels of styles by their ids. */
 export function readBlocks(tags: Iterable<Tag>, headingStyles: ReadonlyMap<string, number>): DocxBlock[] {
-  const blocks: DocxBlock[] = [];
+  const drafts: Draft[] = [];
   let draft = newDraft();
-  /** The blocks before the row of the table that is read. */
+  let formula: FormulaText | null = null;
+  /** The paragraphs before the row of the table that is read. */
   let row = 0;
+  /** Nothing stands before the paragraph in its cell or its box. */
+  let isFirst = true;
+  const add = (text: string, raised?: TextSpan['kind']) => {
+    draft.hasWords ||= formula === null && /\S/.test(text);
+    if (formula) formula.add(text);
+    else addText(draft, text, raised);
+  };
+  const endFormula = () => {
+    if (formula) addFormula(draft, formula);
+    formula = null;
+  };
   const endParagraph = () => {
-    const level = headingLevel(draft, headingStyles);
-    const mark = draft.list && level === 0 ? LIST_MARK : '';
-    const text = `${mark}${draft.text.trimEnd()}`;
-    const isEmpty = text === mark;
-    if (!isEmpty) {
-      const place = (at: number) => Math.min(mark.length + at, text.length);
-      const notes = draft.notes.map((each) => ({ ...each, start: place(each.start), end: place(each.end) }));
-      blocks.push({ level, text, look: lookOf(draft, text, mark.length), notes });
-    }
+    endFormula();
+    const isEmpty = draft.text.trim() === '';
+    const before = isFirst ? undefined : drafts.at(-1);
+    // Notes and marks know a paragraph by its number: a formula for itself is a line of the one before.
+    if (before && !isEmpty && !draft.hasWords && headingLevel(before, headingStyles) === 0) {
+      addLine(before, draft);
+    } else if (!isEmpty) drafts.push(draft);
+    isFirst &&= isEmpty;
     // A paragraph that only refers to a note leaves that to the next one.
     draft = newDraft(false, isEmpty ? draft.notes.map(({ note }) => ({ start: 0, end: 0, note })) : []);
   };
@@ -95,19 +110,26 @@ export function readBlocks(tags: Iterable<Tag>, headingStyles: ReadonlyMap<strin
   /** The text of this run is the number or the sign of the last note. */
   let hasOwnMark = false;
   let raised: TextSpan['kind'] | undefined;
-  for (const { name, closing, selfClosing, attributes, text } of tags) {
+  for (const tag of tags) {
+    const { name, closing, selfClosing, attributes, text } = tag;
     if (name === 'mc:fallback' && !selfClosing) fallbacks += closing ? -1 : 1;
     if (fallbacks > 0) continue;
     if (inText) {
-      addText(draft, decodeEntities(text), raised);
+      add(decodeEntities(text), raised);
       if (hasOwnMark) draft.notes.at(-1)!.end = draft.text.length;
     }
-    inText = name === 'w:t' && !closing && !selfClosing;
-    if (closing) {
+    inText = (name === 'w:t' || name === 'm:t') && !closing && !selfClosing;
+    if (APART.has(name)) isFirst = true;
+    if (name === 'm:omath') {
+      endFormula();
+      if (!closing && !selfClosing) formula = new FormulaText();
+    } else if (formula && name.startsWith('m:')) {
+      formula.take(name.slice(2), tag);
+    } else if (closing) {
       // A text box stands inside a paragraph. What follows its first paragraph is one of its own.
       if (name === 'w:p') endParagraph();
-    } else if (name === 'w:tab') addText(draft, '\t');
-    else if (name === 'w:br') addText(draft, '\n');
+    } else if (name === 'w:tab') add('\t');
+    else if (name === 'w:br') add('\n');
     else if (name === 'w:r') {
       raised = undefined;
       hasOwnMark = false;
@@ -117,13 +139,45 @@ export function readBlocks(tags: Iterable<Tag>, headingStyles: ReadonlyMap<strin
       draft.notes.push({ start: at, end: at, note });
       hasOwnMark = /^(?:1|true|on)$/.test(attrOf(attributes, 'w:custommarkfollows') ?? '');
     } else if (name === 'w:vertalign') raised = RAISED[attrOf(attributes, 'w:val') ?? ''];
-    else if (name === 'w:tr') row = blocks.length;
-    else if (name === 'w:tc') draft = newDraft(blocks.length > row, draft.notes);
+    else if (name === 'w:tr') row = drafts.length;
+    else if (name === 'w:tc') draft = newDraft(drafts.length > row, draft.notes);
     else if (name === 'w:numpr') draft.list = true;
     else if (name === 'w:pstyle') draft.style ??= attrOf(attributes, 'w:val') ?? undefined;
     else if (name === 'w:outlinelvl') draft.outline ??= attrOf(attributes, 'w:val') ?? undefined;
   }
-  return blocks;
+  return drafts.map((draft) => blockOf(draft, headingLevel(draft, headingStyles)));
+}
+
+/** What parts the text in it from the text around it. */
+const APART: ReadonlySet<string> = new Set(['w:tbl', 'w:tc', 'w:txbxcontent']);
+
+function blockOf(draft: Draft, level: number): DocxBlock {
+  const mark = draft.list && level === 0 ? LIST_MARK : '';
+  const text = `${mark}${draft.text.trimEnd()}`;
+  const place = (at: number) => Math.min(mark.length + at, text.length);
+  const notes = draft.notes.map((each) => ({ ...each, start: place(each.start), end: place(each.end) }));
+  return { level, text, look: lookOf(draft, text, mark.length), notes };
+}
+
+function addFormula(draft: Draft, formula: FormulaText): void {
+  const spans = formula.writeTo((piece) => {
+    addText(draft, piece);
+    return draft.text.length;
+  });
+  for (const span of spans) draft.spans.push(span);
+}
+
+function addLine(draft: Draft, { text, spans, notes }: Draft): void {
+  draft.text += '\n';
+  const by = draft.text.length;
+  const placed = <Place extends { readonly start: number; readonly end: number }>(each: Place): Place => ({
+    ...each,
+    start: each.start + by,
+    end: each.end + by,
+  });
+  draft.text += text;
+  for (const span of spans) draft.spans.push(placed(span));
+  for (const note of notes) draft.notes.push(placed(note));
 }
 
 /** Blanks in a row are one, and none begins the paragraph. */
