@@ -39,7 +39,7 @@ describe('the annotation file', () => {
   });
 });
 
-const NONE: ParsedAnnotations = { rel: null, list: [], state: 'none', rev: 0, recentOps: [] };
+const NONE: ParsedAnnotations = { rel: null, list: [], state: 'none', rev: 0, recentOps: [], takenOver: [] };
 const stored = (...list: Annotation[]): ParsedAnnotations => ({ ...NONE, state: 'ok', rev: 3, list });
 
 /** The file after a decision, as the next request finds it. */

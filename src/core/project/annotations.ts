@@ -3,6 +3,7 @@
  * operations that answers a repeated request. Records are kept exactly as they were given.
  */
 
+import { payloadDigest } from './digest.ts';
 import { fileText, isRecord, parseJson, type ReadState, scalarOf, versionOf } from './json.ts';
 
 const ANNOTATION_FILE_VERSION = 1;
@@ -35,6 +36,13 @@ export interface ParsedAnnotations {
   readonly rev: number;
   /** Oldest first. */
   readonly recentOps: readonly LoggedOperation[];
+  /** By `annotationKey`: they came from another store, which has them still, and may have been deleted here since. */
+  readonly takenOver: readonly string[];
+}
+
+/** The same for the same record alone. */
+export function annotationKey(record: Annotation): string {
+  return `${record?.id} ${payloadDigest(record)}`;
 }
 
 export function serializeAnnotations(
@@ -42,6 +50,7 @@ export function serializeAnnotations(
   list: readonly Annotation[],
   rev = 1,
   recentOps: readonly LoggedOperation[] = [],
+  takenOver: readonly string[] = [],
 ): string {
   return fileText({
     __rel: identity,
@@ -49,6 +58,7 @@ export function serializeAnnotations(
     __rev: Number(rev) || 1,
     annotations: list,
     ...(recentOps.length > 0 && { __recentOps: recentOps }),
+    ...(takenOver.length > 0 && { __takenOver: takenOver }),
   });
 }
 
@@ -56,7 +66,7 @@ export function serializeAnnotations(
 export function parseAnnotations(text: string, expected: string | null): ParsedAnnotations {
   const parsed = parseJson(text);
   const root = parsed.ok ? parsed.value : null;
-  const bare = { rel: null, rev: 0, recentOps: [] };
+  const bare = { rel: null, rev: 0, recentOps: [], takenOver: [] };
   if (Array.isArray(root)) return { ...bare, list: root, state: root.length > 0 ? 'legacy' : 'empty' };
   if (!isRecord(root)) return { ...bare, list: [], state: 'corrupted' };
 
@@ -71,5 +81,6 @@ export function parseAnnotations(text: string, expected: string | null): ParsedA
     state,
     rev: Number(scalarOf(root.__rev)) || 0,
     recentOps: Array.isArray(root.__recentOps) ? root.__recentOps : [],
+    takenOver: Array.isArray(root.__takenOver) ? root.__takenOver : [],
   };
 }

@@ -58,6 +58,8 @@ export interface AnnotationOperations {
     operationId?: string | null,
   ): Reply;
   deleteAnnotation(path: string, id: string, baseRev?: number, operationId?: string | null): Reply;
+  /** Notes which annotations of this list another store has still. The list stays, and so does its revision. */
+  noteTakenOver(path: string, keys: readonly string[]): Promise<unknown>;
   /**
    * Every annotation file of the folder by its document's key. One that has no usable key stands under what is
    * wrong with it and its file name ("__legacy__…"), so that nothing is passed over in silence.
@@ -70,7 +72,14 @@ interface AnnotationPlace {
   readonly identity: string;
 }
 
-const NO_FILE: ParsedAnnotations = { rel: null, list: [], state: 'none', rev: 0, recentOps: [] };
+const NO_FILE: ParsedAnnotations = {
+  rel: null,
+  list: [],
+  state: 'none',
+  rev: 0,
+  recentOps: [],
+  takenOver: [],
+};
 
 export function annotationOperations(frame: StoreFrame): AnnotationOperations {
   const fileOf = (name: string) =>
@@ -92,6 +101,7 @@ export function annotationOperations(frame: StoreFrame): AnnotationOperations {
   async function change<R>(
     path: string,
     decide: (current: ParsedAnnotations, identity: string) => Decision<R>,
+    takenOver: readonly string[] = [],
   ): Promise<R | typeof OUT_OF_PROJECT | false> {
     const place = placeOf(path);
     if (!place) return OUT_OF_PROJECT;
@@ -99,7 +109,8 @@ export function annotationOperations(frame: StoreFrame): AnnotationOperations {
       const current = await read(place);
       const { reply, write } = decide(current, place.identity);
       if (!write) return { reply };
-      const content = serializeAnnotations(place.identity, write.list, write.rev, write.recentOps);
+      const taken = [...new Set([...current.takenOver, ...takenOver])];
+      const content = serializeAnnotations(place.identity, write.list, write.rev, write.recentOps, taken);
       return { reply, content, keepOld: current.state === 'unsupported' };
     });
   }
@@ -130,6 +141,7 @@ export function annotationOperations(frame: StoreFrame): AnnotationOperations {
       edit(path, { type: 'update', id, patch }, baseRev, operationId),
     deleteAnnotation: (path, id, baseRev = 0, operationId) =>
       edit(path, { type: 'delete', id }, baseRev, operationId),
+    noteTakenOver: (path, keys) => change(path, (current) => ({ reply: true, write: current }), keys),
     readAllAnnotationsWithState: () => scan(frame, fileOf),
   };
 }

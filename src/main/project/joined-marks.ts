@@ -1,12 +1,14 @@
 /**
  * The marks of one file that lie in several folders' stores, because it was opened from here and from there. They show as
- * one list. The next change brings them into the store in use and leaves an empty list in the others.
+ * one list. The next change brings them into the store in use and leaves an empty list in the others. Of one that can't be
+ * emptied, the store in use remembers what it has taken over.
  */
 
+import { type Annotation, annotationKey } from '../../core/project/annotations.ts';
 import { importList } from '../../core/project/import.ts';
 import type { AnnotationOperations } from './annotations.ts';
 
-export type FileMarks = Omit<AnnotationOperations, 'readAllAnnotationsWithState'>;
+export type FileMarks = Omit<AnnotationOperations, 'noteTakenOver' | 'readAllAnnotationsWithState'>;
 
 /** The file's marks in another store, and the path by which this one knows the file. */
 export interface OtherMarks {
@@ -14,36 +16,58 @@ export interface OtherMarks {
   readonly path: string;
 }
 
+interface ReadMarks extends OtherMarks {
+  readonly list: readonly Annotation[];
+  readonly rev: number | undefined;
+}
+
 /** `now` names the copies of marks that differ: they keep their names until they are written. */
-export function joinedMarks(inUse: FileMarks, others: readonly OtherMarks[], now: number): FileMarks {
+export function joinedMarks(
+  inUse: FileMarks & Pick<AnnotationOperations, 'noteTakenOver'>,
+  others: readonly OtherMarks[],
+  now: number,
+): FileMarks {
   let left = others;
 
-  async function readAnnotations(path: string) {
+  const readOthers = () =>
+    Promise.all(
+      left.map(async (other): Promise<ReadMarks> => {
+        const { list, rev } = await other.store.readAnnotations(other.path);
+        return { ...other, list, rev };
+      }),
+    );
+
+  async function readAnnotations(path: string, further?: readonly ReadMarks[]) {
     const own = await inUse.readAnnotations(path);
-    const further = await Promise.all(left.map((other) => other.store.readAnnotations(other.path)));
-    const list = further.reduce((joined, other) => importList(joined, other.list, now).merged, own.list);
+    const takenOver = new Set(own.takenOver);
+    const added = (further ?? (await readOthers()))
+      .flatMap((other) => other.list)
+      .filter((record) => takenOver.size === 0 || !takenOver.has(annotationKey(record)));
+    const list = importList(own.list, added, now).merged;
     return { ...own, list, state: own.state === 'empty' && list.length > 0 ? ('ok' as const) : own.state };
   }
 
   /** Answers what the revision that a caller has seen is called afterwards. */
   async function bringTogether(path: string, seen: number): Promise<number> {
     if (left.length === 0) return seen;
-    const { list, rev = 0 } = await readAnnotations(path);
+    const further = await readOthers();
+    const { list, rev = 0 } = await readAnnotations(path, further);
     const reply = (await inUse.writeAnnotations(path, list, rev)) || { ok: false };
     // Another program was faster.
     if ('conflict' in reply) return bringTogether(path, seen);
     // The caller's own change meets the same refusal.
     if (!('rev' in reply)) return seen;
-    for (const other of left) {
-      const { rev: last } = await other.store.readAnnotations(other.path);
-      await other.store.writeAnnotations(other.path, [], last);
+    for (const { store, path: otherPath, list: taken, rev: last } of further) {
+      if (taken.length === 0) continue;
+      const emptied = (await store.writeAnnotations(otherPath, [], last)) || { ok: false };
+      if (!emptied.ok) await inUse.noteTakenOver(path, taken.map(annotationKey));
     }
     left = [];
     return seen === rev ? reply.rev : seen;
   }
 
   return {
-    readAnnotations,
+    readAnnotations: (path) => readAnnotations(path),
     writeAnnotations: async (path, list, seen = 0) =>
       inUse.writeAnnotations(path, list, await bringTogether(path, seen)),
     mergeAnnotations: async (path, remote, seen, local) =>

@@ -15,6 +15,8 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { hasLinks } from '../../bigfile/test-system.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { setColumn } from '../../table/profile.ts';
+import { defaultIO, type StoreIo } from '../stored/io.ts';
+import type { ProjectStore } from './store.ts';
 import { createWorkspaces, type Workspaces } from './workspaces.ts';
 
 let folder: string;
@@ -34,8 +36,8 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 const at = (name: string) => join(folder, name);
 
-function restart(): void {
-  spaces = createWorkspaces({ userDataDir: at('user') });
+function restart(io?: StoreIo): void {
+  spaces = createWorkspaces({ userDataDir: at('user'), io, logError() {} });
 }
 
 /** A window on a folder that opens a file; without a folder, as by a double click. */
@@ -165,4 +167,36 @@ it('joins marks that lie in two stores, and leaves them in one', async () => {
   expect(await marksOf(open('lib/deep/a.csv', 'lib').records)).toEqual(['both', 'upper']);
   const upper = await spaces.storeOfRoot(page, at('lib')).readAnnotations(at('lib/deep/a.csv'));
   expect(upper).toMatchObject({ state: 'empty' });
+});
+
+it('brings back no deleted mark out of a store that can only be read', async () => {
+  const addAlone = (root: string, id: string, rev = 0) =>
+    spaces.storeOfRoot(0 as PageId, at(root)).addAnnotation(at('lib/deep/a.csv'), { id }, rev);
+  await addAlone('lib', 'old');
+  await addAlone('lib/deep', 'm');
+  const disk = defaultIO();
+  const writeFile: StoreIo['writeFile'] = (path, content) =>
+    path.startsWith(at('lib/.kovi-reader'))
+      ? Promise.reject(new Error('read-only'))
+      : disk.writeFile(path, content);
+  const change = async (use: (store: ProjectStore, path: string, rev?: number) => Promise<unknown>) => {
+    restart({ ...disk, writeFile });
+    const { records } = open('lib/deep/a.csv');
+    await records('annotations', async (store, path) => {
+      expect(await use(store, path, (await store.readAnnotations(path)).rev)).toMatchObject({ ok: true });
+    });
+    restart({ ...disk, writeFile });
+    return marksOf(open('lib/deep/a.csv').records);
+  };
+  expect(await change((store, path, rev) => store.addAnnotation(path, { id: 'new' }, rev))).toEqual([
+    'm',
+    'old',
+    'new',
+  ]);
+  expect(await change((store, path, rev) => store.deleteAnnotation(path, 'old', rev))).toEqual(['m', 'new']);
+  expect(await change((store, path, rev) => store.deleteAnnotation(path, 'new', rev))).toEqual(['m']);
+
+  restart();
+  await addAlone('lib', 'later', 1);
+  expect(await marksOf(open('lib/deep/a.csv').records)).toEqual(['m', 'later']);
 });
