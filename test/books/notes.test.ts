@@ -242,6 +242,9 @@ it('keeps the notes in the window while the folder of the book is away, and says
   await select('故乡');
   await press('高亮');
   await stored().toEqual(['highlight 严寒', 'highlight 深冬', 'highlight 故乡']);
+  for (const told of ['#conflict-banner', '#btn-conflict']) {
+    await page.locator(told).waitFor({ state: 'hidden' });
+  }
   await page.evaluate(() => document.getElementById('btn-close-folder')!.click());
   await page.locator('#welcome').waitFor();
   expect(await page.title()).toBe('澄页阅读器');

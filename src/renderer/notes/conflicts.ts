@@ -5,14 +5,15 @@ import { messageOf } from '../../core/app/faults.ts';
 import type { AnnotationConflict } from '../../core/project/annotation-writes.ts';
 import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
 import type { ReadState } from '../../core/project/json.ts';
-import type { ConflictBanner } from '../shell/conflict-banner.ts';
+import type { ConflictActions } from '../shell/conflict-banner.ts';
 import type { SavedAnnotations } from './saving.ts';
 import type { AnnotationBridge } from './store.ts';
 
 export interface ConflictContext {
   readonly path: string;
   readonly project: Pick<AnnotationBridge, 'saveConflictBackup'>;
-  readonly banner: Pick<ConflictBanner, 'showConflictBanner'>;
+  /** In a banner, where a question takes the place of the one before. */
+  ask(message: string, actions?: ConflictActions): void;
   readonly saved: SavedAnnotations;
   /** The banner can be answered after the book has gone: then nothing happens. */
   readonly closed: AbortSignal;
@@ -24,11 +25,11 @@ const UNREADABLE: Readonly<Partial<Record<ReadState, string>>> = {
   unsupported: '这本书的批注来自更新的版本，可能显示不全；继续批注会先把原文件另存一份',
 };
 
-export function tellUnreadable({ banner, saved, closed }: ConflictContext, state: ReadState): void {
+export function tellUnreadable({ ask, saved, closed }: ConflictContext, state: ReadState): void {
   const onReload = () => {
     if (!closed.aborted) void saved.load();
   };
-  banner.showConflictBanner(UNREADABLE[state] ?? '', { onReload });
+  ask(UNREADABLE[state] ?? '', { onReload });
 }
 
 /** What the store calls them, and what a person can do about them. */
@@ -38,13 +39,13 @@ const REFUSALS: Readonly<Record<string, string>> = {
   conflict: '其他窗口正在修改',
 };
 
-export function tellUnsaved({ banner, closed }: ConflictContext, error: string): void {
+export function tellUnsaved({ ask, closed }: ConflictContext, error: string): void {
   if (closed.aborted) return;
-  banner.showConflictBanner(`批注未落盘（${REFUSALS[error] ?? error}），本地已保留，下次修改时重试`);
+  ask(`批注未落盘（${REFUSALS[error] ?? error}），本地已保留，下次修改时重试`);
 }
 
 export function askAboutConflict(context: ConflictContext, conflict: AnnotationConflict): void {
-  const { banner, saved, closed } = context;
+  const { saved, closed } = context;
   const { currentRev, currentList } = conflict;
 
   async function keepBoth(): Promise<void> {
@@ -54,7 +55,7 @@ export function askAboutConflict(context: ConflictContext, conflict: AnnotationC
   }
 
   const ask = (message: string) =>
-    banner.showConflictBanner(message, {
+    context.ask(message, {
       onReload() {
         if (!closed.aborted) void saved.reload();
       },

@@ -16,6 +16,7 @@ import {
 import type { DocumentModel } from '../../core/book/document.ts';
 import { specOf } from '../../core/text/domains.ts';
 import { TOC_SECTION } from '../../core/view/side-tabs.ts';
+import type { ConflictActions } from '../shell/conflict-banner.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { FileNotes } from '../shell/open-file.ts';
 import { askAboutConflict, tellUnreadable, tellUnsaved } from './conflicts.ts';
@@ -146,6 +147,8 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   return {
     bar,
     open(doc, path, closed) {
+      /** The last question about these notes. */
+      let takeBack = () => {};
       const saved: SavedAnnotations = new SavedAnnotations({
         store: path === null ? pageStore(storage, doc) : projectStore(koviReader.project, path),
         legacy: () => loadLegacyAnnotations(storage, doc),
@@ -155,13 +158,16 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
         unreadable: (found) => tellUnreadable(questions, found),
         conflict: (conflict) => askAboutConflict(questions, conflict),
         failed: (error) => tellUnsaved(questions, error),
+        settled: () => takeBack(),
       });
       const opened: OpenBook = { doc, saved };
       // What the page keeps by itself is never changed elsewhere.
       const questions = {
         path: path ?? '',
         project: koviReader.project,
-        banner: page.conflictBanner,
+        ask: (message: string, actions?: ConflictActions) => {
+          takeBack = page.conflictBanner.showConflictBanner(message, actions);
+        },
         saved,
         closed,
       };

@@ -70,6 +70,7 @@ async function openWindow(context: Partial<SavingContext> = {}): Promise<SavedAn
     unreadable,
     conflict() {},
     failed,
+    settled() {},
     ...context,
   });
   await saved.load();
@@ -182,14 +183,14 @@ it('writes a list that somebody has removed again, with the next change', async 
 });
 
 describe('when another window writes between two attempts', () => {
-  const banner = { showConflictBanner: vi.fn() };
+  const ask = vi.fn();
   const backup = vi.fn<AnnotationBridge['saveConflictBackup']>();
   const { signal: closed } = new AbortController();
   const first = mark('甲');
   let one: SavedAnnotations;
 
-  const message = () => banner.showConflictBanner.mock.lastCall![0];
-  const choose = (action: 'onReload' | 'onKeep') => banner.showConflictBanner.mock.lastCall![1][action]();
+  const message = () => ask.mock.lastCall![0];
+  const choose = (action: 'onReload' | 'onKeep') => ask.mock.lastCall![1][action]();
   const note = (note: string, from = ''): NoteEdit => ({
     type: 'update',
     annotation: { ...first, note },
@@ -201,7 +202,7 @@ describe('when another window writes between two attempts', () => {
     backup.mockResolvedValue({ ok: true, file: '' });
     const project = { ...bridge(), saveConflictBackup: backup };
     one = await openWindow({
-      conflict: (found) => askAboutConflict({ path: BOOK(), project, banner, saved: one, closed }, found),
+      conflict: (found) => askAboutConflict({ path: BOOK(), project, ask, saved: one, closed }, found),
     });
     one.edit({ type: 'add', annotation: first });
     await one.save();
@@ -220,7 +221,7 @@ describe('when another window writes between two attempts', () => {
     };
     before = write;
     for (const edit of mine) one.edit(edit);
-    await vi.waitFor(() => expect(banner.showConflictBanner).toHaveBeenCalledOnce());
+    await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
   }
 
   it('asks, and keeps what both have without what was deleted', async () => {
@@ -235,7 +236,7 @@ describe('when another window writes between two attempts', () => {
   it('keeps both notes of one mark, once they are backed up', async () => {
     await lose([note('我')], [note('他'), note('他们', '他')]);
     backup.mockResolvedValueOnce({ ok: false, error: '磁盘已满' });
-    const [, { onKeep }] = banner.showConflictBanner.mock.lastCall!;
+    const [, { onKeep }] = ask.mock.lastCall!;
     onKeep();
     await expect.poll(message).toBe('冲突备份写入失败（磁盘已满），未合并项目数据，请重试或导出本地批注');
     expect(await stored()).toEqual(['甲他们']);

@@ -30,6 +30,8 @@ export interface SavingContext {
   conflict(conflict: AnnotationConflict): void;
   /** What the person did can't be stored for now. */
   failed(error: string): void;
+  /** Nothing that the person did waits any more: what was said about it holds no longer. */
+  settled(): void;
 }
 
 interface Waiting {
@@ -122,6 +124,7 @@ export class SavedAnnotations {
   discard(): void {
     this.#queue = [];
     this.#state = 'idle';
+    this.#context.settled();
   }
 
   /** Takes the stored list in place of everything done since. */
@@ -177,6 +180,7 @@ export class SavedAnnotations {
       }
     }
     this.#state = 'idle';
+    this.#context.settled();
   }
 
   #fail(edit: NoteEdit, reply: AnnotationConflict | AnnotationRefusal): void {

@@ -1,4 +1,7 @@
-/** The banner for what another window or the disk has changed meanwhile. It never goes by itself: the person decides. */
+/**
+ * The banner for what another window or the disk has changed meanwhile. It stays until the person has decided, or until who
+ * asked takes the question back.
+ */
 
 import type { PageBase } from './base.ts';
 
@@ -8,7 +11,8 @@ export interface ConflictActions {
 }
 
 export interface ConflictBanner {
-  showConflictBanner(message: string, actions?: ConflictActions): void;
+  /** Answers what takes it back, should nothing else have been asked since. */
+  showConflictBanner(message: string, actions?: ConflictActions): () => void;
   /** Shows the last one again. */
   reopenConflictBanner(): void;
 }
@@ -20,6 +24,7 @@ export function wireConflictBanner(page: Pick<PageBase, 'elements' | 'change' | 
     [elements['conflict-reload'], 'onReload'],
     [elements['conflict-keep'], 'onKeep'],
   ] as const;
+  /** Null when there is nothing to decide. */
   let last: ConflictActions | null = null;
 
   const hide = () => {
@@ -43,15 +48,26 @@ export function wireConflictBanner(page: Pick<PageBase, 'elements' | 'change' | 
 
   page.commands.add({ 'data.conflict': reopenConflictBanner });
 
+  function offer(isThere: boolean): void {
+    banner.hidden = !isThere;
+    elements['btn-conflict'].hidden = !isThere;
+    elements['ds-conflict'].disabled = !isThere;
+    page.change({ hasConflict: isThere });
+  }
+
+  let asked = 0;
   return {
     reopenConflictBanner,
     showConflictBanner(message, actions = {}) {
+      const question = ++asked;
       last = actions;
       elements['conflict-msg'].textContent = message;
-      elements['btn-conflict'].hidden = false;
-      elements['ds-conflict'].disabled = false;
-      banner.hidden = false;
-      page.change({ hasConflict: true });
+      offer(true);
+      return () => {
+        if (question !== asked || last === null) return;
+        last = null;
+        offer(false);
+      };
     },
   };
 }

@@ -28,7 +28,12 @@ function optionsPage({ answers = [] as ViewSaveAnswer[], stored = null as object
     koviReader: {
       project: { loadView: async () => stored, saveView: async () => false, loadStyle: async () => null },
     },
-    conflictBanner: { showConflictBanner: (message, actions) => void banners.push({ message, actions }) },
+    conflictBanner: {
+      showConflictBanner(message, actions) {
+        banners.push({ message, actions });
+        return () => {};
+      },
+    },
   });
   return { ...store, options, disk, saves, banners };
 }
