@@ -140,6 +140,16 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     ],
   ],
   [
+    'a series that begins with nothing',
+    ',',
+    1,
+    ['date,a,b', '2024-01-01,NA,NA', '2024-01-02,,', ...rowsOf(30, (n) => `2024-02-${10 + n},${n},${n}.5`)],
+  ],
+  ['missing from the first row on', ',', 1, ['name,x,y', 'Angola,NA,NA', ...rowsOf(30, (n) => `C,${n},1`)]],
+  ['a line of units', ',', 2, ['time,speed,ratio', 's,m/s,-', ...rowsOf(30, (n) => `${n},${n},1`)]],
+  ['years and no name', ',', 1, [',2019,2020', ...rowsOf(30, (n) => `C${n},${n}.5,7`)]],
+  ['percentages as names', ',', 1, ['x,5 %,95 %', ...rowsOf(30, (n) => `${n}.5,${n}.5,7.25`)]],
+  [
     'an absence',
     ',',
     1,

@@ -5,8 +5,7 @@
 
 import { BODY_SAMPLE, HEADER_MATCH_THRESHOLD, HEADER_PROBE_ROWS, MAX_TABLE_COLUMNS } from './budget.ts';
 import { splitRow } from './cells.ts';
-
-export type RowRole = 'blank' | 'data-like' | 'type-row' | 'comment-cjk' | 'name-like';
+import { isMissing, readAmount, wholeOf } from './numbers.ts';
 
 /** What a person may set for one file. */
 export interface SchemaOverride {
@@ -67,37 +66,41 @@ export function detectDelimiter(lines: readonly string[]): string {
 
 // Shapes
 
-/** Blank, integer, decimal, boolean, id of 32 hexadecimal digits, blob, text. */
-export type Shape = '_' | 'i' | 'f' | 'b' | 'h' | 'B' | 's';
+/**
+ * What a cell looks like: blank or missing, boolean, id of 32 hexadecimal digits, blob, text; or a number, whole or with
+ * decimals, and its unit.
+ */
+export type Shape = '_' | 'b' | 'h' | 'B' | 's' | `i${string}` | `f${string}`;
 
-/** What programs write for a value that is missing counts as blank, and their minus may be a dash of typography. */
 const SHAPES: readonly (readonly [RegExp, Shape])[] = [
-  [/^(?:-|NA|NaN|nan|null|NULL)?$/, '_'],
-  [/^[-\u2013\u2212]?\d+$/, 'i'],
-  [/^[-\u2013\u2212]?(?:\d*\.\d+|\d+\.?\d*e[-+\u2013\u2212]?\d+|\.\d+e[-+\u2013\u2212]?\d+)$/i, 'f'],
   [/^(true|false|TRUE|FALSE)$/, 'b'],
   [/^[0-9a-fA-F]{32}$/, 'h'],
   [/^[A-Za-z0-9+/]{40,}={0,2}$/, 'B'],
 ];
 
-function shapeOf(value: string | undefined): Shape {
-  const text = (value ?? '').trim();
+function shapeOf(value = ''): Shape {
+  if (isMissing(value)) return '_';
+  const amount = readAmount(value);
+  if (amount) return wholeOf(amount) === null ? `f${amount.unit}` : `i${amount.unit}`;
+  const text = value.trim();
   return SHAPES.find(([form]) => form.test(text))?.[1] ?? 's';
 }
 
-const isNumber = (shape: Shape) => shape === 'i' || shape === 'f';
+const isNumber = (shape: Shape) => shape.startsWith('i') || shape.startsWith('f');
+
+/** Whole numbers and decimals mix in one column, units don't. */
+const areAlike = (a: Shape, b: Shape) => a === b || (isNumber(a) && isNumber(b) && a.slice(1) === b.slice(1));
 
 const TYPE_WORD =
   /^(int|string|float|bool|boolean|long|uint|byte|ushort|short|double|curve|uuid\d*|vector[23]|arr?ey|array<.*>|dic<.*>|\(.*\)\[\]|.*\[\d*\])$/i;
 
-function rowRole(cells: readonly string[] = []): RowRole {
+function isTypeRow(cells: readonly string[]): boolean {
   const filled = cells.map((cell) => cell.trim()).filter((cell) => cell !== '');
-  if (filled.length === 0) return 'blank';
-  const share = (form: RegExp) => filled.filter((cell) => form.test(cell)).length / filled.length;
-  if (share(/^-?[\d.]+$/) > 0.7) return 'data-like';
-  if (share(TYPE_WORD) > 0.5) return 'type-row';
-  return share(/[\u4e00-\u9fff]/) > 0.5 ? 'comment-cjk' : 'name-like';
+  return filled.filter((cell) => TYPE_WORD.test(cell)).length > filled.length / 2;
 }
+
+/** In dates, phone numbers and codes. */
+const DIGIT = /\d/;
 
 // Header
 
@@ -129,7 +132,7 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
     if (isBlankRow(rows[row]!)) continue;
     const score = likeness(rows[row]!, columns, row === 0);
     const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, row === 0);
-    if (!isLike && (row === 0 || !holdsNumber(rows[row]!, columns))) continue;
+    if (!isLike && (row === 0 || !holdsValues(rows[row]!, columns))) continue;
     let depth = row;
     while (depth > 1 && isWithoutValues(rows[depth - 1]!)) depth--;
     return {
@@ -144,12 +147,25 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
 /** Numbers name no columns, but years do. */
 function holdsNumbersAlone(row: readonly string[]): boolean {
   const filled = row.map((cell) => cell.trim()).filter((cell) => shapeOf(cell) !== '_');
-  return filled.every((cell) => isNumber(shapeOf(cell))) && !filled.every((cell) => YEAR.test(cell));
+  return filled.every((cell) => isNumber(shapeOf(cell))) && !filled.every(isYear);
 }
 
-/** Behind the names, one number where numbers stand tells a row of data, whatever its other cells say. */
-const holdsNumber = (row: readonly string[], columns: readonly BodyColumn[]) =>
-  columns.some(({ shape }, col) => isNumber(shape) && isNumber(shapeOf(row[col])));
+/**
+ * Behind the names, one number where numbers stand tells a row of data, whatever its other cells say. So does a row that has a
+ * date, or the word for a missing value, and nothing that its columns don't.
+ */
+function holdsValues(row: readonly string[], columns: readonly BodyColumn[]): boolean {
+  let found = 0;
+  let others = 0;
+  for (const [col, { shape, hasDigits }] of columns.entries()) {
+    const cell = row[col]?.trim() ?? '';
+    if (isNumber(shape) && isNumber(shapeOf(cell))) return true;
+    if (cell === '' || !(hasDigits || isNumber(shape))) continue;
+    if (isMissing(cell) || (!isNumber(shape) && DIGIT.test(cell))) found++;
+    else others++;
+  }
+  return found > 0 && others === 0;
+}
 
 /** Behind the names, a row whose values are all missing is one of data; an empty line is none. */
 const isWithoutValues = (row: readonly string[]) =>
@@ -161,8 +177,8 @@ function describeColumn(body: readonly (readonly string[])[], col: number): Body
   for (const cell of cells) counts.set(shapeOf(cell), (counts.get(shapeOf(cell)) ?? 0) + 1);
   let shape: Shape = '_';
   for (const [each, count] of counts) if (count > (counts.get(shape) ?? 0)) shape = each;
-  const all = (form: RegExp) => cells.length > 0 && cells.every((cell) => form.test(cell));
-  return { shape, hasDigits: all(/\d/), isOfYears: all(YEAR) };
+  const all = (is: (cell: string) => boolean) => cells.length > 0 && cells.every(is);
+  return { shape, hasDigits: all((cell) => DIGIT.test(cell)), isOfYears: all(isYear) };
 }
 
 /** The share of columns in which a row looks like the body; 0 for one that is nearly empty. */
@@ -175,7 +191,7 @@ function likeness(row: readonly string[], columns: readonly BodyColumn[], isFirs
   for (const [col, { shape }] of columns.entries()) {
     if (shapes[col] === '_' || shape === '_') continue;
     compared++;
-    if (shapes[col] === shape || (mixes && isNumber(shapes[col]!) && isNumber(shape))) equal++;
+    if (shapes[col] === shape || (mixes && areAlike(shapes[col]!, shape))) equal++;
   }
   const filled = columns.filter(({ shape }) => shape !== '_').length;
   return compared === 0 || compared < filled / 2 ? 0 : equal / compared;
@@ -190,9 +206,9 @@ function isData(row: readonly string[], columns: readonly BodyColumn[], isFirst:
   const telling = columns.some(({ shape }) => shape !== '_' && shape !== 's')
     ? ({ shape }: BodyColumn, cell: string) => {
         if (shape === '_' || shape === 's') return null;
-        return shapeOf(cell) === shape || (isNumber(shape) && isNumber(shapeOf(cell)));
+        return areAlike(shapeOf(cell), shape);
       }
-    : ({ hasDigits }: BodyColumn, cell: string) => (hasDigits ? /\d/.test(cell) : null);
+    : ({ hasDigits }: BodyColumn, cell: string) => (hasDigits ? DIGIT.test(cell) : null);
   const votes = columns.flatMap((column, col) => {
     const cell = (row[col] ?? '').trim();
     return shapeOf(cell) === '_' ? [] : (telling(column, cell) ?? []);
@@ -200,12 +216,15 @@ function isData(row: readonly string[], columns: readonly BodyColumn[], isFirst:
   return votes.length === 0 ? !isFirst : votes.includes(true);
 }
 
-const YEAR = /^(19|20)\d\d$/;
+function isYear(text: string): boolean {
+  const amount = readAmount(text);
+  return amount?.numeral.length === 4 && amount.unit === '' && amount.value >= 1900 && amount.value < 2100;
+}
 
-/** "country, 2019, 2020, 2021" names its columns, though they hold numbers. */
+/** "country, 2019, 2020, 2021" names its columns, though they hold numbers; the first may have no name. */
 function isHeaderOfYears(row: readonly string[], columns: readonly BodyColumn[]): boolean {
-  const years = columns.filter(({ isOfYears }, col) => !isOfYears && YEAR.test((row[col] ?? '').trim()));
-  return years.length > 1 && row.some((cell) => shapeOf(cell) === 's');
+  const years = columns.filter(({ isOfYears }, col) => !isOfYears && isYear(row[col] ?? ''));
+  return years.length > 1 && (isMissing(row[0]!) || row.some((cell) => shapeOf(cell) === 's'));
 }
 
 /** The lines are no table, and the message tells a person why. */
@@ -224,7 +243,7 @@ export function schemaOfLines(lines: readonly string[], override: SchemaOverride
   const isSet = override.headerRows != null;
   const headerDepth = override.headerRows ?? inferred.depth;
   const header = rows.slice(0, headerDepth);
-  const found = header.findIndex((cells) => rowRole(cells) === 'type-row');
+  const found = header.findIndex(isTypeRow);
   const typeRowIndex = override.typeRow === undefined ? (found < 0 ? null : found) : override.typeRow;
 
   const trimmed = (cells: readonly string[]) => cells.map((cell) => cell.trim());
