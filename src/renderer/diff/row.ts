@@ -76,7 +76,8 @@ function columnOf(read: ReadRow, aligned: number, drawing: Drawing): HTMLElement
   const hits = { a: marks.of(aligned, 'a'), b: marks.of(aligned, 'b') };
   if (columns) {
     appendCells(body, read, row.status === 'removed' ? 'a' : 'b', aligned, columns, drawing);
-  } else if (row.status === 'changed') appendBothSides(body, read, hits, marks.current, sideCharacters);
+  } else if (row.status === 'changed')
+    appendBothSides(body, read, hits, marks.current, sideCharacters, drawing.nodes !== null);
   else if (b) appendLine(body, b, hits.b, marks.current);
   else if (a) appendLine(body, a, hits.a, marks.current);
   return [numberOf(row, 'a'), numberOf(row, 'b'), signOf(row.status), body];
@@ -104,7 +105,7 @@ function paneOf(read: ReadRow, side: DiffSide, aligned: number, drawing: Drawing
   const isMirror = row.status === 'equal' && side === 'a' && marks.ofBothSides;
   const hits = isMirror && line.text !== read.b?.text ? [] : marks.of(aligned, isMirror ? 'b' : side);
   const current = isMirror ? -1 : marks.current;
-  if (row.status === 'changed') appendOwnSide(body, read, side, hits, current);
+  if (row.status === 'changed') appendOwnSide(body, read, side, hits, current, drawing.nodes !== null);
   else appendLine(body, line, hits, current);
   if (textUnits(line.text, paneCharacters) > paneCharacters) body.title = line.text;
   return pane;

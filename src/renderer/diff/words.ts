@@ -60,11 +60,29 @@ export function appendLine(
   if (more) body.append(cutMark());
 }
 
+/** What stands behind the compared text of a line: in JSON a comma belongs to the next value, and is no change. */
+const behind = (line: Stretch | null, isJson: boolean) =>
+  isJson && line?.more === false && line.text.endsWith(',') ? ',' : '';
+
+function appendBehind(
+  body: HTMLElement,
+  line: Stretch,
+  hits: readonly HitRange[],
+  current: number,
+  isJson: boolean,
+): void {
+  const text = behind(line, isJson);
+  const at = line.from + line.text.length - text.length;
+  appendMarked(body, text, sliceHitRanges(hits, at, text.length), current);
+}
+
 const inlines = new WeakMap<ReadRow, InlineDiff>();
 
 /** The words that differ, found when a row is first drawn. */
-function inlineOf(read: ReadRow): InlineDiff {
-  const known = inlines.get(read) ?? inlineDiff(read.a?.text ?? '', read.b?.text ?? '');
+function inlineOf(read: ReadRow, isJson: boolean): InlineDiff {
+  const textOf = (line: Stretch | null) =>
+    line?.text.slice(0, line.text.length - behind(line, isJson).length) ?? '';
+  const known = inlines.get(read) ?? inlineDiff(textOf(read.a), textOf(read.b));
   inlines.set(read, known);
   return known;
 }
@@ -76,14 +94,16 @@ export function appendOwnSide(
   side: DiffSide,
   hits: readonly HitRange[],
   current: number,
+  isJson: boolean,
 ): void {
   const { from, more } = read[side]!;
   if (from > 0) body.append(cutMark());
   let at = from;
-  for (const segment of inlineOf(read)[side]) {
+  for (const segment of inlineOf(read, isJson)[side]) {
     appendPiece(body, segment, sliceHitRanges(hits, at, segment.text.length), current);
     at += segment.text.length;
   }
+  appendBehind(body, read[side]!, hits, current, isJson);
   if (more) body.append(cutMark());
 }
 
@@ -97,8 +117,9 @@ export function appendBothSides(
   hits: Readonly<Record<DiffSide, readonly HitRange[]>>,
   current: number,
   sideCharacters: number,
+  isJson: boolean,
 ): void {
-  const inline = inlineOf(read);
+  const inline = inlineOf(read, isJson);
   const [a, b] = [read.a!, read.b!];
   const isShared = inline.a.some(({ kind }) => kind === INLINE_KIND.EQUAL);
   if (isShared && inlineEqualRate(inline) >= INLINE_INTERLEAVE_MIN_RATE) {
@@ -112,6 +133,7 @@ export function appendBothSides(
       if (kind !== INLINE_KIND.INSERT) inA += text.length;
       if (kind !== INLINE_KIND.DELETE) inB += text.length;
     }
+    appendBehind(body, b, hits.b, current, isJson);
     if (a.more || b.more) body.append(cutMark());
     return;
   }
@@ -123,6 +145,7 @@ export function appendBothSides(
     }
     return appendAsFar(body, inline[side], read[side]!, hits[side], current, sideCharacters);
   });
+  if (!cuts.at(-1)) appendBehind(body, b, hits.b, current, isJson);
   if (cuts.includes(true)) body.title = sides.map((side) => read[side]!.text).join(' → ');
 }
 
