@@ -57,6 +57,7 @@ it.each(['unified', 'split'])('leads through a table of 60 columns (%s)', async 
   const page = await running.open();
   await compare(page, 'wide.csv', table(rows), table(changed));
   if (layout === 'split') await page.click('#diff-layout-toggle');
+  await eventually(() => inSight(page, CHANGE)).toContainEqual(expect.stringContaining('new 59'));
 
   for (const [, column] of [...places.slice(1), places[0]!]) {
     await page.keyboard.press('n');
@@ -78,6 +79,43 @@ it.each(['unified', 'split'])('leads through a table of 60 columns (%s)', async 
     }
   }
 });
+
+it.each(['unified', 'split'])(
+  'shows every changed cell of a run of rows before the next change (%s)',
+  async (layout) => {
+    const names = Array.from({ length: 60 }, (_, column) => (column === 0 ? 'id' : `column ${column}`));
+    const rows = Array.from({ length: 200 }, (_, row) => names.map((_, column) => `${1000 * row + column}`));
+    const changed = rows.map((row) => [...row]);
+    const places = [40, 3, 59, 10, 25, 58].map((column, at) => [100 + Math.floor(at / 2), column] as const);
+    for (const [row, column] of [...places, [190, 5]] as const) changed[row]![column] = `n${column}`;
+    const table = (body: readonly (readonly string[])[]) => [names, ...body].map((row) => row.join(','));
+    const page = await running.open();
+    await compare(page, 'run.csv', table(rows), table(changed));
+    if (layout === 'split') await page.click('#diff-layout-toggle');
+
+    const position = () => page.textContent('#diff-pos');
+    const sight = async () => [await position(), ...(await inSight(page, CHANGE))];
+    const news = (texts: readonly (string | null)[]) => texts.flatMap((text) => text?.match(/n\d+/) ?? []);
+    /** What a key shows on the way to the other change. */
+    async function walk(key: string, from: string): Promise<Set<string>> {
+      await eventually(async () => news(await sight())).not.toEqual([]);
+      const seen = new Set<string>();
+      while ((await position()) === from) {
+        const before = await sight();
+        for (const text of news(before)) seen.add(text);
+        await page.keyboard.press(key);
+        await eventually(sight).not.toEqual(before);
+      }
+      return seen;
+    }
+    const all = places.map(([, column]) => `n${column}`).sort();
+    expect([...(await walk('n', '第 1/2 处'))].sort()).toEqual(all);
+    expect([...(await walk('n', '第 2/2 处'))]).toEqual(['n5']);
+    expect([...(await walk('n', '第 1/2 处'))].sort()).toEqual(all);
+    await walk('p', '第 2/2 处');
+    expect([...(await walk('p', '第 1/2 处'))].sort()).toEqual(all);
+  },
+);
 
 it.each(['unified', 'split'])('leads through lines that are wider than the window (%s)', async (layout) => {
   const line = (row: number) => `${row} `.padEnd(3_000, `word ${row} `);

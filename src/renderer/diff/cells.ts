@@ -53,12 +53,12 @@ export function columnOfHit(
   return before < 0 ? null : Math.min(before + 1, layout.length - 1);
 }
 
-/** The place of the first column in which a row has changed; null for a row that came or went as a whole. */
-export function changedColumnOf({ row }: ReadRow, { layout }: TableColumns): number | null {
-  if (row.status !== 'changed') return null;
+/** The places of the columns in which a row has changed; one that came or went as a whole is read from the first on. */
+export function changedColumnsOf({ row }: ReadRow, { layout }: TableColumns): readonly number[] {
+  if (row.status !== 'changed') return [0];
   const isChanged = ({ matchIndex, status }: CellLayoutEntry) =>
     row.changedCols.length > 0 ? row.changedCols.includes(matchIndex) : status !== 'common';
-  return orNone(layout.findIndex(isChanged));
+  return [...layout.keys()].filter((at) => isChanged(layout[at]!));
 }
 
 const orNone = (place: number) => (place < 0 ? null : place);

@@ -17,8 +17,8 @@ export interface ChangePosition {
 export interface ChangesContext {
   readonly list: VirtualList<Item>;
   readonly result: Result | null;
-  /** Brings a row before the reader. */
-  reveal(aligned: number): boolean;
+  /** Brings a row before the reader, who comes from above, or with −1 from below. */
+  reveal(aligned: number, hit?: null, dir?: 1 | -1): boolean;
 }
 
 const PULSE_MS = 1_000;
@@ -73,10 +73,10 @@ export class Changes {
   seek(dir: 1 | -1): boolean {
     const changes = this.#ctx.result?.changes ?? [];
     const next = seekHunkIndex(changes, this.row, dir);
-    return this.goTo(next >= 0 ? next : dir > 0 ? 0 : changes.length - 1);
+    return this.goTo(next >= 0 ? next : dir > 0 ? 0 : changes.length - 1, dir);
   }
 
-  goTo(index: number): boolean {
+  goTo(index: number, dir: 1 | -1 = 1): boolean {
     const change = this.#ctx.result?.changes?.[index];
     if (!change) return false;
     this.#jumpedTo = change[0];
@@ -87,7 +87,7 @@ export class Changes {
       this.#pulsing = -1;
       this.#paint();
     }, PULSE_MS);
-    return this.#ctx.reveal(change[0]);
+    return this.#ctx.reveal(change[0], null, dir);
   }
 
   /** To another row of the change at which the reader is. */

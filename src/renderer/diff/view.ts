@@ -7,9 +7,10 @@ import type { DiffPair, DiffSearchHit, DiffSide, DiffSummary } from '../../bridg
 import { mayFail } from '../../core/app/faults.ts';
 import { DEFAULT_FOLD_CONTEXT, type RowRange } from '../../core/diff/fold.ts';
 import { LINE_HEIGHT } from '../../core/paper/typography.ts';
+import { describeChangedCells } from '../../table/diff/layout.ts';
 import { VirtualList } from '../virtual-list/virtual-list.ts';
 import { wireAutoScroll } from './auto-scroll.ts';
-import type { DrawnColumns } from './cells.ts';
+import { cellsOf, type DrawnColumns } from './cells.ts';
 import { Changes } from './changes.ts';
 import { type ColumnWindow, columnWindow, type TableColumns } from './columns.ts';
 import { type DiffSearchState, Find } from './find.ts';
@@ -159,11 +160,19 @@ export class DiffView {
       void this.#loadChanges(result).then((haveCome) => haveCome && this.seekChange(dir));
       return false;
     }
-    if (this.#steps.seek(dir)) return true;
+    if (this.#steps.seek(dir) || this.#seekBeside(dir)) return true;
     const isThere = this.changes.seek(dir);
     const change = result?.changes?.[this.changes.active];
     if (isThere && change) void this.#steps.enter(change, dir);
     return isThere;
+  }
+
+  /** To changed cells of the rows on the screen that are beside the viewport. False when there are none. */
+  #seekBeside(dir: 1 | -1): boolean {
+    const cell = this.#sight.seekBeside(this.changes.row, dir);
+    if (!cell) return false;
+    this.#ctx.tellListener(describeChangedCells([cellsOf(cell.read, this.result!.columns!)[cell.column]!]));
+    return true;
   }
 
   /** What an element of the list shows. */
@@ -242,7 +251,7 @@ export class DiffView {
   }
 
   /** Brings a row of the result to the middle, also one that was folded, and in it the hit or else the first change into sight. */
-  reveal(aligned: number, hit: DiffSearchHit | null = null): boolean {
+  reveal(aligned: number, hit: DiffSearchHit | null = null, dir: 1 | -1 = 1): boolean {
     const { result, list } = this;
     if (!result) return false;
     if (result.folded.size > 0) {
@@ -253,7 +262,7 @@ export class DiffView {
     if (fold) this.#open(fold);
     const row = result.shown.find(aligned);
     if (row === null) return false;
-    this.#sight.lead(aligned, hit);
+    this.#sight.lead(aligned, hit, dir);
     void list.gotoLine(row, 'center', true).then(() => {
       const read = result.rows.kept(aligned);
       if (read && result === this.result) this.#ctx.tellListener(spokenRow(read, this.#drawingOf(result)));
@@ -315,10 +324,13 @@ export class DiffView {
     this.relayout();
   }
 
-  /** The viewport has another size. */
+  /** The viewport has another size. The reader still sees what he was led to. */
   relayout(): void {
     this.#arrange();
-    void this.list.render(true);
+    const { list } = this;
+    const row = this.#sight.keep();
+    const isBelow = row !== null && row >= list.currentLine + list.linesPerPage;
+    void (isBelow ? list.gotoLine(row, 'center', true) : list.render(true));
   }
 
   // Sideways
