@@ -1,9 +1,9 @@
 /** Windows and pages from their opening to their end, in the real browser. */
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { buildDesktopFixture, type DesktopFixture, perform } from '../fixtures/desktop.ts';
 import { type App, type LaunchOptions, startApp } from '../harness.ts';
-import { launchApp } from '../launch.ts';
+import { launchApp, startScreen } from '../launch.ts';
 
 /** With and without a screen, further windows come by different ways. */
 const displays = process.platform === 'linux' ? (['headless', 'xvfb'] as const) : (['headless'] as const);
@@ -38,6 +38,20 @@ it.each(displays)('opens several windows at once beside the first (%s)', async (
     expect(other.url()).toMatch(new RegExp(`w=${id}$`));
   }
 });
+
+it.runIf(process.platform === 'linux')(
+  'opens windows as large as a small screen, and all of them on it',
+  async () => {
+    const screen = await startScreen('-screen', '0', '800x600x24');
+    onTestFinished(screen.stop);
+    const { page, openWindow } = await start({ env: { DISPLAY: screen.name } });
+    for (const window of [page, await openWindow(), await openWindow()]) {
+      const place = () =>
+        window.evaluate(() => [screenX, screenY, screenX + outerWidth, screenY + outerHeight]);
+      await eventually(place).toEqual([0, 0, 800, 600]);
+    }
+  },
+);
 
 it('shares page storage between windows and keeps it for the next run', async () => {
   const { app, page, openWindow } = await start();

@@ -29,6 +29,17 @@ export interface Calls {
   'Browser.setWindowBounds': [{ windowId: number; bounds: WindowBounds }, Nothing];
   'DOM.getFileInfo': [{ objectId: string }, { path: string }];
   'DOM.setFileInputFiles': [{ files: readonly string[]; objectId: string }, Nothing];
+  'Emulation.getScreenInfos': [
+    undefined,
+    {
+      screenInfos: readonly {
+        availLeft: number;
+        availTop: number;
+        availWidth: number;
+        availHeight: number;
+      }[];
+    },
+  ];
   'Fetch.enable': [{ patterns: readonly { urlPattern: string; resourceType?: string }[] }, Nothing];
   'Fetch.failRequest': [{ requestId: string; errorReason: 'Aborted' }, Nothing];
   'Fetch.fulfillRequest': [

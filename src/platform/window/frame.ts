@@ -6,13 +6,15 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Session } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
 import type { Bounds, WindowState } from '../types.ts';
+import { fitOnScreen, roomOnScreens } from './screens.ts';
 
 export interface Frame {
   readonly state: WindowState;
   refresh(): Promise<void>;
   setState(state: WindowState): Promise<void>;
   bounds(): Promise<Bounds>;
-  setBounds(bounds: Partial<Bounds>): Promise<void>;
+  /** Puts the window where it first shows, as far as its screen has room. */
+  open(wish: Partial<Bounds>): Promise<void>;
 }
 
 const LONGEST_CONFIRMATION_MS = 500;
@@ -22,7 +24,10 @@ export async function findFrame(
   targetId: TargetId,
   onStateChange: (state: WindowState) => void,
 ): Promise<Frame> {
-  const { windowId, bounds: first } = await browser.call('Browser.getWindowForTarget', { targetId });
+  const [{ windowId, bounds: first }, rooms] = await Promise.all([
+    browser.call('Browser.getWindowForTarget', { targetId }),
+    roomOnScreens(browser),
+  ]);
   let state: WindowState = first.windowState ?? 'normal';
   let told = state;
   let changing = 0;
@@ -72,8 +77,15 @@ export async function findFrame(
       }
     },
     bounds: read,
-    async setBounds(bounds) {
-      await set(bounds);
+    async open(wish) {
+      const { left = 0, top = 0, width = 0, height = 0 } = { ...first, ...wish };
+      const place = fitOnScreen({ left, top, width, height }, rooms);
+      // Whatever is not set, the desktop chooses.
+      await set({
+        ...((place.left !== first.left || place.top !== first.top) && { left: place.left, top: place.top }),
+        width: place.width,
+        height: place.height,
+      });
     },
   };
 }

@@ -135,7 +135,7 @@ export class ShellWindow implements AppWindow {
       page.prepare().catch(page.prepare),
     ]);
     // Not waited for: the browser takes calls in order, so the window has its place before the page loads.
-    frame.setBounds(place).catch((failure) => console.warn(`[window] ${messageOf(failure)}`));
+    frame.open(place).catch((failure) => console.warn(`[window] ${messageOf(failure)}`));
     this.#attached = { target, page, frame };
     this.#phase = 'open';
     this.#opened.resolve(this.#attached);

@@ -1,0 +1,29 @@
+/** Keeps windows on their screens: where one opens and how large it is are only wishes. */
+import type { Session } from '../browser/connection.ts';
+import type { Bounds } from '../types.ts';
+
+/** The room that bars and docks leave on each screen, the first one's first. Empty where the browser doesn't know. */
+export async function roomOnScreens(browser: Session): Promise<readonly Bounds[]> {
+  const known = await browser.call('Emulation.getScreenInfos').catch(() => null);
+  return (known?.screenInfos ?? []).map(({ availLeft, availTop, availWidth, availHeight }) => ({
+    left: availLeft,
+    top: availTop,
+    width: availWidth,
+    height: availHeight,
+  }));
+}
+
+/** The wish, made smaller and moved as far as needed to lie on the screen on which its corner is. */
+export function fitOnScreen(wish: Bounds, rooms: readonly Bounds[]): Bounds {
+  const isIn = ({ left, top, width, height }: Bounds) =>
+    wish.left >= left && wish.left < left + width && wish.top >= top && wish.top < top + height;
+  const room = rooms.find(isIn) ?? rooms[0];
+  if (!room) return wish;
+  const [width, height] = [Math.min(wish.width, room.width), Math.min(wish.height, room.height)];
+  return {
+    left: Math.max(room.left, Math.min(wish.left, room.left + room.width - width)),
+    top: Math.max(room.top, Math.min(wish.top, room.top + room.height - height)),
+    width,
+    height,
+  };
+}
