@@ -1,8 +1,10 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startApp } from '../harness.ts';
-import { settled } from '../shell/window.ts';
+import { closeWindow, type ShellWindow, settled } from '../shell/window.ts';
+import { edit } from './window.ts';
 
 it('leaves nothing on the screen of editing that was left before the disk had answered', async () => {
   const app = await startApp();
@@ -27,4 +29,66 @@ it('leaves nothing on the screen of editing that was left before the disk had an
   } finally {
     app.process.kill('SIGCONT');
   }
+});
+
+it('asks again when something was typed while the question before leaving was carried out', async () => {
+  const app = await startApp();
+  const first = await app.nextPage();
+  const write = (name: string, content: string) => {
+    const file = path.join(app.userDataDir, name);
+    writeFileSync(file, content);
+    return file;
+  };
+  const open = async (file: string) => {
+    await first.evaluate((file) => window.koviReader.window.open({ kind: 'file', path: file }), file);
+    const page = await app.nextPage();
+    await settled(page);
+    return page;
+  };
+  const saveTwice = async (page: Page, typeMore: () => Promise<void>) => {
+    const answer = page.locator('#unsaved-save');
+    await answer.waitFor();
+    app.process.kill('SIGSTOP');
+    try {
+      await answer.click();
+      await typeMore();
+    } finally {
+      app.process.kill('SIGCONT');
+    }
+    await answer.click();
+  };
+
+  const ways: readonly [string, (page: Page) => unknown][] = [
+    ['editing', (page) => page.keyboard.press('Escape')],
+    [
+      'the file',
+      (page) => page.evaluate(() => document.querySelector<HTMLElement>('#btn-close-file')!.click()),
+    ],
+    ['the window', closeWindow],
+  ];
+  for (const [what, leave] of ways) {
+    const file = write(`${what}.txt`, 'a\n');
+    const page = await open(file);
+    await edit(page);
+    await page.keyboard.type('x');
+    await leave(page);
+    await saveTwice(page, () => page.keyboard.type('y'));
+    await expect.poll(() => readFileSync(file, 'utf8'), { message: `leaving ${what}` }).toBe('xya\n');
+    if (what === 'the window') await expect.poll(() => page.isClosed()).toBe(true);
+    else await page.locator('#edit-view').waitFor({ state: 'hidden' });
+  }
+
+  const table = write('a.csv', 'id,a\n1,\n2,\n');
+  const page = await open(table);
+  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
+  const change = async (line: number, value: string) => {
+    await page.locator(`.line[data-line="${line}"] .cell[data-col="1"]`).dblclick();
+    await page.keyboard.type(value);
+    await page.keyboard.press('Enter');
+  };
+  await change(2, 'x');
+  await closeWindow(page);
+  await saveTwice(page, () => change(3, 'y'));
+  await expect.poll(() => readFileSync(table, 'utf8')).toBe('id,a\n1,x\n2,y\n');
+  await expect.poll(() => page.isClosed()).toBe(true);
 });

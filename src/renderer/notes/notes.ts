@@ -142,6 +142,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
       return isSaved;
     },
     discard: () => book?.saved.discard(),
+    writesOn: true,
   });
 
   return {

@@ -7,9 +7,11 @@ import type { PageBase } from './base.ts';
 export interface UnsavedWork {
   /** What would be lost, as a person reads it; empty while there is nothing. */
   reasons(): readonly string[];
-  /** False when it could not be saved: the window stays, and the person has been told why. */
+  /** False when it could not be saved: the window stays, and the person has been told why. What has come since counts anew. */
   save(): Promise<boolean>;
   discard(): void;
+  /** What is still being written after `save` is done without the window, which no longer waits for it. */
+  readonly writesOn?: true;
 }
 
 export interface Leaving {
@@ -33,19 +35,23 @@ export function createLeaving(
     hasUnsavedWork: () => unsaved().length > 0,
     guard: (work) => void guarded.push(work),
     async confirmLeave(actionLabel = '切换文件') {
-      const works = unsaved();
-      if (works.length === 0) return true;
-      // The question on the screen is the one to answer.
-      if (isAsking) return false;
-      isAsking = true;
-      const reasons = works.flatMap((work) => work.reasons());
-      const answer = await ask(`${actionLabel}：有未保存的更改`, reasons).finally(() => {
-        isAsking = false;
-      });
-      if (answer === 'cancel') return false;
-      for (const work of works) {
-        if (answer === 'discard') work.discard();
-        else if (!(await work.save())) return false;
+      let works = unsaved();
+      while (works.length > 0) {
+        // The question on the screen is the one to answer.
+        if (isAsking) return false;
+        isAsking = true;
+        const reasons = works.flatMap((work) => work.reasons());
+        const answer = await ask(`${actionLabel}：有未保存的更改`, reasons).finally(() => {
+          isAsking = false;
+        });
+        if (answer === 'cancel') return false;
+        for (const work of works) {
+          if (answer === 'discard') work.discard();
+          else if (!(await work.save())) return false;
+        }
+        if (answer === 'discard') return true;
+        // A person may have gone on typing while a large file was saved.
+        works = unsaved().filter(({ writesOn }) => !writesOn);
       }
       return true;
     },

@@ -17,7 +17,7 @@ import type { Selecting } from './selecting.ts';
 export interface Saving {
   /** Done when the save is answered; null while there is none. */
   readonly underWay: Promise<unknown> | null;
-  /** False when something is unsaved still; the person has been told why. */
+  /** False when it failed; the person has been told why. What was changed meanwhile is unsaved still. */
   save(): Promise<boolean>;
   readonly key: KeyRow;
 }
@@ -75,7 +75,7 @@ export function createSaving(
       selecting.select(selectCell(textView.viewLineOf(focusedLine), focus!.col), { reveal: true });
     }
     showStatus(`已保存 ${reply.touched} 行到 ${name}${wasReordered ? ' · 已回到原始行序' : ''}`);
-    return table.edits.pending.size === 0;
+    return true;
   }
 
   editor.onSave(() => void saveAll());
