@@ -5,12 +5,13 @@
  */
 
 import { createHash, randomUUID } from 'node:crypto';
-import { constants, fstatSync, rmSync, type Stats } from 'node:fs';
+import { constants, rmSync, type Stats } from 'node:fs';
 import { access, type FileHandle, open, readdir, realpath, rm, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { mayFail } from '../core/app/faults.ts';
 import { foldCase } from '../core/project/paths.ts';
+import { oldFileOf, takeOver } from './file-rights.ts';
 import { withoutFirst } from './reads.ts';
 import { replaceFile } from './replace-file.ts';
 
@@ -44,13 +45,14 @@ export async function writeNewFile<Result>(
   const path = await realpath(target).catch(() => target);
   // Not the target's name with an ending: that could be longer than the file system allows.
   const temporary = join(dirname(path), `.kovi-${MACHINE}-${process.pid}-${randomUUID()}.tmp`);
-  const old = (await fileToReplace(path)) ?? (model === undefined ? undefined : fstatSync(model));
+  const there = await fileToReplace(path);
+  const old = there ? { ...there, path } : model === undefined ? undefined : oldFileOf(model);
   await removeAbandoned(dirname(path));
-  const file = await open(temporary, 'wx', old && old.mode & RIGHTS);
+  let file = await open(temporary, 'wx');
   unfinished.add(temporary);
   let bytes = 0;
   try {
-    if (old) await takeOver(file, old);
+    if (old) file = await takeOver(file, temporary, old);
     const result = await fill(
       async (...parts) => {
         bytes += await writeAll(file, parts, bytes);
@@ -73,7 +75,6 @@ export async function writeNewFile<Result>(
   }
 }
 
-const RIGHTS = 0o777;
 const ANYONE_MAY_WRITE = 0o222;
 /** In such a folder only its owner and that of a file may replace the file. */
 const STICKY = 0o1000;
@@ -123,17 +124,6 @@ export async function obstacleAt(path: string): Promise<NotReplaceableError['obs
     throw error;
   }
 }
-
-/** Whoever could read and write the old file can do so with the new one. */
-async function takeOver(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
-  // Few systems let a person give a file away. Its group may still be one of theirs.
-  await file.chown(uid, gid).catch(() => file.chown(SAME, gid).catch(mayFail));
-  // Those that the process withholds from new files are missing so far.
-  await file.chmod(mode & RIGHTS).catch(mayFail);
-}
-
-/** Leaves an owner as it is. */
-const SAME = -1;
 
 /** Tells this machine's processes from those of others that write into the same shared folder. */
 const MACHINE = createHash('sha256').update(hostname()).digest('hex').slice(0, 8);

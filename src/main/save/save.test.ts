@@ -19,7 +19,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
-import { hasLinks, replaceAsOthersDo } from '../../bigfile/test-system.ts';
+import { accessListOf, giveAccessList, hasLinks, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { EditWindow, SavedInPlace } from '../../bridge/families/edit.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
@@ -147,6 +147,20 @@ describe('a save', () => {
     expect(lstatSync(link).isSymbolicLink()).toBe(true);
     expect(readFileSync(path, 'utf8')).toBe('b\n');
     expect(statSync(path).mode & 0o777).toBe(0o666);
+  });
+
+  it('opens no file to its group that an access list keeps closed', async ({ skip }) => {
+    const test = setUp();
+    const path = test.write('a.txt', 'a\n');
+    chmodSync(path, 0o600);
+    if (giveAccessList(path) === null) skip();
+    const list = accessListOf(path);
+    expect(await test.save(await test.begin(path), [replace(0, 'b')])).toMatchObject({ saved: true });
+    expect(accessListOf(path)).toBe(list);
+    const window = await test.begin(path);
+    rmSync(path);
+    expect(await test.save(window, [replace(0, 'c')])).toMatchObject({ saved: true });
+    expect([accessListOf(path), readFileSync(path, 'utf8')]).toEqual([list, 'c\n']);
   });
 
   it('leaves the file readable when it can not be replaced', async () => {
