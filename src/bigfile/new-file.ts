@@ -6,9 +6,9 @@
 
 import { createHash, randomUUID } from 'node:crypto';
 import { constants, rmSync, type Stats } from 'node:fs';
-import { access, type FileHandle, open, readdir, realpath, rm, stat } from 'node:fs/promises';
+import { access, type FileHandle, open, readdir, readlink, realpath, rm, stat } from 'node:fs/promises';
 import { hostname } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { mayFail } from '../core/app/faults.ts';
 import { foldCase } from '../core/project/paths.ts';
 import { oldFileOf, takeOver } from './file-rights.ts';
@@ -41,8 +41,7 @@ export async function writeNewFile<Result>(
   fill: (write: Write, cut: Cut) => Promise<Result>,
   { readBack, model, replace = replaceFile }: NewFileOptions = {},
 ): Promise<{ readonly result: Result; readonly bytes: number }> {
-  // A link stays one: the file it leads to is replaced.
-  const path = await realpath(target).catch(() => target);
+  const path = await behindLinks(target);
   // Not the target's name with an ending: that could be longer than the file system allows.
   const temporary = join(dirname(path), `.kovi-${MACHINE}-${process.pid}-${randomUUID()}.tmp`);
   const there = await fileToReplace(path);
@@ -72,6 +71,20 @@ export async function writeNewFile<Result>(
     throw error;
   } finally {
     unfinished.delete(temporary);
+  }
+}
+
+/** As the system follows in one path. */
+const MOST_LINKS = 40;
+
+/** A link stays one: what is written is the file that it leads to, also when there is none now. */
+async function behindLinks(path: string, left = MOST_LINKS): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch {
+    const next = await readlink(path).catch(() => null);
+    if (next === null || left === 0) return path;
+    return behindLinks(resolve(await realpath(dirname(path)), next), left - 1);
   }
 }
 
@@ -111,7 +124,7 @@ async function fileToReplace(path: string): Promise<Stats | undefined> {
 
 /** What keeps a new file from taking the place of the one that is there; null when nothing does. */
 export async function obstacleAt(path: string): Promise<NotReplaceableError['obstacle'] | null> {
-  const target = await realpath(path).catch(() => path);
+  const target = await behindLinks(path);
   try {
     const old = await fileToReplace(target);
     const folder = dirname(target);

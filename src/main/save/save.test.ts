@@ -144,9 +144,14 @@ describe('a save', () => {
     const link = join(test.folder, 'link.txt');
     symlinkSync('real.txt', link);
     expect(await test.save(await test.begin(link), [replace(0, 'b')])).toMatchObject({ saved: true });
-    expect(lstatSync(link).isSymbolicLink()).toBe(true);
-    expect(readFileSync(path, 'utf8')).toBe('b\n');
     expect(statSync(path).mode & 0o777).toBe(0o666);
+    const other = join(test.folder, 'other.txt');
+    symlinkSync(link, other);
+    const window = await test.begin(other);
+    rmSync(path);
+    expect(await test.save(window, [replace(0, 'c')])).toMatchObject({ saved: true });
+    expect(readFileSync(path, 'utf8')).toBe('c\n');
+    expect([link, other].map((each) => lstatSync(each).isSymbolicLink())).toEqual([true, true]);
   });
 
   it('opens no file to its group that an access list keeps closed', async ({ skip }) => {
