@@ -26,8 +26,11 @@ export interface Shown extends ForPanels {
   readonly closed: AbortSignal;
   /** Where the reader is; null where that can't be told, or isn't kept. */
   place(): ReadingPosition | null;
-  /** Takes up reading at a place, or at the start. Done when that is on the screen. */
-  resume(place: ReadingPosition | null): void | Promise<void>;
+  /**
+   * Takes up reading at a place, or at the start. Done when that is on the screen as it is to stay. Where a person can read
+   * on before that, `arrived` is called first, and the answer tells whether he has.
+   */
+  resume(place: ReadingPosition | null, arrived: () => void): void | Promise<void> | Promise<boolean>;
   readonly options: OptionSet;
   setOptions(patch: OptionSet): OptionChange;
   /** What keys do here, the first that fits. They may differ from one press to the next. */

@@ -16,6 +16,7 @@ function reader(stored: Record<string, ReadingPosition> = {}) {
   const reports: (ReadingPosition | null)[] = [];
   let isRefusing = false;
   const view: { line: number | null } = { line: 0 };
+  let comes = async () => {};
   const page: PositionContext = {
     state: store.state,
     koviReader: {
@@ -36,6 +37,10 @@ function reader(stored: Record<string, ReadingPosition> = {}) {
     view,
     saves,
     reports,
+    /** So long it takes to show the file in its mode. */
+    takes(ms: number) {
+      comes = () => new Promise((resolve) => setTimeout(resolve, ms));
+    },
     refuse: (refuses: boolean) => {
       isRefusing = refuses;
     },
@@ -46,8 +51,12 @@ function reader(stored: Record<string, ReadingPosition> = {}) {
         path,
         closed: new AbortController().signal,
         place: () => (view.line === null ? null : text(view.line)),
-        resume: (place) => {
-          if (place?.kind === 'text') view.line = place.line;
+        async resume(place, arrived) {
+          const start = place?.kind === 'text' ? place.line : 0;
+          view.line = start;
+          arrived();
+          await comes();
+          return view.line !== start;
         },
       } as TextFile;
       store.change({ file });
@@ -103,6 +112,22 @@ describe('reading positions', () => {
     expect(reports).toEqual([]);
     await open('/a');
     expect(view.line).toBe(41);
+  });
+
+  it('are kept when a person reads on before the file shows in its mode', async () => {
+    const { open, takes, scrollTo, saves } = reader({ '/a': text(300) });
+    takes(2000);
+    void open('/a');
+    await vi.advanceTimersByTimeAsync(100);
+    scrollTo(330);
+    await vi.runAllTimersAsync();
+    expect(saves).toEqual([['/a', text(330)]]);
+    void open('/a');
+    await vi.advanceTimersByTimeAsync(100);
+    scrollTo(360);
+    void open('/b');
+    await vi.advanceTimersByTimeAsync(100);
+    expect(saves.slice(1)).toEqual([['/a', text(360)]]);
   });
 
   it('are tried again after a refused save', async () => {

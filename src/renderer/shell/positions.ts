@@ -109,10 +109,16 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
     const isKnown = file.path === null || (how?.isOwn && fallback);
     const stored = isKnown ? null : await koviReader.project.loadPosition(file.path!).catch(mayFail);
     if (file.closed.aborted) return;
-    await file.resume(stored ?? fallback);
+    const arrived = () => {
+      settle();
+      follow(true);
+    };
+    const hasGoneOn = await file.resume(stored ?? fallback, arrived);
     if (file.closed.aborted) return;
-    settle();
-    follow(true);
+    if (hasGoneOn) return;
+    // Whatever has moved the text meanwhile, it was nobody reading.
+    pending = null;
+    arrived();
   }
 
   function follow(isFollowed: boolean): void {

@@ -123,6 +123,12 @@ export class TextModes {
     this.#last = { from: place, to: this.place() };
   }
 
+  /** Whether the reader stands where he was led to with this place, in whichever mode. */
+  isAt({ row, offset }: Place): boolean {
+    const place = this.#placeToShow();
+    return place.row === row && place.offset === offset;
+  }
+
   /** Where the next mode begins: for a reader who has not moved since the last switch, the place he made it from. */
   #placeToShow(): Place {
     const here = this.place();

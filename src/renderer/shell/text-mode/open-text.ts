@@ -81,17 +81,18 @@ export class OpenText implements TextFile {
     return { kind: 'text', line: fileLine, ...(row === fileLine && offset > 0 && { offset }) };
   }
 
-  async resume(stored: ReadingPosition | null): Promise<void> {
+  async resume(stored: ReadingPosition | null, arrived: () => void): Promise<boolean> {
     const { textView, textFog, modes } = this.#page;
-    if (stored?.kind === 'text') {
-      textView.gotoFileLine(stored.line);
-      modes.returnTo({ row: stored.line, offset: stored.offset ?? 0 });
-    }
+    if (stored?.kind === 'text') textView.gotoFileLine(stored.line);
+    const start = stored?.kind === 'text' ? { row: stored.line, offset: stored.offset ?? 0 } : modes.place();
+    modes.returnTo(start);
+    if (!this.#before) arrived();
     void textFog.restoreFog();
     // Somebody may have asked for the source meanwhile.
-    if (this.#mode === 'markdown' && !this.#becomesDocument) return;
+    if (this.#mode === 'markdown' && !this.#becomesDocument) return false;
     await this.#takeUpMode();
     this.#becomesDocument = false;
+    return !this.#before && !modes.isAt(start);
   }
 
   /** It takes over the place that is on the screen. */
