@@ -1,6 +1,7 @@
 /**
  * The header by keys: one stop for Tab, before the cells. Arrows go from button to button, and the table comes along. The
- * header is drawn anew whenever a column comes into view, so the keyboard is led to the same button again.
+ * header is drawn anew whenever a column comes into view, so the keyboard is led to the same button again. A press of the
+ * mouse leaves the keyboard to the cells.
  */
 
 const BUTTON = '[role="button"]';
@@ -43,6 +44,12 @@ export function wireHeaderKeys(
       showColumn(columnOf(next));
     }
     press.preventDefault();
+  });
+  // Who sorts with the mouse reads on with the space bar.
+  head.addEventListener('mousedown', (press) => {
+    if (!(press.target as HTMLElement).closest(BUTTON)) return;
+    press.preventDefault();
+    leave();
   });
   head.addEventListener('focusin', ({ target }) => {
     for (const each of buttonsIn(head)) each.tabIndex = each === target ? 0 : -1;
