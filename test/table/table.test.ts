@@ -78,7 +78,9 @@ it('sorts and filters by the cells that a person sees', async () => {
   expect(await order(3)).toEqual(['2', '8', '14']);
   expect(await page.textContent('#text-pos')).toBe('第 2 行（排序后 1/40）');
   await page.keyboard.press('Space');
-  await eventually(() => page.textContent('#text-pos'), 'read on with the space bar').not.toContain('后 1/40');
+  await eventually(() => page.textContent('#text-pos'), 'read on with the space bar').not.toContain(
+    '后 1/40',
+  );
   await page.keyboard.press('Home');
   expect(await order(3), 'the same order').toEqual(['2', '8', '14']);
 
