@@ -1,14 +1,8 @@
 /** One table as its window needs it: header, widths, and how the cells of each column are read. Never the cells themselves. */
 
-import { analyseColumn, type ColumnAnalysis, type SpecCandidate, type Verdict } from './candidates.ts';
-import {
-  columnName,
-  columnSettings,
-  fileSettings,
-  isSettled,
-  MAX_SAMPLE_PER_COLUMN,
-  type TableFile,
-} from './folder.ts';
+import type { ColumnAnalysis, SpecCandidate, Verdict } from './candidates.ts';
+import { analyseValues, isRight, MAX_SAMPLE_PER_COLUMN } from './column-type.ts';
+import { columnName, columnSettings, fileSettings, isSettled, type TableFile } from './folder.ts';
 import { type ColumnSpec, parseBy } from './grammar.ts';
 import { type DecimalMark, decimalMarkOf, numbersOf } from './numbers.ts';
 import type { CsvProfile } from './profile.ts';
@@ -63,6 +57,7 @@ export function describeTable(
   const allNames = namesOfAll(schema);
   const { keyColumn, freezeCols } = fileSettings(profile, rel);
   const widths = computeColumnWidths({ names: allNames, dataRows: schema.dataRows });
+  const telling = tellingTexts(schema, widths.length);
   const header = headerDepth === 0 ? [names] : rows.slice(0, headerDepth);
   return {
     file,
@@ -76,11 +71,13 @@ export function describeTable(
     names,
     declaredTypes,
     widths,
-    decimalMarks: decimalMarksOf(schema, widths.length),
+    decimalMarks: telling.map((texts, col) => markOfNumbers(schema, col, texts)),
     keyColumn: detectKeyColumn({ names }, schema.dataRows, keyColumn),
     freezeCols: freezeCols ?? null,
     headerRows: header.map((cells) => widths.map((_, col) => cells[col] ?? '')),
-    columns: allNames.map((name, col) => describeColumn(schema, profile, rel, columnName(name, col), col)),
+    columns: allNames.map((name, col) =>
+      describeColumn(schema, profile, rel, columnName(name, col), col, telling[col]!),
+    ),
     hasProfile: Object.keys(profile.columns).length + Object.keys(profile.files).length > 0,
   };
 }
@@ -92,17 +89,19 @@ function namesOfAll(schema: TableSchema): readonly string[] {
   return Array.from({ length: count }, (_, col) => names[col] ?? '');
 }
 
-function decimalMarksOf(schema: TableSchema, count: number): (DecimalMark | null)[] {
-  // Only these can tell, and few cells have a comma.
-  const withCommas = Array.from({ length: count }, (): string[] => []);
-  for (const cells of schema.dataRows) {
+/** By column, the texts that are more than digits and so can tell how its numbers are written. */
+function tellingTexts({ dataRows }: TableSchema, count: number): readonly (readonly string[])[] {
+  const texts = Array.from({ length: count }, (): string[] => []);
+  for (const cells of dataRows) {
     for (let col = 0; col < cells.length; col++)
-      if (cells[col]!.includes(',')) withCommas[col]!.push(cells[col]!);
+      if (/[.,e]/i.test(cells[col]!)) texts[col]!.push(cells[col]!);
   }
-  return withCommas.map((texts, col) => {
-    const mark = decimalMarkOf(texts);
-    return numbersOf(filledValues(schema, col, MAX_SAMPLE_PER_COLUMN), mark) && mark;
-  });
+  return texts;
+}
+
+function markOfNumbers(schema: TableSchema, col: number, telling: readonly string[]): DecimalMark | null {
+  const mark = decimalMarkOf(telling);
+  return numbersOf(filledValues(schema, col, MAX_SAMPLE_PER_COLUMN), mark) && mark;
 }
 
 function describeColumn(
@@ -111,6 +110,7 @@ function describeColumn(
   rel: string,
   name: string,
   col: number,
+  telling: readonly string[],
 ): ColumnDescription {
   const declaredType = schema.declaredTypes[col] ?? '';
   const settings = columnSettings(profile, rel, name);
@@ -120,7 +120,7 @@ function describeColumn(
   if (settings.spec) {
     return { name, declaredType, spec: settings.spec, verdict: 'confirmed', confirmed, candidates: [] };
   }
-  const { defaultSpec: spec, verdict, recommended } = analyseColumn(sample);
+  const { defaultSpec: spec, verdict, recommended } = analyseValues(sample, telling);
   const candidates = recommended
     .slice(0, MOST_CANDIDATES)
     .map(({ name, spec, disc, shape }) => ({ name, spec, disc, shape }));
@@ -169,8 +169,9 @@ export function candidateMenu(schema: TableSchema, column: string): CandidateMen
   if (col < 0) throw new Error(`没有这一列：${column}`);
   const values = filledValues(schema, col);
   if (values.length === 0) throw new Error('这一列没有数据，无从推断');
-  const { recommended, compatible, all, verdict, ambiguity } = analyseColumn(
+  const { recommended, compatible, all, verdict, ambiguity } = analyseValues(
     values.slice(0, MAX_SAMPLE_PER_COLUMN),
+    values,
   );
   const items = new Map<string, CandidateItem>();
   const itemOf = ({ name, spec, disc, shape, fit, passed }: SpecCandidate): CandidateItem => {
@@ -182,7 +183,7 @@ export function candidateMenu(schema: TableSchema, column: string): CandidateMen
         const parsed = parseBy(spec, raw);
         return { raw, ok: parsed.ok, out: parsed.ok ? parsed.v : null };
       }),
-      failCount: values.filter((value) => !parseBy(spec, value).ok).length,
+      failCount: values.filter((value) => !isRight(spec, value)).length,
       total: values.length,
     };
     items.set(name, item);

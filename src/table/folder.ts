@@ -4,7 +4,8 @@
  */
 
 import type { EncodingId } from '../core/text/encodings.ts';
-import { analyseColumn, type ColumnAnalysis } from './candidates.ts';
+import type { ColumnAnalysis } from './candidates.ts';
+import { analyseValues, MAX_SAMPLE_PER_COLUMN } from './column-type.ts';
 import type { ColumnSpec } from './grammar.ts';
 import {
   type CsvProfile,
@@ -17,8 +18,6 @@ import { buildGraph, detectKeyColumn, extractKeySet, type ReferenceGraph } from 
 import { columnValues, isBlankRow, shownNames, type TableSchema } from './schema.ts';
 
 export const TABLE_EXT = /\.[ct]sv$/i;
-/** Values of a column that are looked at for its structure. */
-export const MAX_SAMPLE_PER_COLUMN = 200;
 
 export interface TableFile {
   /** Without its folder. */
@@ -123,7 +122,7 @@ function columnsOf({ file, schema }: TableFile, profile: CsvProfile, rel: string
     if (settings.spec) {
       return [{ ...known, lineNumbers, spec: settings.spec, confirmed: isSettled(settings) }];
     }
-    const analysis = analyseColumn(values.slice(0, MAX_SAMPLE_PER_COLUMN));
+    const analysis = analyseValues(values.slice(0, MAX_SAMPLE_PER_COLUMN), values);
     return [{ ...known, lineNumbers, analysis, spec: analysis.defaultSpec, confirmed: false }];
   });
 }

@@ -47,6 +47,42 @@ it('folds what is wrong in the same way, and says where', () => {
   expect([stopped.length, stopped[0]!.severity]).toEqual([20, 'warn']);
 });
 
+it('finds no fault with numbers and what is missing among them', () => {
+  const late = (usual: string, ...values: readonly string[]) => [...new Array(300).fill(usual), ...values];
+  const columns = {
+    whole: late('5', 'NA', ' 7', '12O', '1,234'),
+    decimals: late('5', '2.5', '8.98e-06', '-', '12O'),
+    gaps: late('NA', 'n/a', '12O').map((value, row) => (row % 9 === 0 ? '0.5' : value)),
+    codes: late('x', 'NA', '5'),
+  };
+  const names = Object.keys(columns);
+  const rows = Array.from({ length: 306 }, (_, row) =>
+    Object.values(columns)
+      .map((values) => `"${values[row] ?? ''}"`)
+      .join(),
+  );
+  const scan = describeFolder([tableOf('a.csv', [names.join(), ...rows])], emptyProfile(), '');
+  expect(lintScan(scan).issues.map(({ column, spec, value }) => [column, spec, value])).toEqual([
+    ['whole', 'int', '12O'],
+    ['whole', 'int', '1,234'],
+    ['decimals', 'float', '12O'],
+    ['gaps', 'float', '12O'],
+  ]);
+});
+
+it('is sure of a lost reference only where the names agree', () => {
+  const items = ['id,name', ...Array.from({ length: 30 }, (_, n) => `${1000 + 7 * n},item`)];
+  const shops = (name: string) => [
+    `id,${name}`,
+    ...Array.from({ length: 20 }, (_, n) => `${n + 1},${n === 4 ? 999 : 1000 + 7 * n}`),
+  ];
+  const severityOf = (name: string) =>
+    lintScan(
+      describeFolder([tableOf('Items.csv', items), tableOf('b.csv', shops(name))], emptyProfile(), ''),
+    ).issues.map(({ severity }) => severity);
+  expect([severityOf('itemId'), severityOf('countyId')]).toEqual([['error'], ['warn']]);
+});
+
 it('looks at a folder as a whole', () => {
   const items = ['id,name,slots', ...Array.from({ length: 30 }, (_, n) => `${1000 + 7 * n},item,${n}`)];
   const shops = [

@@ -4,10 +4,11 @@
  */
 
 import type { SpecCandidate, Verdict } from './candidates.ts';
+import { isNumberIn } from './column-type.ts';
 import { defaultCompareMode, roundTrip } from './compare.ts';
 import { collectLocales, type FolderTables, type LocaleTable, type ScanColumn } from './folder.ts';
 import { type ColumnSpec, specName } from './grammar.ts';
-import type { ReferenceGraph } from './references.ts';
+import { type ReferenceGraph, sharesWord } from './references.ts';
 
 export type Severity = 'error' | 'warn' | 'pending' | 'info';
 /** In the order of a report. */
@@ -109,7 +110,7 @@ export function checkColumnAgainstSpec({
       stopped = true;
       break;
     }
-    if (value.trim() === '') continue;
+    if (value.trim() === '' || (mode === 'numeric' && isNumberIn(spec, value))) continue;
     const result = roundTrip(spec, value, mode);
     if (result.ok || result.reason === 'serialize-failed') continue;
     const folds = result.reason === 'parse-failed' ? violations : mismatches;
@@ -166,7 +167,7 @@ function checkReferences({ edges, suspects }: ReferenceGraph): LintIssue[] {
       .map((edge) =>
         issue(
           'dangling-ref',
-          'error',
+          sharesWord(edge.fromColumn, edge.toTable) ? 'error' : 'warn',
           `引用 ${edge.toTable} 时有 ${edge.total - edge.hit} 个 ID 不存在`,
           factsOf(edge),
         ),

@@ -64,6 +64,9 @@ export const isMissing = (text: string) => MISSING.test(text.trim());
 /** As codes are written: 007 is another one than 7, though both are the number 7. */
 export const hasLeadingZeros = ({ numeral }: Amount) => /^-?0\d/.test(numeral);
 
+/** As the ids are that tables refer to each other by. */
+export const isDigits = (text: string) => /^\d+$/.test(text);
+
 // One and the same
 
 /** Reading and writing a double leaves the first fifteen digits as they were. */
@@ -77,8 +80,11 @@ export function isSameAmount(a: Amount, b: Amount): boolean {
   return Math.abs(a.value - b.value) <= LAST_DIGITS * Math.max(Math.abs(a.value), Math.abs(b.value));
 }
 
-/** Null for what is written with decimals or an exponent. */
-export const wholeOf = ({ numeral }: Amount) => (/^-?\d+$/.test(numeral) ? BigInt(numeral) : null);
+/** Written without decimals or an exponent. */
+export const isWhole = ({ numeral }: Amount) => /^-?\d+$/.test(numeral);
+
+/** With all digits, also where a double has too few; null for what isn't written as a whole number. */
+export const wholeOf = (amount: Amount) => (isWhole(amount) ? BigInt(amount.numeral) : null);
 
 /** Doubles have too few digits for long ids: where they are equal, all digits of whole numbers count. */
 export function compareAmounts(a: Amount, b: Amount): number {

@@ -6,6 +6,7 @@ import {
   isCatchAll,
   looksLikeForeignKey,
   resolveTarget,
+  sharesWord,
 } from './references.ts';
 
 const numbers = (from: number, to: number, step = 1) =>
@@ -34,6 +35,17 @@ it('takes no word for an id that merely ends so', () => {
   const ids = ['id', 'userId', 'taskid', 'Grid ID', 'GridID', 'SkillIds', '道具id'];
   const words = ['paid', 'isPaid', 'Amount paid', 'VALID', 'grid', 'last_bid', 'bids', 'name'];
   expect([...ids, ...words].filter(looksLikeForeignKey)).toEqual(ids);
+});
+
+it.each([
+  ['itemIds', 'Item', true],
+  ['skillid', 'SkillConfig', true],
+  ['category_id', 'Categories', true],
+  ['道具id', '道具表', true],
+  ['county_id', 'unemployment', false],
+  ['case.id', 'survival-nafld3', false],
+])('knows whether %j speaks of %j', (column, table, does) => {
+  expect(sharesWord(column, table)).toBe(does);
 });
 
 it('reads the ids in cells', () => {

@@ -10,6 +10,7 @@ import {
   REF_COVERAGE_SUSPECT,
   REF_LOCAL_DENSITY,
 } from './budget.ts';
+import { isDigits } from './numbers.ts';
 
 /** "insufficient": too few values to tell, or a table that holds any number. */
 export type RefVerdict = 'confirmed' | 'suspect' | 'insufficient' | 'none';
@@ -67,6 +68,22 @@ const WORD_ENDS = /(?<=[a-z\d])(?=[A-Z])/g;
 export const looksLikeForeignKey = (name: string) =>
   /ids?$/i.test(name.trim()) && !NO_ID.test(name.trim().replace(WORD_ENDS, ' '));
 
+/** Whether "itemIds" speaks of "Items": values alone also lead to a table that merely has as many rows. */
+export function sharesWord(column: string, table: string): boolean {
+  const others = wordsOf(table);
+  return wordsOf(column).some((word) =>
+    others.some((other) => other.startsWith(word) || word.startsWith(other)),
+  );
+}
+
+/** Without the endings of a plural, which change more than the last letter: "category", "categories". */
+function wordsOf(name: string): readonly string[] {
+  const words = name.replace(WORD_ENDS, ' ').toLowerCase().replace(/ids?$/, '');
+  // Chinese words stand together.
+  const found = words.match(/[a-z]{2,}|[^\x00-\x7f]+/g) ?? [];
+  return found.map((word) => word.replace(/(?:ies|[esy])$/, ''));
+}
+
 /** −1 when no column names the rows. */
 export function detectKeyColumn(
   { names }: { readonly names: readonly string[] },
@@ -93,16 +110,14 @@ export function columnIsUnique(rows: readonly (readonly string[])[], col: number
   return rows.length > 0 && seen.size >= Math.max(2, 0.8 * rows.length);
 }
 
-const DIGITS = /^\d+$/;
-
 /** The ids in a column's cells. 0 means "none" in such tables. */
 export function extractRefValues(values: readonly string[]): Set<string> {
   const parts = values.flatMap((value) => value.split(/[;|,#:&]/)).map((part) => part.trim());
-  return new Set(parts.filter((part) => DIGITS.test(part) && part !== '0'));
+  return new Set(parts.filter((part) => isDigits(part) && part !== '0'));
 }
 
 export function extractKeySet(values: readonly string[]): Set<string> {
-  return new Set(values.map((value) => value.trim()).filter((value) => DIGITS.test(value)));
+  return new Set(values.map((value) => value.trim()).filter((value) => isDigits(value)));
 }
 
 export function isCatchAll(keys: ReadonlySet<string>, refValues: ReadonlySet<string>): boolean {

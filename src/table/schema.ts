@@ -5,7 +5,7 @@
 
 import { BODY_SAMPLE, HEADER_MATCH_THRESHOLD, HEADER_PROBE_ROWS, MAX_TABLE_COLUMNS } from './budget.ts';
 import { splitRow } from './cells.ts';
-import { isMissing, readAmount, wholeOf } from './numbers.ts';
+import { isMissing, isWhole, readAmount } from './numbers.ts';
 
 /** What a person may set for one file. */
 export interface SchemaOverride {
@@ -81,7 +81,7 @@ const SHAPES: readonly (readonly [RegExp, Shape])[] = [
 function shapeOf(value = ''): Shape {
   if (isMissing(value)) return '_';
   const amount = readAmount(value);
-  if (amount) return wholeOf(amount) === null ? `f${amount.unit}` : `i${amount.unit}`;
+  if (amount) return isWhole(amount) ? `i${amount.unit}` : `f${amount.unit}`;
   const text = value.trim();
   return SHAPES.find(([form]) => form.test(text))?.[1] ?? 's';
 }

@@ -6,7 +6,9 @@
 import type { Rows } from '../../core/app/reading.ts';
 import type { OptionSet } from '../../core/view/registry.ts';
 import { splitRow } from '../../table/cells.ts';
+import { isNumberIn } from '../../table/column-type.ts';
 import { type ColumnSpec, parseBy } from '../../table/grammar.ts';
+import { isDigits } from '../../table/numbers.ts';
 import { surelyFits } from '../../table/widths.ts';
 import { setChildren } from '../dom/children.ts';
 import { element } from '../dom/element.ts';
@@ -114,14 +116,15 @@ function drawValue(
     cell.textContent = summarize(spec, parsed.v, raw);
     return;
   }
-  if (lints && spec && !parsed.ok && raw.trim() !== '') cell.classList.add('cell-invalid');
+  if (lints && spec && !parsed.ok && raw.trim() !== '' && !isNumberIn(spec, raw))
+    cell.classList.add('cell-invalid');
   if (isMatch) highlighter!.render(cell, raw);
   else cell.textContent = raw;
 }
 
 function markReference(cell: HTMLElement, value: string, table: OpenTable, col: number): void {
   const reference = table.references.get(columnKey(table, col));
-  if (!reference || !/^\d+$/.test(value)) return;
+  if (!reference || !isDigits(value)) return;
   cell.classList.add('cell-ref');
   if (reference.dangling.includes(value)) cell.classList.add('cell-dangling');
 }
