@@ -279,6 +279,22 @@ it('keeps all that a search among many values has found, and copies what is mark
   await page.locator('.fp-search').fill('word 1');
   await page.keyboard.press('Enter');
   await status().toBe('name（1111 个值） · 显示 1111 / 2000 行');
+  // Whatever is ticked of the filter in force, and without a tick of the person's own.
+  const reopen = async (word: string) => {
+    await head(1).hover();
+    await head(1).locator('.col-filter').click();
+    await page.locator('.fp-search').fill(word);
+    await page.locator('#filter-panel .primary').click();
+  };
+  await reopen('word 2');
+  await status().toBe('name（111 个值） · 显示 111 / 2000 行');
+  await reopen('no such word');
+  expect(await page.textContent('.fp-none')).toBe('没有匹配的值');
+  await page.locator('.fp-search').fill('');
+  await page.keyboard.press('Enter');
+  await page.locator('#filter-panel').waitFor({ state: 'hidden' });
+  expect(await page.textContent('#tvb-text')).toBe('筛选：name（111 个值）');
+  await page.locator('#tvb-clear').click();
 
   await cell(3, 1).click();
   await head(1).click({ position: { x: 6, y: 6 } });

@@ -72,9 +72,11 @@ export function createFilterPanel(page: TablePage, current: CurrentTable, order:
     const { __facetShowMax: most = SHOWN_VALUES, __facetSearchAt = Number.POSITIVE_INFINITY } =
       globalThis as Knobs;
     const searches = tooMany || values.length >= __facetSearchAt;
-    const kept = new Set(
-      keptValues(page.text.textView.rows, col) ?? (searches ? [] : values.map(({ value }) => value)),
+    const inForce = keptValues(page.text.textView.rows, col);
+    const ticked: ReadonlySet<string> = new Set(
+      inForce ?? (searches ? [] : values.map(({ value }) => value)),
     );
+    const kept = new Set(ticked);
     const search = element('input', {
       className: 'fp-search',
       placeholder: '搜索值…',
@@ -98,9 +100,9 @@ export function createFilterPanel(page: TablePage, current: CurrentTable, order:
       const part = matched > shown.length ? `，显示前 ${shown.length} 个` : '';
       hint.textContent = `匹配 ${matched} 个${part} · 已勾选 ${kept.size} 个`;
     }
-    const tickShown = (ticked: boolean) => () => {
+    const tickShown = (isTicked: boolean) => () => {
       for (const { value } of shown) {
-        if (ticked) kept.add(value);
+        if (isTicked) kept.add(value);
         else kept.delete(value);
       }
       draw();
@@ -110,16 +112,20 @@ export function createFilterPanel(page: TablePage, current: CurrentTable, order:
       made.addEventListener('click', act);
       return made;
     };
-    // Everything kept is no filter: what the file gets tomorrow shows too.
-    const keep = () => (values.every(({ value }) => kept.has(value)) ? null : [...kept]);
-
-    // Who searches and ticks nothing means what was found, also what the list doesn't show.
-    search.addEventListener('keydown', (press) => {
-      if (press.key !== 'Enter' || press.isComposing || kept.size > 0) return;
+    /** Who changes no tick means all that the word finds, also what the list doesn't show. */
+    function applyChoice(): void {
+      const isChanged = kept.size !== ticked.size || [...kept].some((value) => !ticked.has(value));
+      if (!isChanged && search.value.trim() === '') {
+        apply(col, inForce);
+        return;
+      }
       const found = searchFacetValues(values, search.value, values.length).shown;
-      for (const { value } of found) kept.add(value);
-      if (found.length === 0) press.stopPropagation();
-    });
+      if (!isChanged && found.length === 0) return;
+      const chosen = isChanged ? kept : new Set(found.map(({ value }) => value));
+      // Everything kept is no filter: what the file gets tomorrow shows too.
+      apply(col, values.every(({ value }) => chosen.has(value)) ? null : [...chosen]);
+    }
+
     search.addEventListener('input', draw);
     draw();
     const warning = `该列有 ${values.length} 个不同的值，搜索后勾选要保留的。`;
@@ -134,7 +140,7 @@ export function createFilterPanel(page: TablePage, current: CurrentTable, order:
         button('全选', tickShown(true)),
         button('全不选', tickShown(false)),
         button('清除筛选', () => apply(col, null)),
-        button('应用', () => apply(col, keep()), 'primary'),
+        button('应用', applyChoice, 'primary'),
       ),
     ];
   }
