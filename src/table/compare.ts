@@ -5,7 +5,7 @@
  */
 
 import { type AtomType, type ColumnSpec, looksBoolean, parseBy, serializeBy } from './grammar.ts';
-import { type DecimalMark, hasLeadingZeros, isSameAmount, readAmount } from './numbers.ts';
+import { type DecimalMark, hasLeadingZeros, isSameAmount, isWhole, readAmount } from './numbers.ts';
 
 export type CompareMode = 'numeric' | 'exact' | 'structural';
 
@@ -67,9 +67,9 @@ export function commonForm(mode: string, text: string, mark: DecimalMark = '.'):
   const formOf = (part: string) => {
     const amount = amountOf(part, mark);
     if (!amount) return part;
-    // Whole numbers may have more digits than a double.
     const { numeral, unit, value } = amount;
-    return unit + (/^-?\d{16,}$/.test(numeral) ? numeral : value.toPrecision(15));
+    // Whole numbers may have more digits than a double.
+    return unit + (isWhole(amount) && numeral.length > 15 ? numeral : value.toPrecision(15));
   };
   return words.split(BETWEEN_VALUES).map(formOf).join('');
 }
