@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { normalizePosition, parsePositions, serializePositions } from './positions.ts';
+import { normalizePosition, parsePositions } from './positions.ts';
 
 describe('normalizePosition', () => {
   it.each<[unknown, unknown]>([
@@ -74,12 +74,5 @@ describe('positions.json', () => {
     expect(errors).toHaveLength(21);
     expect(errors[0]).toBe('positions["/bad0"] 形状非法，已丢弃');
     expect(errors[20]).toBe('另有 5 条非法位置已丢弃');
-  });
-
-  it('gives the same bytes for the same positions', () => {
-    const text = serializePositions({ 'b.txt': at(1), 2024: at(2), 'a.txt': at(3), 'x//y': at(4) });
-    expect(Object.keys(JSON.parse(text).positions)).toEqual(['2024', 'a.txt', 'b.txt']);
-    expect(serializePositions(parsePositions(text).positions)).toBe(text);
-    expect(text.endsWith('}\n')).toBe(true);
   });
 });

@@ -4,10 +4,10 @@
  */
 
 import { type BookPlace, isBookPlace } from '../book/document.ts';
-import { fileText, isRecord, parseJson, type StoredMap, storedMap, versionOf } from './json.ts';
+import { isRecord, parseJson, type StoredMap, storedMap, versionOf } from './json.ts';
 import { isPlausibleRelKey } from './keys.ts';
 
-const POSITIONS_VERSION = 1;
+export const POSITIONS_VERSION = 1;
 /** Dropped entries that get a message of their own. */
 const MAX_ERRORS = 20;
 
@@ -50,8 +50,10 @@ function finiteNumber(value: unknown): number | null {
   return typeof number === 'number' && Number.isFinite(number) ? number : null;
 }
 
-export function samePosition(a: ReadingPosition | undefined, b: ReadingPosition): boolean {
-  return JSON.stringify(a) === JSON.stringify(b);
+/** Whether a stored value is a position in its normal form. */
+export function isNormalPosition(value: unknown): boolean {
+  const position = normalizePosition(value);
+  return position !== null && JSON.stringify(value) === JSON.stringify(position);
 }
 
 /** One bad entry never costs the others: it is dropped, with a message for the first of them. */
@@ -81,14 +83,6 @@ export function parsePositions(text: string): ParsedPositions & { readonly versi
   if (dropped.length > MAX_ERRORS) errors.push(`另有 ${dropped.length - MAX_ERRORS} 条非法位置已丢弃`);
   const state = tooNew ? 'unsupported' : Object.keys(positions).length > 0 ? 'ok' : 'empty';
   return { version, positions, state, errors };
-}
-
-/** The same positions always give the same bytes: keys stand in order, entries in their normal form. */
-export function serializePositions(positions: unknown): string {
-  const valid = validEntries(isRecord(positions) ? positions : {}).positions;
-  const sorted = storedMap<ReadingPosition>();
-  for (const key of Object.keys(valid).sort()) sorted[key] = valid[key]!;
-  return fileText({ version: POSITIONS_VERSION, positions: sorted });
 }
 
 function validEntries(entries: Readonly<Record<string, unknown>>): {

@@ -31,6 +31,14 @@ export function parseViews(text: string): ParsedViews {
   return { map, state: 'ok', rev: payloadDigest(map) };
 }
 
+/** Null removes the entry. */
+export function changedViews(before: Readonly<StoredMap>, key: string, entry: unknown): ParsedViews {
+  const map = storedMap(before);
+  if (entry === null) delete map[key];
+  else map[key] = entry;
+  return { map, state: 'ok', rev: payloadDigest(map) };
+}
+
 export function noViews(): ParsedViews {
   return { map: storedMap(), state: 'none', rev: payloadDigest({}) };
 }

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { fileText } from '../../core/project/json.ts';
 import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
 import { defaultIO, type StoreIo } from '../stored/io.ts';
 import { workspaceStateId } from './frame.ts';
@@ -29,6 +30,8 @@ const book = (name = 'a.txt') => join(root, name);
 const line = (n: number) => ({ kind: 'text', line: n });
 const stateFile = (name: string) => join(store.stateDir(), name);
 const configFile = (name: string) => join(root, '.kovi-reader', name);
+
+const storedPositions = async () => JSON.parse(await readFile(stateFile('positions.json'), 'utf8')).positions;
 
 async function put(path: string, text: string): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
@@ -83,7 +86,7 @@ describe('writing', () => {
     const names = Array.from({ length: 20 }, (_, i) => `${i}.txt`);
     const saved = names.map((name, i) => (i % 2 ? store : other).writePosition(book(name), line(i)));
     expect(await Promise.all(saved)).toEqual(names.map(() => ({ ok: true })));
-    expect(Object.keys((await store.readPositions()).positions).sort()).toEqual(names.sort());
+    expect(Object.keys(await storedPositions()).sort()).toEqual(names.sort());
     expect(await allFiles()).toEqual(['positions.json']);
   });
 
@@ -133,7 +136,24 @@ describe('writing', () => {
       'positions.json.newer',
     ]);
     expect(await readFile(stateFile(copies[1]!), 'utf8')).toBe(newer);
-    expect(await store.readPositions()).toMatchObject({ state: 'ok', positions: { 'a.txt': line(1) } });
+    expect(await storedPositions()).toEqual({ 'a.txt': line(1), 'b.txt': line(2) });
+  });
+
+  it('brings a file that others have written into order, without what is no position', async () => {
+    const positions = {
+      'b.txt': line(1.5),
+      'a.txt': line(3),
+      2024: line(2),
+      'x//y': line(4),
+      c: { kind: 'text' },
+    };
+    await put(stateFile('positions.json'), fileText({ version: 1, positions }));
+    expect(await store.readPosition(book('b.txt'))).toEqual(line(1));
+    await store.writePosition(book('a.txt'), line(7));
+    const ordered = { 2024: line(2), 'a.txt': line(7), 'b.txt': line(1) };
+    expect(await readFile(stateFile('positions.json'), 'utf8')).toBe(
+      fileText({ version: 1, positions: ordered }),
+    );
   });
 
   it('refuses what lies outside the folder and the folder itself', async () => {
