@@ -7,6 +7,7 @@ import { execFile } from 'node:child_process';
 import { fstatSync, type Stats } from 'node:fs';
 import { type FileHandle, open, rm } from 'node:fs/promises';
 import { promisify } from 'node:util';
+import { mayFail } from '../core/app/faults.ts';
 
 export interface OldFile extends Pick<Stats, 'uid' | 'gid' | 'mode'> {
   /** It may be open and have no name any more. */
@@ -37,8 +38,8 @@ export async function takeOver(file: FileHandle, path: string, old: OldFile): Pr
     own = await open(path, 'wx', mode & OWNERS_RIGHTS);
   }
   // Few systems let a person give a file away. Its group may still be one of theirs.
-  await own.chown(uid, gid).catch(() => own.chown(SAME, gid).catch(() => {}));
-  if (!isUsual && !(await copyRights(old.path, path))) await own.chmod(mode & RIGHTS).catch(() => {});
+  await own.chown(uid, gid).catch(() => own.chown(SAME, gid).catch(mayFail));
+  if (!isUsual && !(await copyRights(old.path, path))) await own.chmod(mode & RIGHTS).catch(mayFail);
   return own;
 }
 

@@ -82,7 +82,7 @@ async function behindLinks(path: string, left = MOST_LINKS): Promise<string> {
   try {
     return await realpath(path);
   } catch {
-    const next = await readlink(path).catch(() => null);
+    const next = await readlink(path).catch(mayFail);
     if (next === null || left === 0) return path;
     return behindLinks(resolve(await realpath(dirname(path)), next), left - 1);
   }

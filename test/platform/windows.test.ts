@@ -46,9 +46,10 @@ it.runIf(process.platform === 'linux')(
     onTestFinished(screen.stop);
     const { page, openWindow } = await start({ env: { DISPLAY: screen.name } });
     for (const window of [page, await openWindow(), await openWindow()]) {
+      // In tens of pixels: the browser leaves one of them free, for what fills a screen is another kind of window.
       const place = () =>
-        window.evaluate(() => [screenX, screenY, screenX + outerWidth, screenY + outerHeight]);
-      await eventually(place).toEqual([0, 0, 800, 600]);
+        window.evaluate(() => [screenX, screenY, outerWidth, outerHeight].map((px) => Math.round(px / 10)));
+      await eventually(place).toEqual([0, 0, 80, 60]);
     }
   },
 );

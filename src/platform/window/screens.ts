@@ -1,10 +1,11 @@
 /** Keeps windows on their screens: where one opens and how large it is are only wishes. */
+import { mayFail } from '../../core/app/faults.ts';
 import type { Session } from '../browser/connection.ts';
 import type { Bounds } from '../types.ts';
 
 /** The room that bars and docks leave on each screen, the first one's first. Empty where the browser doesn't know. */
 export async function roomOnScreens(browser: Session): Promise<readonly Bounds[]> {
-  const known = await browser.call('Emulation.getScreenInfos').catch(() => null);
+  const known = await browser.call('Emulation.getScreenInfos').catch(mayFail);
   return (known?.screenInfos ?? []).map(({ availLeft, availTop, availWidth, availHeight }) => ({
     left: availLeft,
     top: availTop,
