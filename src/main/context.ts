@@ -82,10 +82,15 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
     startDiff: diffThreads(path.join(run.folder, 'diff.worker.js')),
     workspaces,
   });
+  const activity = createWindowActivity({ recentFolders, workspaces }, records);
+  const folderOf = (page: PageId) => {
+    const file = activity.windowActiveFile.get(page);
+    return file === undefined ? workspaces.effectiveRootFor(page) : path.dirname(file);
+  };
   return {
-    ...createWindowDialogs(systemDialogs(), isPageAlive),
+    ...createWindowDialogs(systemDialogs(), { isPageAlive, folderOf }),
     ...watch,
-    ...createWindowActivity({ recentFolders, workspaces }, records),
+    ...activity,
     handlers,
     run,
     userDataDir,

@@ -6,14 +6,15 @@ export interface DialogFilter {
   readonly extensions: readonly string[];
 }
 
-export interface OpenFileOptions {
-  readonly title?: string;
-  /** The first is in force when the dialog opens. */
-  readonly filters?: readonly DialogFilter[];
-}
-
 export interface OpenFolderOptions {
   readonly title?: string;
+  /** Where the dialog starts; without it, where the system thinks best. */
+  readonly folder?: string;
+}
+
+export interface OpenFileOptions extends OpenFolderOptions {
+  /** The first is in force when the dialog opens. */
+  readonly filters?: readonly DialogFilter[];
 }
 
 export interface SaveFileOptions {

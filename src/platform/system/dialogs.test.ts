@@ -76,6 +76,19 @@ suite.each(SYSTEMS)('systemDialogs through $program', ({ platform, desktop, prog
     expect(await dialogs.messageBox(offer)).toBe(1);
   });
 
+  it('starts in the folder that is named', async () => {
+    const given = fake(program);
+    if (platform === 'win32') {
+      writeFileSync(path.join(folder, program), '#!/bin/sh\nprintf %s "$KOVI_DIALOG"');
+      expect(await dialogs.openFile({ folder: '/书 架' })).toContain('"folder":"/书 架"');
+      return;
+    }
+    await dialogs.openFile({ folder: '/书 架' });
+    expect(given().join()).toContain('/书 架');
+    await dialogs.openFolder({ folder: '/书 架' });
+    expect(given().join()).toContain('/书 架');
+  });
+
   it('says why when the program fails or is missing', async () => {
     fake(program, { code: 255, stderr: 'first line\nno such thing' });
     await expect(dialogs.openFile()).rejects.toThrow(/系统对话框.*no such thing/);

@@ -1,4 +1,5 @@
 /** The system's dialogs through `kdialog`, as KDE has it. */
+import { homedir } from 'node:os';
 import path from 'node:path';
 import {
   buttonParts,
@@ -13,14 +14,20 @@ import { type HelperAnswer, helperFailure, printedPath, runHelper } from './help
 const BOXES = { info: '--msgbox', warning: '--sorry', error: '--error' } as const;
 
 export const kdialogDialogs: SystemDialogs = {
-  openFile: ({ title = TITLES.openFile, filters = [] } = {}) =>
-    choose(['--title', title, '--getopenfilename', process.cwd(), ...filterArgument(filters)]),
+  openFile: ({ title = TITLES.openFile, folder = homedir(), filters = [] } = {}) =>
+    choose(['--title', title, '--getopenfilename', folder, ...filterArgument(filters)]),
 
-  openFolder: ({ title = TITLES.openFolder } = {}) =>
-    choose(['--title', title, '--getexistingdirectory', process.cwd()]),
+  openFolder: ({ title = TITLES.openFolder, folder = homedir() } = {}) =>
+    choose(['--title', title, '--getexistingdirectory', folder]),
 
   saveFile: ({ title = TITLES.saveFile, proposed, filters = [] }) =>
-    choose(['--title', title, '--getsavefilename', path.resolve(proposed), ...filterArgument(filters)]),
+    choose([
+      '--title',
+      title,
+      '--getsavefilename',
+      path.resolve(homedir(), proposed),
+      ...filterArgument(filters),
+    ]),
 
   async messageBox(options) {
     const title = ['--title', options.title ?? TITLES.messageBox];

@@ -3,14 +3,14 @@ import path from 'node:path';
 import { buttonParts, type MessageBoxOptions, type SystemDialogs, TITLES } from './dialog-types.ts';
 import { helperFailure, printedPath, runHelper } from './helper.ts';
 
-const OPEN_FILE = `on run {theTitle}
+const open = (what: 'file' | 'folder') => `on run {theTitle, theFolder}
   activate
-  POSIX path of (choose file with prompt theTitle)
-end run`;
-
-const OPEN_FOLDER = `on run {theTitle}
-  activate
-  POSIX path of (choose folder with prompt theTitle)
+  if theFolder is "" then
+    set chosen to choose ${what} with prompt theTitle
+  else
+    set chosen to choose ${what} with prompt theTitle default location (POSIX file theFolder)
+  end if
+  POSIX path of chosen
 end run`;
 
 const SAVE_FILE = `on run {theTitle, theName, theFolder}
@@ -35,11 +35,11 @@ end run`;
 
 export const macDialogs: SystemDialogs = {
   // The system has no type list here: every file can be chosen, as with the list's first entry.
-  openFile: ({ title = TITLES.openFile } = {}) => ask(OPEN_FILE, [title]),
+  openFile: ({ title = TITLES.openFile, folder = '' } = {}) => ask(open('file'), [title, folder]),
 
-  openFolder: async ({ title = TITLES.openFolder } = {}) => {
-    const folder = await ask(OPEN_FOLDER, [title]);
-    return folder && folder.length > 1 ? folder.replace(/\/$/, '') : folder;
+  openFolder: async ({ title = TITLES.openFolder, folder = '' } = {}) => {
+    const chosen = await ask(open('folder'), [title, folder]);
+    return chosen && chosen.length > 1 ? chosen.replace(/\/$/, '') : chosen;
   },
 
   saveFile({ title = TITLES.saveFile, proposed }) {

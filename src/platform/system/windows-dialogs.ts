@@ -17,12 +17,16 @@ $owner = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 `;
 
 const OPEN_FILE = `${HEAD}
-$dialog = New-Object Windows.Forms.OpenFileDialog -Property @{ Title = $ask.title; Filter = $ask.filter }
+$dialog = New-Object Windows.Forms.OpenFileDialog -Property @{
+  Title = $ask.title; Filter = $ask.filter; InitialDirectory = $ask.folder
+}
 if ($dialog.ShowDialog($owner) -eq 'OK') { [Console]::Out.Write($dialog.FileName) }
 `;
 
 const OPEN_FOLDER = `${HEAD}
-$dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $ask.title }
+$dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{
+  Description = $ask.title; SelectedPath = $ask.folder
+}
 if ($dialog.ShowDialog($owner) -eq 'OK') { [Console]::Out.Write($dialog.SelectedPath) }
 `;
 
@@ -65,10 +69,10 @@ $form.Controls.Add($rows)
 `;
 
 export const windowsDialogs: SystemDialogs = {
-  openFile: ({ title = TITLES.openFile, filters = [] } = {}) =>
-    ask(OPEN_FILE, { title, filter: filterText(filters) }),
+  openFile: ({ title = TITLES.openFile, folder = '', filters = [] } = {}) =>
+    ask(OPEN_FILE, { title, folder, filter: filterText(filters) }),
 
-  openFolder: ({ title = TITLES.openFolder } = {}) => ask(OPEN_FOLDER, { title }),
+  openFolder: ({ title = TITLES.openFolder, folder = '' } = {}) => ask(OPEN_FOLDER, { title, folder }),
 
   saveFile({ title = TITLES.saveFile, proposed, filters = [] }) {
     const { dir: folder, base: name } = path.win32.parse(proposed);

@@ -10,10 +10,11 @@ import {
 import { type HelperAnswer, helperFailure, printedPath, runHelper } from './helper.ts';
 
 export const zenityDialogs: SystemDialogs = {
-  openFile: ({ title = TITLES.openFile, filters = [] } = {}) =>
-    choose([`--title=${title}`, ...filters.map(filterOption)]),
+  openFile: ({ title = TITLES.openFile, folder, filters = [] } = {}) =>
+    choose([`--title=${title}`, ...startIn(folder), ...filters.map(filterOption)]),
 
-  openFolder: ({ title = TITLES.openFolder } = {}) => choose(['--directory', `--title=${title}`]),
+  openFolder: ({ title = TITLES.openFolder, folder } = {}) =>
+    choose(['--directory', `--title=${title}`, ...startIn(folder)]),
 
   saveFile: ({ title = TITLES.saveFile, proposed, filters = [] }) =>
     choose([
@@ -48,6 +49,10 @@ export const zenityDialogs: SystemDialogs = {
     return others.find((index) => options.buttons[index] === answer.stdout.trim()) ?? cancel;
   },
 };
+
+/** Without the slash it would choose the folder within the one above. */
+const startIn = (folder?: string) =>
+  folder === undefined ? [] : [`--filename=${folder.replace(/\/*$/, '/')}`];
 
 async function choose(args: readonly string[]): Promise<string | null> {
   const answer = await ask(['--file-selection', ...args]);
