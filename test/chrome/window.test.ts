@@ -169,6 +169,16 @@ it('opens what is dropped on it: a file, and a folder as the workspace', async (
   await drop(novel);
   await page.getByText('第 1 行 / ').waitFor();
   expect(await page.title()).toBe('长夜.txt — Kovi Reader');
+  expect(await page.locator('body.drop-here').count()).toBe(0);
+  // Let go while it crosses from one element into another, a file is taken only by one that has said so by then.
+  const isTaken = await page.evaluate(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['雪'], '雪.txt'));
+    return !document.body.dispatchEvent(
+      new DragEvent('dragenter', { dataTransfer, bubbles: true, cancelable: true }),
+    );
+  });
+  expect(isTaken).toBe(true);
 });
 
 it('has a menu of its own in text fields', async () => {

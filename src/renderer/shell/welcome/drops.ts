@@ -32,12 +32,15 @@ export function wireDrops(page: FilePage & { readonly workspace: Workspace }): v
     }
   }
 
-  addEventListener('dragover', (event) => {
+  const accept = (event: DragEvent) => {
     if (!event.dataTransfer?.types.includes('Files')) return;
     event.preventDefault();
     event.dataTransfer.dropEffect = 'copy';
     marks.add('drop-here');
-  });
+  };
+  // Each element is asked anew as the pointer comes to it, and a file may be let go in that very moment.
+  addEventListener('dragenter', accept);
+  addEventListener('dragover', accept);
   addEventListener('dragleave', ({ relatedTarget }) => {
     if (relatedTarget === null) marks.remove('drop-here');
   });
