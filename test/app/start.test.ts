@@ -134,7 +134,7 @@ it('offers a file that the last start did not get to show, and shows it when ask
 
   const after = await startApp({ userDataDir });
   const page = await after.nextPage();
-  await page.getByText('上次启动时没能显示「notes.txt」').waitFor();
+  await page.getByText('上次打开「notes.txt」后程序没有正常结束').waitFor();
   expect(await page.locator('#text-view .line').count()).toBe(0);
   await page.keyboard.press('Enter');
   await page.locator('#text-view .line', { hasText: 'notes' }).waitFor();

@@ -1,5 +1,5 @@
 // The next start goes on where reading stopped.
-import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { findBrowser } from '../../src/platform/find-browser.ts';
@@ -39,6 +39,9 @@ it('loses at most a moment of reading when the process is killed', async () => {
   const userDataDir = mkdtempSync(path.join(folder, 'user-'));
   const first = await startApp({ args: [novel], userDataDir });
   const page = await first.nextPage();
+  const mark = path.join(userDataDir, 'start.json');
+  // Killed earlier, it would ask whether the file was to blame.
+  await expect.poll(() => readFileSync(mark, 'utf8')).toContain('null');
   const line = await readOn(page, 30_000);
   await page.waitForTimeout(1000);
   first.process.kill('SIGKILL');

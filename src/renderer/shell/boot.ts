@@ -22,7 +22,7 @@ type BootPage = FilePage & {
 };
 
 /** A file may hang the page only after its first screen. */
-const SURELY_READABLE_MS = 5000;
+const SURELY_READABLE_MS = 3000;
 
 export async function boot(page: BootPage): Promise<void> {
   const { koviReader, opening } = page;
@@ -60,6 +60,6 @@ export async function boot(page: BootPage): Promise<void> {
 
 /** Answers whether the file is shown. */
 async function offer({ dialogs, opening }: BootPage, path: string): Promise<boolean> {
-  const question = `上次启动时没能显示「${lastPartOf(path)}」。要再打开它吗？`;
+  const question = `上次打开「${lastPartOf(path)}」后程序没有正常结束。要再打开它吗？`;
   return (await dialogs.showConfirm(question)) && (await opening.openByPath(path)) !== null;
 }
