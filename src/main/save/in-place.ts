@@ -133,6 +133,8 @@ class Save {
   readonly #stamp: FileStamp;
   readonly #index: LineIndex;
   readonly #encoding: EncodingId;
+  /** Of the file that is replaced, as far as can be seen. */
+  #writer: Writer = null;
 
   constructor(
     ctx: SavesContext,
@@ -166,10 +168,8 @@ class Save {
     try {
       if (!this.#isUntouched(source)) throw changedMeanwhile();
       await this.#refuseFullDisk();
-      // Takes as long as a small file does: both at once.
-      const writer = (this.#ctx.writerOf ?? writerOf)(source.fd);
-      const written = await this.#replace(source, plan, writer);
-      if ((await writer) === 'unknown') {
+      const written = await this.#replace(source, plan);
+      if (this.#writer === 'unknown') {
         isWatched = true;
         this.#replaced.watch(path, source, () => sendToViewsOf(path, 'book:old-file-grows', { path }));
       }
@@ -217,8 +217,9 @@ class Save {
     throw new Refusal('no-space', `磁盘空间不足：${figures}`);
   }
 
-  async #replace(source: LentFile, plan: EditPlan, writer: Promise<Writer>): Promise<Written> {
+  async #replace(source: LentFile, plan: EditPlan): Promise<Written> {
     const { path } = this.#request;
+    const findWriter = this.#lookForWriter(source);
     const [index, encoding] = [this.#index, this.#encoding];
     const edits = index.readAs(encoding, () => encodeEdits(plan, encoding, (line) => index.readLine(line)));
     this.#tellStage('writing');
@@ -238,7 +239,8 @@ class Save {
           copied = await indexOf(copy, encoding);
         },
         replace: async (copy, target) => {
-          const reason = whyNotNow(await writer);
+          this.#writer = await findWriter();
+          const reason = whyNotNow(this.#writer);
           if (reason !== undefined) throw new Refusal('in-use', reason);
           this.#tellStage('replacing');
           // From the replacement to the new index nothing else runs: no window reads the old lines as those of the new file.
@@ -250,6 +252,19 @@ class Save {
       },
     );
     return written!;
+  }
+
+  /**
+   * A look takes longer than a small file does, so it begins beside the copying. Whoever has come during a longer copy is found
+   * by another one at its end.
+   */
+  #lookForWriter({ fd }: LentFile): () => Promise<Writer> {
+    const look = this.#ctx.writerOf ?? writerOf;
+    let isOver = false;
+    const first = look(fd).finally(() => {
+      isOver = true;
+    });
+    return () => (isOver ? look(fd) : first);
   }
 
   /** In the last moment. */

@@ -215,6 +215,14 @@ describe('a save', () => {
     });
     expect(await test.page.editLoad(path)).toMatchObject({ code: 'not-editable' });
 
+    // A program may also come while a long copy is made.
+    let looks = 0;
+    const late = setUp({ writerOf: async () => (++looks === 1 ? null : { name: 'late' }) });
+    const long = late.write('c.log', 'a\n');
+    expect(await late.save(await late.begin(long), [replace(0, 'x')])).toMatchObject({
+      error: /“late”正在写入/,
+    });
+
     const blind = setUp({ writerOf: async () => 'unknown' });
     const other = blind.write('b.log', 'a\n');
     const writer = openSync(other, 'a');
