@@ -3,17 +3,36 @@
  * as one character of a string. What the application writes is compared with it, byte for byte.
  */
 
-import { appendFileSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  utimesSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import iconv from 'iconv-lite';
 
-/** What a window has changed and not saved: by line of the file, the text that it had and the lines that take its place. */
-export type Unsaved = ReadonlyMap<number, { readonly was: string; readonly now: readonly string[] }>;
+export interface Change {
+  /** The text of the line in the file, as the window has read it, and the lines that take its place; all as bytes. */
+  readonly was: string;
+  readonly now: readonly string[];
+  /** How often lines of the file had moved by then. */
+  readonly moves: number;
+}
+
+/** What a window has changed and not saved, by line of the file. */
+export type Unsaved = ReadonlyMap<number, Change>;
 
 export class SharedFile {
   readonly path: string;
   #lines: readonly string[];
   /** Raised by whoever writes. */
   writes = 0;
+  /** Raised whenever a line may stand elsewhere: what was changed before fits no line by its number, though many are equal. */
+  moves = 0;
   /** Whether the application has read what stands there now. */
   isRead = false;
 
@@ -50,7 +69,8 @@ export class SharedFile {
 
   /** A window was told that its changes are saved: each must have been made of the line that stood there. */
   saved(changes: Unsaved): void {
-    for (const [line, { was }] of changes) {
+    for (const [line, { was, moves }] of changes) {
+      if (moves !== this.moves) throw new Error(`Line ${line} was changed before it had moved, and saved`);
       const before = this.#lines[line];
       if (before !== was) {
         throw new Error(
@@ -58,6 +78,7 @@ export class SharedFile {
         );
       }
     }
+    if ([...changes.values()].some(({ now }) => now.length !== 1)) this.moves++;
     this.#lines = this.#lines.flatMap((line, at) => changes.get(at)?.now ?? [line]);
     this.writes++;
     this.isRead = true;
@@ -70,8 +91,20 @@ export class SharedFile {
     appendFileSync(this.path, lines.map((line) => `${line}\n`).join(''), 'latin1');
   }
 
+  touch(): void {
+    utimesSync(this.path, new Date(), new Date());
+  }
+
+  /** The same bytes once more. */
+  writeAgain(): void {
+    const file = openSync(this.path, 'r+');
+    writeSync(file, this.#bytes);
+    closeSync(file);
+  }
+
   /** Over the same file, as some editors write. */
   insert(at: number, line: string): void {
+    this.moves++;
     this.#written(this.#lines.toSpliced(at, 0, line));
     writeFileSync(this.path, this.#bytes);
   }
@@ -85,6 +118,7 @@ export class SharedFile {
 
   /** The old file goes on under another name. */
   rotate(lines: readonly string[]): void {
+    this.moves++;
     this.#written(lines);
     renameSync(this.path, `${this.path}.1`);
     writeFileSync(this.path, this.#bytes);

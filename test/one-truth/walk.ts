@@ -21,10 +21,10 @@ export interface Walk {
   readonly seed: number;
 }
 
-/** Many equal lines at the end, behind which a change far above them looks like growth. */
+/** Equal and empty lines among the others, and many at the end, behind which a change far above them looks like growth. */
 const rowsOf = (name: string) => [
   'id,name,place',
-  ...Array.from({ length: 30 }, (_, n) => `${n},${name}${n % 7},x${n}`),
+  ...Array.from({ length: 30 }, (_, n) => [',,', `${n},${name}${n % 7},x${n}`, `7,${name},x`][n % 3]!),
   ...Array<string>(1500).fill(',,'),
 ];
 
@@ -89,6 +89,8 @@ function stepsOf(
     ['inserts', () => file.insert(place(), line())],
     ['replaces', () => file.replace(place(), line())],
     ['rotates', () => file.rotate(rowsOf(`${++tokens}`))],
+    ['touches', () => file.touch()],
+    ['writes the same again', () => file.writeAgain()],
   ];
 
   const ofAll = (): readonly Step[] => [
@@ -116,7 +118,10 @@ function stepsOf(
     ...(window.hasWork ? withWork(window) : withoutWork(window)),
     ...(window instanceof TableWindow ? ofTable(window) : ofText(window as TextWindow)),
   ];
-  const withWork = (window: WalkingWindow): readonly Step[] => [['gives up', () => window.giveUp()]];
+  const withWork = (window: WalkingWindow): readonly Step[] => [
+    ['gives up', () => window.giveUp()],
+    ['saves to leave', () => window.save({ isAlone: true, givesUp: givesUp(), leaves: true })],
+  ];
   const withoutWork = (window: WalkingWindow): readonly Step[] => [
     ['refreshes', () => window.refresh()],
     ['reads otherwise', () => window.readOtherwise()],

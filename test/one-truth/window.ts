@@ -6,13 +6,7 @@
 import iconv from 'iconv-lite';
 import type { Page } from 'playwright-core';
 import type { ShellWindow } from '../shell/window.ts';
-import type { SharedFile } from './shared-file.ts';
-
-interface Change {
-  /** The text of the line in the file, as the window has read it, and the lines that take its place; all as bytes. */
-  readonly was: string;
-  readonly now: readonly string[];
-}
+import type { Change, SharedFile } from './shared-file.ts';
 
 /** What a person would type next, and where: the page chooses among the lines that can be changed. */
 interface Typing {
@@ -29,6 +23,14 @@ interface Typed {
   readonly encoding: string;
   /** It was read just now. */
   readonly isFirst: boolean;
+}
+
+interface Saving {
+  /** The other window isn't saving at the same time. */
+  readonly isAlone: boolean;
+  /** When it is refused. */
+  readonly givesUp: boolean;
+  readonly leaves?: boolean;
 }
 
 const LONGEST_MS = 10_000;
@@ -53,6 +55,8 @@ export abstract class WalkingWindow {
   protected abstract type(typing: Typing): Promise<Typed | null>;
   /** Null when it was saved, else the reason. */
   protected abstract store(): Promise<string | null>;
+  /** The same, by the question that comes before unsaved work is left. */
+  protected abstract storeToLeave(): Promise<string | null>;
   /** What the window holds of the changes. */
   protected abstract kept(): Promise<unknown>;
   abstract giveUp(): Promise<void>;
@@ -77,18 +81,21 @@ export abstract class WalkingWindow {
     if (!typed) return;
     if (typed.isFirst) this.#began = { isNewest, writes };
     const bytes = (text: string) => Buffer.from(iconv.encode(text, typed.encoding)).toString('latin1');
-    const { was, now } = this.changes.get(typed.line) ?? { was: bytes(typed.text), now: [bytes(typed.text)] };
-    this.changes.set(typed.line, { was, now: this.typed(now, bytes(typing.token)) });
+    const before = this.changes.get(typed.line) ?? {
+      was: bytes(typed.text),
+      now: [bytes(typed.text)],
+      moves: this.file.moves,
+    };
+    this.changes.set(typed.line, { ...before, now: this.typed(before.now, bytes(typing.token)) });
   }
 
   /** The lines after the token was typed. */
   protected abstract typed(lines: readonly string[], token: string): readonly string[];
 
-  /** `isAlone`: the other window isn't saving at the same time. Who is refused may give up. */
-  async save({ isAlone, givesUp }: { readonly isAlone: boolean; readonly givesUp: boolean }): Promise<void> {
+  async save({ isAlone, givesUp, leaves = false }: Saving): Promise<void> {
     if (!this.hasWork) return;
     const before = JSON.stringify(await this.kept());
-    const refusal = await this.store();
+    const refusal = await (leaves ? this.storeToLeave() : this.store());
     if (refusal === null) {
       this.file.saved(this.changes);
       this.changes.clear();
@@ -216,6 +223,13 @@ export class TextWindow extends WalkingWindow {
     });
   }
 
+  protected async storeToLeave(): Promise<string | null> {
+    await this.closeDialogs();
+    const left = this.inPage((shell) => shell.__editMode.exit());
+    await this.page.locator('#unsaved-save').click();
+    return (await left) ? null : 'It stays in the editor';
+  }
+
   protected kept(): Promise<unknown> {
     return this.inPage((shell) => shell.__editMode.value());
   }
@@ -276,6 +290,15 @@ export class TableWindow extends WalkingWindow {
       const isSaved = await shell.__table.save();
       return isSaved ? null : document.querySelector('#text-status')!.textContent;
     });
+  }
+
+  protected async storeToLeave(): Promise<string | null> {
+    const refreshed = this.pressRefresh();
+    await this.page.locator('#unsaved-save').click();
+    await refreshed;
+    return this.inPage((shell) =>
+      shell.__table.unsaved.length === 0 ? null : document.querySelector('#text-status')!.textContent,
+    );
   }
 
   protected kept(): Promise<unknown> {
