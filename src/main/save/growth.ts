@@ -4,7 +4,6 @@
  */
 
 import { versionAt } from '../../bigfile/file-version.ts';
-import { mayFail } from '../../core/app/faults.ts';
 import type { FileRegistry } from '../files/registry.ts';
 import type { Hold } from '../files/sessions.ts';
 import { changedMeanwhile, Refusal } from './refusal.ts';
@@ -23,7 +22,7 @@ export async function takeUpGrowth({ sessionFor, extend }: GrowingFiles, path: s
   return !(await extend(path)).truncated;
 }
 
-/** Saves again when that was refused for nothing but what was appended during it. */
+/** Saves again when the file was written to meanwhile, unless its lines are others: another window may know of it already. */
 export async function saveGrowing<Result>(
   files: GrowingFiles,
   hold: Hold,
@@ -36,8 +35,7 @@ export async function saveGrowing<Result>(
       return await save();
     } catch (error) {
       const isLate = error instanceof Refusal && error.code === 'stamp-mismatch';
-      const fate = isLate && left > 0 ? await hold.session.settledFate().catch(mayFail) : null;
-      if (fate !== 'grown') throw error;
+      if (!isLate || left === 0) throw error;
     }
   }
 }

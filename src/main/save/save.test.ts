@@ -25,6 +25,10 @@ import { lineHash } from '../../core/edit/line-hash.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
 import { setUp } from './test-support.ts';
 
+/** Another one each time. */
+const changedText = (path: string) =>
+  readFileSync(path, 'utf8').replace(/line 10\n/i, (line) => (line[0] === 'l' ? 'LINE 10\n' : 'line 10\n'));
+
 const replace = (base: number, text: string): LineOp => ({ kind: 'replace', base, text });
 
 describe('a save', () => {
@@ -69,11 +73,11 @@ describe('a save', () => {
   });
 
   it.each<[string, (path: string) => void]>([
-    ['in place', (path) => writeFileSync(path, readFileSync(path, 'utf8').replace('line 10\n', 'LINE 10\n'))],
+    ['in place', (path) => writeFileSync(path, changedText(path))],
     [
       'by a new file',
       (path) => {
-        writeFileSync(`${path}~`, readFileSync(path, 'utf8').replace('line 10\n', 'LINE 10\n'));
+        writeFileSync(`${path}~`, changedText(path));
         replaceAsOthersDo(`${path}~`, path);
       },
     ],
@@ -300,6 +304,8 @@ it('saves what was edited before another program appended lines, and keeps these
   const saving = test.save(await test.begin(path), [replace(0, 'first')]);
   while (test.leftovers().length === 0) await pause(0);
   appendFileSync(path, 'f\n');
+  // A window that follows the file has read it before the save comes to it.
+  await test.window().bigfile.extend(path);
   expect(await saving).toMatchObject({ saved: true });
   expect(readFileSync(path, 'utf8')).toBe('first\nmine\nc+\nd\ne\nf\n');
 });
