@@ -60,6 +60,31 @@ describe('a text that is edited', () => {
     await showsLine(page, `改：${lines[20_001]}`);
   });
 
+  it('leaves the caret behind a character that can not be saved, and leads to one that is out of sight', async () => {
+    const lines = Array.from({ length: 20_000 }, (_, i) => `第 ${i} 行：春眠不觉晓`);
+    const page = await app.open(write(encode(lines.join('\n'), 'gbk').bytes));
+    await edit(page, 40);
+    const saveInVain = async () => {
+      await page.keyboard.press('Control+s');
+      await page.locator('.page-dialog', { hasText: '有 1 个字符无法用当前编码保存：𠮷' }).waitFor();
+      await page.keyboard.press('Enter');
+      await page.locator('#edit-input:focus').waitFor();
+    };
+    await page.keyboard.insertText('字𠮷');
+    await saveInVain();
+    await page.keyboard.press('Backspace');
+    await expect.poll(() => saying(page, 'cursor')).toBe('第 41 行 第 2 列');
+    await page.keyboard.insertText('𠮷');
+    for (const far of [200, 15_000]) {
+      await (await editMode(page)).evaluate((mode, line) => mode.fold(line), far);
+      await saveInVain();
+      await expect.poll(() => saying(page, 'cursor')).toBe('第 41 行 第 4 列');
+    }
+    await page.keyboard.press('Backspace');
+    await save(page);
+    await page.keyboard.press('Escape');
+  });
+
   it('keeps what is seen in its place while the rest of the file comes and goes', async () => {
     const lines = Array.from({ length: 30_000 }, (_, i) => `{"id": ${i}, "text": "${'x'.repeat(380)}"}`);
     const file = write(`${lines.join('\n')}\n`, '.jsonl');

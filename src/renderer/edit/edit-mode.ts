@@ -316,7 +316,7 @@ export class EditMode {
   async #backToReading(run: EditRun, ask = () => this.#page.koviReader.reopen(run.file.path)): Promise<void> {
     const { positions, opening, textView } = this.#page;
     const place = this.#keepPlace();
-    const top = this.field.topOfCaret();
+    const top = this.field.topOf();
     run.phase = 'leaving';
     this.#showStatus();
     const opened = await opening.open(ask, { failure: null, place, again: true });

@@ -44,8 +44,10 @@ export interface EditField {
   setCaret(caret: Caret): void;
   /** The caret's line as the file has it now, without the edits. */
   fileLine(): number;
-  /** How far below the upper edge the caret's line stands, in px; undefined when it isn't in sight. */
-  topOfCaret(): number | undefined;
+  /** How far below the upper edge a line of the field stands, by default the caret's, in px; undefined when it isn't in sight. */
+  topOf(line?: number): number | undefined;
+  /** The next place of a text from a line of the field on, else the beginning of that line. */
+  placeBehind(text: string | undefined, line: number): Caret;
   /** Also what was typed before more of the file came in. */
   undo(): void;
   redo(): void;
@@ -183,12 +185,16 @@ export function createField(
   const caret = () =>
     placeOf(input.selectionDirection === 'backward' ? input.selectionStart : input.selectionEnd);
 
-  function topOfCaret(): number | undefined {
-    const { line } = caret();
+  function topOf(line = caret().line): number | undefined {
     const lines = linesIn(draft!, input.value);
     const top = heightOf(lines.slice(0, line)) - input.scrollTop;
     const bottom = top + heightOf(lines.slice(line, line + 1));
     return bottom > 0 && top < input.clientHeight ? top : undefined;
+  }
+
+  function placeBehind(text = '', line: number): Caret {
+    const at = input.value.indexOf(text, offsetOf({ line, column: 0 }));
+    return at < 0 ? { line, column: 0 } : placeOf(at + text.length);
   }
 
   /** What was typed has come to an end for now. */
@@ -248,7 +254,8 @@ export function createField(
     caret,
     setCaret,
     fileLine: () => fileLineOf(draft!, input.value, caret().line),
-    topOfCaret,
+    topOf,
+    placeBehind,
     undo: () => step(history.undo),
     redo: () => step(history.redo),
     hasEdits: () => draft !== null && hasEdits(draft, input.value),

@@ -91,7 +91,8 @@ export class Saving {
     run.phase = 'editing';
     this.#tell('');
     if (!result.ok) {
-      if ('line' in result && result.line !== undefined) await this.#showLine(plan, result.line);
+      if ('line' in result && result.line !== undefined)
+        await this.#showRefused(plan, result.line, result.samples);
       return this.#failed(run, result);
     }
     if (!result.saved) {
@@ -111,12 +112,17 @@ export class Saving {
     return result;
   }
 
-  /** The one that can't be saved, as the file numbers it. */
-  async #showLine(plan: EditPlan, line: number): Promise<void> {
+  /**
+   * The line that can't be saved, as the file numbers it. Where it is in sight, the caret stays with the person's typing, else
+   * it goes behind the first character that is to blame.
+   */
+  async #showRefused(plan: EditPlan, line: number, [character]: readonly string[] = []): Promise<void> {
     const { field, moveToLine } = this.#ctx;
-    const { start, newStart, lines } = field.draft!;
-    if (line < start || line > start + lines.length) await moveToLine(line);
-    else field.setCaret({ line: plan.newIndexOf(line) - newStart, column: 0 });
+    const { start, lines } = field.draft!;
+    const isThere = line >= start && line <= start + lines.length;
+    if (!isThere && !(await moveToLine(line))) return;
+    const shown = plan.newIndexOf(line) - field.draft!.newStart;
+    if (!isThere || field.topOf(shown) === undefined) field.setCaret(field.placeBehind(character, shown));
   }
 
   /** Nobody waits for the person to hear it. */
