@@ -321,6 +321,14 @@ export class LineIndex {
     if (skip === 0) this.#approached = { line, position };
   }
 
+  /** The offset of a line; the size beyond the last one. */
+  async startOf(line: number): Promise<number> {
+    if (line === 0) return 0;
+    await this.approach(line);
+    const start = this.#lineStart(line);
+    return start < 0 ? this.size : start;
+  }
+
   /** The bytes between the anchors around a line: many where long lines stand. */
   stretchOf(line: number): number {
     const anchor = Math.min(Math.floor(line / this.density), this.anchorCount - 1);

@@ -260,13 +260,21 @@ it('searches for whole words of an input method, and leaves it the keyboard when
   await page.locator('#mode-regex').click();
 });
 
-it('says that there may be more hits when the file has grown', async () => {
-  const file = write('growing.log', 'hit\n'.repeat(5));
+it('finds what is appended to a log, also the rest of a line, and goes on to it', async () => {
+  const file = write('growing.log', `${'start\n'.repeat(200)}FAT`);
   await open(file);
-  await search('hit');
-  await textOf('#side-hits').toMatch(/^5 条/);
-  appendFileSync(file, 'hit\n');
-  await textOf('#side-hits').toBe('5+ 条');
+  await search('FATAL');
+  await textOf('#hit-empty strong').toBe('没有找到「FATAL」');
+  appendFileSync(file, 'AL first\n');
+  await textOf('#side-hits').toBe('1 条');
+  await page.keyboard.press('Enter');
+  await eventually(currentMark).toMatchObject({ text: 'FATAL', line: 201 });
+  appendFileSync(file, `${'info\n'.repeat(50)}FATAL FATAL\n${'FATAL\n'.repeat(600)}`);
+  await textOf('#side-hits').toBe('第 1 / 603 条');
+  await page.keyboard.press('Enter');
+  await eventually(currentMark).toMatchObject({ text: 'FATAL', line: 252 });
+  writeFileSync(file, 'another FATAL\n');
+  await textOf('#side-hits').toBe('第 2 / 603+ 条');
 });
 
 it('closes the preview of a replacement with Escape, whatever has the keyboard, and nothing behind it', async () => {

@@ -17,6 +17,13 @@ export class HitLines {
     return this.#lines.subarray(0, this.#length);
   }
 
+  /** Drops those from a line on, and answers how many they were. */
+  cutAt(line: number): number {
+    const before = this.#length;
+    while (this.#length > 0 && this.#lines[this.#length - 1]! >= line) this.#length--;
+    return before - this.#length;
+  }
+
   add(hits: readonly { readonly line: number }[]): void {
     const length = this.#length + hits.length;
     if (length > this.#lines.length) {

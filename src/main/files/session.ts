@@ -345,8 +345,11 @@ export class BigFileSession {
 
   // Whole-file work: always on the lines that are shown, and in their encoding.
 
+  /** `fromLine` without `fromByte`: from the beginning of that line on. */
   async search(query: QueryLike, options: SearchOptions & { readonly limit?: number } = {}) {
-    return streamSearch(this.path, query, { ...options, ...(await this.#scanOf(query)) });
+    const scan = await this.#scanOf(query);
+    const fromByte = options.fromByte ?? (await this.index.startOf(options.fromLine ?? 0));
+    return streamSearch(this.path, query, { ...options, ...scan, fromByte });
   }
 
   async scanAll(query: QueryLike, options: ScanOptions<HitBatch> = {}) {

@@ -14,6 +14,8 @@ export interface HitTexts {
   of(hit: HitPlace): LineText | undefined;
   /** Done when they are known, or can't be had. */
   read(hits: readonly HitPlace[]): Promise<void>;
+  /** The line may say more by now. */
+  forget(line: number): void;
   /** Another query, another file, another encoding. */
   clear(): void;
 }
@@ -60,6 +62,13 @@ export function createHitTexts(
 
   return {
     clear,
+    forget(line) {
+      const known = texts.get(line);
+      if (known) chars -= known.text.length;
+      texts.delete(line);
+      // What is being read is the old text.
+      pending.delete(line);
+    },
     of,
     async read(hits) {
       const isFull = texts.size > HIT_TEXT_CACHE_MAX || chars > CACHE_CHARS;

@@ -85,14 +85,14 @@ it('is complete when it holds every hit that was reported, whichever comes last'
   before.scan.start(QUERY, { nextByte: 9, nextLine: 1 });
   await before.batch(447);
   await before.reply({ matched: 447 });
-  expect(before.ends).toEqual([{ state: 'done' }]);
+  expect(before.ends).toEqual([{ state: 'done', reached: { nextByte: 0, nextLine: 0 } }]);
 
   const after = scanning();
   after.scan.start(QUERY, { nextByte: 9, nextLine: 1 });
   await after.reply({ matched: 447 });
   expect(after.ends).toEqual([]);
   await after.batch(447);
-  expect(after.ends).toEqual([{ state: 'done' }]);
+  expect(after.ends).toEqual([{ state: 'done', reached: { nextByte: 0, nextLine: 0 } }]);
 });
 
 it('never claims a count that it does not hold', async () => {
@@ -131,7 +131,7 @@ it('pauses when the memory is full, and goes on where the main process has stopp
   expect(test.jobs[1]!.from).toBe(70);
   await test.batch(5);
   await test.reply({ matched: 5 });
-  expect([test.ends.at(-1), test.held()]).toEqual([{ state: 'done' }, 517]);
+  expect([test.ends.at(-1)?.state, test.held()]).toEqual(['done', 517]);
 });
 
 it('takes nothing more once something else was typed or searched', async () => {

@@ -18,7 +18,7 @@ const REPAINT_MS = 250;
 const LATE_BATCHES_MS = 1500;
 
 export type ScanEnd =
-  | { readonly state: 'done' }
+  | { readonly state: 'done'; readonly reached: ResumePoint }
   | { readonly state: 'stopped'; readonly reason?: string | undefined }
   /** The window's memory is full. `resume` goes on with the next hit. */
   | { readonly state: 'gated'; readonly usedKB: number; readonly resume: () => void };
@@ -104,7 +104,7 @@ export function createFullScan(host: ScanHost): FullScan {
       expected: run.baseCount + matched,
       end: isGated
         ? { state: 'gated', usedKB: run.usedKB!, resume: () => start(run.query, { nextByte, nextLine }) }
-        : { state: 'done' },
+        : { state: 'done', reached: { nextByte, nextLine } },
     };
     if (!endWhenComplete(run.outcome)) {
       run.waiting = host.after(LATE_BATCHES_MS, () => {

@@ -11,11 +11,12 @@ import { excerptOf } from '../../core/search/excerpt.ts';
 import { HitLines, hitLabel, placeOfHit, stepCursor } from '../../core/search/hits.ts';
 import { queryIdOf } from '../../core/search/keywords.ts';
 import { fmtNum } from '../../core/text/numbers.ts';
-import type { QueryValidity } from '../../core/text/query.ts';
+import type { QuerySpec, QueryValidity } from '../../core/text/query.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import type { TextMode } from '../shell/text-mode/text-mode.ts';
 import type { FileLine } from '../text-view/numberings.ts';
+import { SearchedGrowth } from './growth.ts';
 import { createHitTexts, type HitTexts } from './hit-texts.ts';
 import { createFullScan, type FullScan, type ScanEnd } from './scan.ts';
 import type { SearchSurface, SearchTab } from './surface.ts';
@@ -50,6 +51,7 @@ export class TextSearch implements SearchSurface {
   readonly #texts: HitTexts;
   readonly #rows: TextRows;
   readonly #scan: FullScan;
+  readonly #growth: SearchedGrowth;
 
   #hits = new HitLines();
   #cursor = -1;
@@ -75,6 +77,7 @@ export class TextSearch implements SearchSurface {
     );
     this.#rows = createTextRows(tab.list, () => this.#hits.lines, this.#texts);
     this.#scan = this.#createScan();
+    this.#growth = this.#createGrowth();
     this.#followFile();
   }
 
@@ -150,9 +153,15 @@ export class TextSearch implements SearchSurface {
     tab.setHits(
       reply.error ? `查找失败：${reply.error}` : `${hitLabel(-1, this.total, this.#isPart)} · ${ms}`,
     );
-    const { nextByte, nextLine = 0 } = reply;
-    if (this.#isPart && nextByte !== undefined) this.#scan.start(query, { nextByte, nextLine });
+    this.#goOnFrom(reply, query);
     return true;
+  }
+
+  /** Behind these hits there are others, or what is appended later. */
+  #goOnFrom({ nextByte, nextLine = 0, truncated, error }: SearchPage, query: QuerySpec): void {
+    if (error || nextByte === undefined) return;
+    if (truncated) this.#scan.start(query, { nextByte, nextLine });
+    else this.#growth.searchedTo({ nextByte, nextLine });
   }
 
   #showNothing(notice: SearchSurface['notice'] = null): void {
@@ -202,6 +211,38 @@ export class TextSearch implements SearchSurface {
     });
   }
 
+  #createGrowth(): SearchedGrowth {
+    const { koviReader, text } = this.#page;
+    let query = this.#tab.query();
+    return new SearchedGrowth({
+      search: (fromLine) => {
+        query = this.#tab.query();
+        const { rowsName } = text.textView;
+        return koviReader.bigfile
+          .search(this.#openPath ?? '', query, { fromLine, limit: SCAN_FIRST_PAGE }, rowsName)
+          .catch((error): SearchPage => ({ ...NOTHING, error: messageOf(error) }));
+      },
+      take: (fromLine, page) => {
+        if (page.error || queryIdOf(query) !== this.#queryId) return;
+        const known = this.#hits.cutAt(fromLine);
+        this.#hits.add(page.hits);
+        if (page.hits.length > 0 || known > 0) this.#showGrown(fromLine, page.truncated);
+        this.#goOnFrom(page, query);
+      },
+    });
+  }
+
+  /** From this line on there may be other hits than before. */
+  #showGrown(line: number, isPart: boolean): void {
+    this.#isPart = isPart;
+    if (this.#cursor >= this.total) this.#cursor = -1;
+    this.#texts.forget(line);
+    this.#rows.setLineCount(this.#page.text.textView.sourceLines);
+    this.#tab.repaintList();
+    this.#tab.setHits(hitLabel(this.#cursor, this.total, isPart));
+    this.#markPlaces();
+  }
+
   #showMoreHits(): void {
     this.#tab.growList();
     this.#markPlaces();
@@ -218,6 +259,7 @@ export class TextSearch implements SearchSurface {
     gate.showProgress(null);
     this.#paintCount(end.state);
     this.#showMoreHits();
+    if (end.state === 'done') this.#growth.searchedTo(end.reached);
     if (end.state === 'stopped' && end.reason) this.#page.keepStatus(`没有找完：${end.reason}`);
     if (end.state !== 'gated') return;
     gate.open({
@@ -230,6 +272,7 @@ export class TextSearch implements SearchSurface {
 
   #stopScan(): void {
     this.#scan.stop();
+    this.#growth.end();
     this.#tab.gate.showProgress(null);
     this.#tab.gate.close();
   }
@@ -343,12 +386,19 @@ export class TextSearch implements SearchSurface {
       'bigfile:replaced': areOthers,
       'encoding:changed': areOthers,
       'book:content-replaced': areOthers,
-      // A resume point is a place in the old content, and nobody has looked through the new one.
-      'file:changed': () => {
-        this.#stopScan();
-        if (this.total > 0) this.#paintCount('stopped');
-      },
+      'bigfile:index-done': (_file, { bytes }) => this.#growth.grownTo(bytes),
+      'file:changed': ({ path }) => void this.#takeUpChange(path),
     });
+  }
+
+  /** What was appended is told and searched. Of another file's content nobody has looked through anything. */
+  async #takeUpChange(path: string): Promise<void> {
+    if (this.#queryId === '') return;
+    const growth = await this.#page.koviReader.bigfile.extend(path).catch(mayFail);
+    if (growth && !growth.error && !growth.truncated) return;
+    if (!isSameFilePath(path, this.#openPath)) return;
+    this.#stopScan();
+    if (this.total > 0) this.#paintCount('stopped');
   }
 
   #takeFile(): void {
