@@ -1,5 +1,5 @@
 // Two windows on one file: what one of them does to read it again changes nothing in how the other one shows it.
-import { mkdtempSync, renameSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -203,5 +203,62 @@ describe('a refresh', () => {
     await readAs(two, 'GBK');
     await one.locator('#text-encoding', { hasText: 'GBK' }).waitFor();
     expect(await settled(one)).toBe(place);
+  });
+});
+
+describe('an automatic refresh of a file that has only grown', () => {
+  const growing = async (name: string, text: string): Promise<[Page, (text: string) => void]> => {
+    const file = path.join(folder, name);
+    writeFileSync(file, text);
+    const page = await app.open(file);
+    await settled(page);
+    await page.locator('[data-change-mode="auto"]').click();
+    return [page, (text) => appendFileSync(file, text)];
+  };
+  const total = (page: Page) => () =>
+    page.evaluate(() => (window as unknown as ShellWindow).__textView.list.totalLines);
+
+  it('moves nothing in a filtered log, and shows the lines that match', async () => {
+    const lines = Array.from({ length: 3000 }, (_, n) => `${n % 3 ? 'info' : 'WARN'} line ${n}\n`);
+    const [page, append] = await growing('growing.log', lines.join(''));
+    await page.evaluate(async () => {
+      const { __textView: view } = window as unknown as ShellWindow;
+      await view.applyFilter('WARN');
+      view.gotoLine(100);
+    });
+    await page.getByText('WARN line 315').dblclick({ position: { x: 10, y: 8 } });
+    const seen = await page.evaluateHandle(() => {
+      const looks = new Set<string>();
+      const look = () => {
+        looks.add(`${document.querySelector('#text-view')!.textContent} ${getSelection()}`);
+        requestAnimationFrame(look);
+      };
+      look();
+      return looks;
+    });
+    append('info\nWARN new\nWARN');
+    await expect.poll(total(page), { timeout: 5000 }).toBe(1002);
+    append(' newer\n');
+    await expect.poll(() => page.textContent('#text-status'), { timeout: 5000 }).toContain('3,003 行');
+    expect(await seen.evaluate((looks) => [...looks].map((look) => look.slice(-5)))).toEqual([' WARN']);
+    await page.keyboard.press('End');
+    await page.getByText('WARN newer').waitFor();
+  });
+
+  it('adds rows to line-wise JSON, and leaves the folds of a text', async () => {
+    const [lines, append] = await growing('growing.jsonl', '{"id":1,"of":[2]}\n'.repeat(3));
+    await lines.evaluate(() => (window as unknown as ShellWindow).__textView.setViewMode('json'));
+    expect(await total(lines)()).toBe(18);
+    append('{"id":"new"}\n');
+    await expect.poll(total(lines), { timeout: 5000 }).toBe(21);
+    await lines.getByText('"new"').waitFor();
+
+    const [text, appendBlank] = await growing('growing.json', '{\n"a": [1, 2, 3],\n"b": 1\n}\n');
+    await text.evaluate(() => (window as unknown as ShellWindow).__textView.setViewMode('json'));
+    await text.locator('.json-fold-toggle').nth(1).click();
+    appendBlank('\n');
+    const known = () => (window as unknown as ShellWindow).__textView.sourceLines;
+    await expect.poll(() => text.evaluate(known), { timeout: 5000 }).toBe(5);
+    expect(await text.locator('[data-folded="on"]').count()).toBe(1);
   });
 });

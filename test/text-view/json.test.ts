@@ -127,7 +127,7 @@ describe('a million rows of JSON', () => {
       expect(place).toBeGreaterThan(10);
       expect(place).toBeLessThan(22);
     }
-    await page.evaluate(() => jsonHarness.view.gotoLine(jsonHarness.view.list.totalLines - 1));
+    await page.evaluate(() => jsonHarness.view.gotoEnd());
     await topRow(page);
     expect((await shown()).at(-1)).toBe('}');
     await switchTo(page, 'plain');
@@ -206,7 +206,7 @@ describe('a million rows of JSON', () => {
 it('ends with the last row, however much longer the rows became', async () => {
   const page = await site.open('growing');
   await switchTo(page, 'json');
-  await page.evaluate(() => jsonHarness.view.gotoLine(jsonHarness.view.list.totalLines - 1));
+  await page.evaluate(() => jsonHarness.view.gotoEnd());
   await topRow(page);
   const { last, total } = await page.evaluate(() => ({
     last: Number(jsonHarness.rows().at(-1)?.number),

@@ -42,6 +42,11 @@ type MappedLine =
   | { readonly filteredIndex: number; readonly originalLine?: undefined; readonly error?: undefined }
   | (Failure & { readonly originalLine?: undefined; readonly filteredIndex?: undefined });
 
+export interface ExtendOptions {
+  /** Another file at the path ends no filter yet: what becomes of the old one is still to be decided. */
+  readonly keepsRows?: boolean;
+}
+
 export interface ExtendReply {
   readonly grew: boolean;
   readonly addedLines?: number;
@@ -201,7 +206,11 @@ export const bigfile = {
       ask<MapLineRequest>({ path, originalLine }, shown),
     reply<MapLineReply>,
   ),
-  extend: method('bigfile:extend', (path: string) => one({ path }), reply<ExtendReply>),
+  extend: method(
+    'bigfile:extend',
+    (path: string, opts: ExtendOptions = {}) => one({ path, ...opts }),
+    reply<ExtendReply>,
+  ),
   promote: method('bigfile:promote', (path: string) => one({ path }), reply<OpenResult>),
   extract: method(
     'bigfile:extract',

@@ -13,6 +13,7 @@ import {
   anchorToViewLine,
   blockRangeOf,
   createWindowState,
+  growWindow,
   isRecorded,
   type JsonWindowState,
   planWindow,
@@ -98,6 +99,10 @@ export const windowTrim = (
 ): number[] => (window ? trimBlocks(window, options) : []);
 
 export const windowTotal = ({ window }: JsonViewState): number => (window ? totalViewLines(window) : 0);
+
+export function windowGrow({ window }: JsonViewState, rowCount: number): void {
+  if (window) growWindow(window, rowCount);
+}
 
 export const windowRowToViewLine = ({ window }: JsonViewState, row: number): number =>
   window ? rowToViewLine(window, row) : row;

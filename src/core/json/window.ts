@@ -24,7 +24,7 @@ interface Block {
 export interface JsonWindowState {
   readonly shape: WindowShape;
   /** Exact: the bounds of the blocks follow from it. */
-  readonly rowCount: number;
+  rowCount: number;
   readonly blockSize: number;
   /** The blocks ever expanded, in the order they first were. */
   readonly blocks: Map<number, Block>;
@@ -96,6 +96,19 @@ function rowsIn(state: JsonWindowState, index: number): number {
 
 export const isRecorded = (state: JsonWindowState, index: number) => state.blocks.has(index);
 export const isMaterialized = (state: JsonWindowState, index: number) => !!state.blocks.get(index)?.text;
+
+/** The file has grown. What was its last row may be longer now, so the block is read again, and counts as before until then. */
+export function growWindow(state: JsonWindowState, rowCount: number): void {
+  const last = blockCount(state) - 1;
+  const rowsBefore = rowsIn(state, last);
+  state.rowCount = wholeNumber(rowCount);
+  const block = state.blocks.get(last);
+  if (block) {
+    block.text = null;
+    state.observedRows += rowsIn(state, last) - rowsBefore;
+  }
+  state.prefix = null;
+}
 
 // Totals and estimates. A row gives at least one view line: before anything was seen the scroll bar starts too short
 // rather than too long.

@@ -65,7 +65,9 @@ export function registerLineChannels(ctx: LineContext, { registry, asked }: File
       session.previewReplace(query, replacement, { ...options, ...whileAlive(page) }),
     ),
   );
-  handle('bigfile:extend', (_page, { path }) => replyOf({ grew: false }, () => registry.extend(path)));
+  handle('bigfile:extend', (_page, { path, ...options }) =>
+    replyOf({ grew: false }, () => registry.extend(path, options)),
+  );
   handle('bigfile:promote', (page, { path }) => replyOf({}, () => registry.openBigFile(path, page)));
 
   handle('encoding:info', (_page, { path }) => replyOf({}, () => registry.sessionFor(path).encodingInfo()));

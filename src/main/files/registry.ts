@@ -9,7 +9,7 @@ import type { AllPushes } from '../../bridge/catalogue.ts';
 import type { EncodingChange } from '../../bridge/families/encoding.ts';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
 import type { OfView } from '../../bridge/families/in-force.ts';
-import type { ExtendReply } from '../../bridge/families/lines.ts';
+import type { ExtendOptions, ExtendReply } from '../../bridge/families/lines.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/app/faults.ts';
@@ -52,7 +52,7 @@ export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | '
    * Takes up what was appended to an open file, and answers once all its lines are counted. Another file at the path
    * ends the filters of the old one.
    */
-  extend(path: string): Promise<ExtendReply>;
+  extend(path: string, options?: ExtendOptions): Promise<ExtendReply>;
   /**
    * Reads an open file anew for everybody. When it is another one now, the views lose their rows and the windows are
    * told, all but the `reader`, who asked for it.
@@ -233,13 +233,13 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       }
     },
 
-    async extend(path) {
+    async extend(path, { keepsRows = false } = {}) {
       const session = sessionFor(path);
       const { index } = session;
       const before = index.lineCount;
       const { grew, truncated } = session.extend(await session.settledFate());
-      if (truncated) dropRows(path);
-      else await session.buildIndex();
+      if (!truncated) await session.buildIndex();
+      else if (!keepsRows) dropRows(path);
       const { lineCount, size: bytes } = index;
       return { grew, addedLines: grew ? lineCount - before : 0, truncated, lineCount, bytes };
     },

@@ -361,9 +361,11 @@ export class BigFileSession {
     return scanAllReplaceSamples(this.path, query, replacement, all);
   }
 
-  /** The numbers of all matching lines. The session keeps nothing of them. */
-  async scanFilter(query: QueryLike, shouldAbort?: () => boolean) {
-    return streamFilter(this.path, query, { shouldAbort, ...(await this.#scanOf(query)) });
+  /** The numbers of all matching lines from one on. The session keeps nothing of them. */
+  async scanFilter(query: QueryLike, shouldAbort?: () => boolean, fromLine = 0) {
+    const scan = await this.#scanOf(query);
+    const fromByte = await this.index.startOf(fromLine);
+    return streamFilter(this.path, query, { shouldAbort, ...scan, fromByte, fromLine });
   }
 
   async extract(query: QueryLike, options: ExtractOptions = {}) {

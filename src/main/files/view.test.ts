@@ -1,4 +1,4 @@
-import { readFileSync, renameSync } from 'node:fs';
+import { appendFileSync, readFileSync, renameSync } from 'node:fs';
 import { expect, it, onTestFinished } from 'vitest';
 import type { PageId } from '../../bridge/transport.ts';
 import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
@@ -65,6 +65,18 @@ it('applies changes in the order sent, and answers each with what they led to', 
   view.resetTableView();
   expect(await sorted).toMatchObject({ active: false, sorted: false });
   expect(await texts(view)).toHaveLength(4);
+});
+
+it('adds what was appended to rows that the same text filters, and looks at the last line again', async () => {
+  const view = open('a1\nb\na');
+  const query = { text: 'a\\d?$', mode: 'regex' };
+  await view.applyFilter(query);
+  const { id } = view.rows;
+  expect(await texts(view)).toEqual(['a1', 'a']);
+  appendFileSync(view.path, 'bc\nb\na2');
+  expect(await view.applyFilter(query)).toMatchObject({ active: true, matched: 2, total: 5 });
+  expect([await texts(view), view.rows.id]).toEqual([['a1', 'a2'], id]);
+  expect(await view.applyFilter('b')).toMatchObject({ matched: 3 });
 });
 
 it('waits for the index, so that no row is missing and the limit is the real one', async () => {

@@ -6,11 +6,12 @@
  * answers with what the later one has led to; until then, and when a change fails, the rows before it stay in force.
  */
 
+import { isDeepStrictEqual } from 'node:util';
 import { IndexClosedError } from '../../bigfile/line-index.ts';
 import type { FilterReply, LineCountReply, LinesReply } from '../../bridge/families/lines.ts';
 import type { TableViewReply } from '../../bridge/families/table.ts';
 import { mayFail } from '../../core/app/faults.ts';
-import type { Rows } from '../../core/app/reading.ts';
+import type { Reading, Rows } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { compileQuery, normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import type { ColumnFacet } from '../../table/facet.ts';
@@ -28,6 +29,13 @@ interface InForce {
   readonly lines: Uint32Array | null;
   /** Stays while a text filter shows other rows: the next sort or column filter goes on from it. */
   readonly order: RowOrder;
+  readonly filtered: Filtered | null;
+}
+
+/** What a text filter has looked through: so many lines, as they were read then. */
+interface Filtered {
+  readonly reading: Reading;
+  readonly lines: number;
 }
 
 export interface TableRequest extends TableShape {
@@ -90,6 +98,7 @@ export class FileView {
     return {
       lines,
       order,
+      filtered: null,
       rows: {
         id: ++made,
         reading: this.session.reading,
@@ -143,7 +152,10 @@ export class FileView {
     return low;
   }
 
-  /** An empty query shows the whole file again; one that can't be used changes nothing. */
+  /**
+   * An empty query shows the whole file again; one that can't be used changes nothing. The same query once more adds what was
+   * appended, to rows that stay the same ones.
+   */
   async applyFilter(query: QueryLike): Promise<FilterReply> {
     const { session } = this;
     const { ok, empty, error } = compileQuery(query, session.encoding);
@@ -155,10 +167,18 @@ export class FileView {
     if (!ok) return { ...this.#filterReply(), total: 0, error: error ?? '' };
     return this.#change(
       async (isOvertaken) => {
+        const { reading } = session;
+        const known = this.#filteredBy(query);
+        // The last line may have been half written.
+        const from = Math.max(0, (known?.filtered.lines ?? 0) - 1);
         try {
-          const found = await session.scanFilter(query, isOvertaken);
-          const { lines, totalLines: total, ms } = found;
-          if (!isOvertaken()) this.#inForce = this.#make(lines, query, this.#wanted);
+          const found = await session.scanFilter(query, isOvertaken, from);
+          const { totalLines: total, ms } = found;
+          const lines = known ? withAppended(known.lines, from, found.lines) : found.lines;
+          if (!isOvertaken()) {
+            const rows = known ? this.#now : this.#make(lines, query, this.#wanted);
+            this.#inForce = { ...rows, lines, filtered: { reading, lines: total } };
+          }
           return {
             active: true,
             needle: normalizeQuery(query).text,
@@ -174,6 +194,13 @@ export class FileView {
       },
       () => this.#filterReply(),
     );
+  }
+
+  /** The rows in force, where this very query has chosen them among the lines of now. */
+  #filteredBy(query: QueryLike): { readonly lines: Uint32Array; readonly filtered: Filtered } | null {
+    const { rows, lines, filtered } = this.#now;
+    if (!lines || filtered?.reading !== this.session.reading) return null;
+    return isDeepStrictEqual(normalizeQuery(rows.query), normalizeQuery(query)) ? { lines, filtered } : null;
   }
 
   sortByColumn({
@@ -295,6 +322,15 @@ export class FileView {
     const state = { active: lines !== null, sorted: sort !== null, filtered: filters.size > 0, total };
     return lines ? { ...state, matched: lines.length } : state;
   }
+}
+
+/** Of the known lines, those before `from`, and behind them the others. */
+function withAppended(known: Uint32Array, from: number, others: Uint32Array): Uint32Array {
+  const kept = known.at(-1)! >= from ? known.length - 1 : known.length;
+  const lines = new Uint32Array(kept + others.length);
+  lines.set(known.subarray(0, kept));
+  lines.set(others, kept);
+  return lines;
 }
 
 function tooManyRows(total: number): string {

@@ -394,7 +394,7 @@ export class TextSearch implements SearchSurface {
   /** What was appended is told and searched. Of another file's content nobody has looked through anything. */
   async #takeUpChange(path: string): Promise<void> {
     if (this.#queryId === '') return;
-    const growth = await this.#page.koviReader.bigfile.extend(path).catch(mayFail);
+    const growth = await this.#page.koviReader.bigfile.extend(path, { keepsRows: true }).catch(mayFail);
     if (growth && !growth.error && !growth.truncated) return;
     if (!isSameFilePath(path, this.#openPath)) return;
     this.#stopScan();

@@ -3,6 +3,7 @@
  * choice holds for the file that is open, and no longer.
  */
 
+import type { ExtendOptions, ExtendReply } from '../../bridge/families/lines.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { TextView } from '../text-view/text-view.ts';
@@ -15,6 +16,8 @@ export type ChangeMode = 'prompt' | 'auto' | 'tail';
 export interface ChangeModes {
   readonly changeMode: ChangeMode;
   setChangeMode(mode: string): void;
+  /** Shows what was appended to the open text, and leaves all else as it is. False where the text must be read again for that. */
+  takeUpGrowth(): Promise<boolean>;
 }
 
 type FollowPage = FilePage & {
@@ -31,7 +34,9 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
   let changeMode: ChangeMode = 'prompt';
   let followTimer: ReturnType<typeof setInterval> | undefined;
   let isCatchingUp = false;
-  /** The size of the file whose end the window has shown. */
+  /** The size of the file up to which the filter has been asked. */
+  let filteredBytes: number | undefined;
+  /** The same of which the end was shown. */
   let followedBytes: number | undefined;
   let path: string | null = null;
 
@@ -80,17 +85,27 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
   }
 
   async function catchUp(file: TextFile): Promise<void> {
-    const growth = await koviReader.bigfile.extend(file.path).catch(mayFail);
-    if (!growth || file.closed.aborted || changeMode !== 'tail') return;
+    const growth = await growthOf(file);
+    if (!growth || changeMode !== 'tail') return;
     if (growth.truncated) {
       page.keepStatus('文件被截断或轮转，请重新打开');
       setChangeMode('prompt');
-    } else if (growth.bytes !== undefined && growth.bytes !== followedBytes) {
-      // It may have been taken up for another reader, for whom alone the file has just grown.
+    } else if (growth.bytes !== followedBytes) {
       followedBytes = growth.bytes;
-      await textView.filterAgain().catch(mayFail);
-      if (!file.closed.aborted && changeMode === 'tail') showEnd();
+      showEnd();
     }
+  }
+
+  /** Takes up what was appended, and what of it passes the filter. Null when that fails, or the file has closed. */
+  async function growthOf(file: TextFile, options?: ExtendOptions): Promise<ExtendReply | null> {
+    const growth = await koviReader.bigfile.extend(file.path, options).catch(mayFail);
+    if (!growth || growth.error !== undefined || file.closed.aborted) return null;
+    // It may have been taken up for another reader, for whom alone the file has just grown.
+    if (!growth.truncated && growth.bytes !== filteredBytes) {
+      filteredBytes = growth.bytes;
+      await textView.filterAgain().catch(mayFail);
+    }
+    return file.closed.aborted ? null : growth;
   }
 
   elements['change-mode-seg'].addEventListener('click', ({ target }) => {
@@ -101,6 +116,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
     const next = state.file?.path ?? null;
     if (next === null || !isSameFilePath(next, path)) setChangeMode('prompt');
     path = next;
+    filteredBytes = undefined;
   });
   // The end of the file is in neither view.
   page.onChange(['over', 'viewMode'], () => {
@@ -114,5 +130,14 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
       return changeMode;
     },
     setChangeMode,
+    async takeUpGrowth() {
+      const { file } = state;
+      if (file?.kind !== 'text' || state.over) return false;
+      // New rows of a table have a place in its order, which only all of them together give.
+      const { filterActive, rows } = textView;
+      if (filterActive && rows?.query === null) return false;
+      const growth = await growthOf(file, { keepsRows: true });
+      return growth?.truncated === false;
+    },
   };
 }

@@ -89,12 +89,19 @@ export function wireFileChanges(
     if (state.file && state.file !== file) page.showStatus('已从磁盘重新读取');
   }
 
-  /** An automatic refresh never drops what isn't saved. */
   function react(reason: Reason, note?: string): void {
     if (reason === 'changed' && ignoresGrowth && changeModes.changeMode === 'tail') return;
     if (reason === 'gone' || changeModes.changeMode !== 'auto') showFileChangedBar(reason, note);
-    else if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, LOSES_EDITS);
-    else void refresh({ keepEncoding: true });
+    else void refreshItself(reason);
+  }
+
+  /** Never drops what isn't saved. A file that has only grown is not read again. */
+  async function refreshItself(reason: Reason): Promise<void> {
+    const { file } = state;
+    if (reason === 'changed' && (await changeModes.takeUpGrowth())) return;
+    if (file !== state.file) return;
+    if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, LOSES_EDITS);
+    else await refresh({ keepEncoding: true });
   }
 
   page.onChange(['file'], () => {

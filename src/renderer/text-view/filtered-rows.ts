@@ -5,6 +5,7 @@ import { mayFail } from '../../core/app/faults.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { chosenRows } from './chosen-rows.ts';
 import { regardedHit } from './current-hit.ts';
+import { setTotal } from './line-count.ts';
 import type { FileLine } from './numberings.ts';
 import type { TextSurface } from './seams.ts';
 import { ServedLines } from './served-lines.ts';
@@ -20,6 +21,11 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
   const reply = await api.filter(file.path ?? '', normalizeQuery(query));
   if (view.file !== file) return reply;
   if (reply.error !== undefined) throw new Error(reply.error);
+  if (reply.active && reply.rows !== undefined && reply.rows.id === view.rows.lines.served?.id) {
+    // The same filter once more.
+    growFiltered(view, reply);
+    return reply;
+  }
   const lines = new ServedLines(view, reply.rows ?? null);
   if (reply.active) {
     await showFiltered(view, lines, reply, line);
@@ -30,6 +36,16 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
     void list.render(true);
   }
   return reply;
+}
+
+/** What was appended follows the rows that are there, of which the last one may be longer now, or no longer match. */
+function growFiltered(view: TextSurface, { total, matched }: FilterReply): void {
+  const { rows, list, count, emit } = view;
+  const isForgotten = rows.lines.forget(list.totalLines - 1);
+  if (total) count.correct(total);
+  if (matched !== list.totalLines) setTotal(view, matched);
+  else if (isForgotten) void list.render(true);
+  emit();
 }
 
 async function showFiltered(

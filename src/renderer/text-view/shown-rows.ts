@@ -35,6 +35,8 @@ export interface ShownRows {
 export interface FormattedRows {
   /** The row that shows a character of a file line, where that is known. */
   rowOfCharacter?(line: FileLine, offset: number): ScreenRow;
+  /** The file has so many lines now. Without it, what was appended shows only in the next rows. */
+  grow?(lines: number): void;
   /** What the line-number cell counts. */
   numberOf(row: ScreenRow): ExpandedLine;
   /** Fills the body and dresses the row; returns the cell that stands between line number and body. */

@@ -246,6 +246,7 @@ export class TextView implements MinimapText {
     this.#count.settle(count);
     const isForgotten = known !== null && !formatted && lines.forget(rowOf(known - 1) as number);
     if (!formatted) parts.json?.forgetShape();
+    else if (known !== null) formatted.grow?.(count);
     if (formatted || chosen) {
       syncGutterWidth(surface);
       if (isForgotten) void list.render(true);

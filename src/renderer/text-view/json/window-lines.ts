@@ -10,6 +10,7 @@ import {
   type JsonViewState,
   windowAnchorAt,
   windowAnchorLine,
+  windowGrow,
   windowPlanOf,
   windowRecord,
   windowRowToViewLine,
@@ -17,7 +18,7 @@ import {
   windowTotal,
   windowTrim,
 } from '../../../core/json/view.ts';
-import { blockOfRow, type WindowPlan } from '../../../core/json/window.ts';
+import type { WindowPlan } from '../../../core/json/window.ts';
 import { syncGutterWidth } from '../line-count.ts';
 import type { FileLine, ScreenRow } from '../numberings.ts';
 import type { TextSurface } from '../seams.ts';
@@ -63,6 +64,9 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     if (view.rows.formatted !== self) throw new Error('JSON is no longer shown');
   });
 
+  /** How often the file has grown: blocks that were read before may lack rows. */
+  let growth = 0;
+
   function sliceOf(plan: WindowPlan, start: ScreenRow, count: number): readonly string[] {
     const { lines, originalLineNumbers, depths } = windowSliceWith(json, plan, start, count)!;
     lines.forEach((_, i) => {
@@ -80,8 +84,10 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     for (;;) {
       const plan = windowPlanOf(json, start, count)!;
       if (plan.missing.length === 0) return sliceOf(plan, start, count);
+      const growthBefore = growth;
       const blocks = new Map<number, JsonProjection>();
       for (const index of plan.missing) blocks.set(index, await readBlock(index));
+      if (growth !== growthBefore) continue;
       // The rows have new numbers, and the list has asked for them again.
       if (takeIn(blocks, plan)) return null;
     }
@@ -91,10 +97,6 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
   function takeIn(blocks: ReadonlyMap<number, JsonProjection>, plan: WindowPlan): boolean {
     const top = list.currentLine;
     const place = self.placeAt(top);
-    const { rowCount } = json.window!;
-    // Besides the whole rows of a page, one may show in part.
-    const isAtEnd = top + list.linesPerPage + 1 >= list.totalLines;
-    const isEnd = isAtEnd && blocks.has(blockOfRow(json.window!, rowCount - 1));
     for (const [index, block] of blocks) windowRecord(json, index, block);
     trim(json, plan);
     const row = self.rowAt(place);
@@ -102,9 +104,8 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     known.clear();
     view.textsChanged();
     syncGutterWidth(view, self.total);
+    list.renumberRows(self.total, row);
     // A jump to the end or to a certain line went to an estimated row: now that the row is known, it is corrected.
-    if (isEnd) list.showRows(self.total, self.total - 1);
-    else list.renumberRows(self.total, row);
     view.sought.reach();
     return true;
   }
@@ -120,6 +121,13 @@ export function createWindowLines(view: TextSurface, json: JsonViewState): JsonL
     lineOf: (row) => known.get(row)?.fileLine ?? null,
     rowOf: (line) => Math.floor(windowRowToViewLine(json, line)),
     numberOf: (row) => row as number,
+    grow(lines) {
+      growth++;
+      windowGrow(json, lines);
+      view.textsChanged();
+      syncGutterWidth(view, self.total);
+      list.setTotalLines(self.total);
+    },
     placeAt(row) {
       const place = windowAnchorAt(json, row);
       // Estimates have fractions: a file line that begins within this row is the one that shows here.
