@@ -111,6 +111,25 @@ it('sets the lines of a long paragraph in blocks, each where it would stand as a
   expect(together.text.replaceAll(' \n', '\n')).toContain(lines.join('\n'));
 });
 
+it('shows at once whatever a book wants of one paragraph', async () => {
+  const count = 8000;
+  const spans = Array.from({ length: count }, (_, at) => ({
+    start: at,
+    end: 2 * count - at,
+    kind: 'sup' as const,
+  }));
+  const pictures = Array.from({ length: count }, (_, at) => ({ at, asset: '9x9', alt: '', isSmall: true }));
+  const text = '字'.repeat(2 * count);
+  await open([text, { spans }], [text, { pictures }]);
+  const [nested, , glyphs] = await page.evaluate(() => [
+    document.querySelectorAll('#content sup').length,
+    book.view.gotoPage(1),
+    document.querySelectorAll('#content .glyph').length,
+  ]);
+  expect([nested, glyphs]).toEqual([20, 2000]);
+  expect(await page.locator('#content [data-p]').allTextContents()).toEqual([text, text]);
+});
+
 it('clears a formula of its fog where the pointer passes', async () => {
   const source = '<math display="block"><mfrac><mi>x</mi><mn>2</mn></mfrac></math>';
   await open(['x2', { spans: [{ start: 0, end: 2, kind: 'math', source }] }]);

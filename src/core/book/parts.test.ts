@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { partsOf, partWith } from './parts.ts';
+import type { TextSpan } from './document.ts';
+import { drawnLook, partsOf, partWith } from './parts.ts';
 
 it('cuts only a chapter that is far too long, and finds each paragraph again', () => {
   const chapter = (count: number, length: number) => ({
@@ -23,4 +24,24 @@ it('cuts only a chapter that is far too long, and finds each paragraph again', (
   expect(places.map(([chapter, paragraph]) => partWith(parts, { chapter, paragraph }))).toEqual([
     0, 1, 2, 3, -1,
   ]);
+});
+
+it('cuts a chapter of few characters with much beside them', () => {
+  const note = { chapter: 0, from: 0, to: 1 };
+  const looks = Array.from({ length: 9000 }, () => ({ references: [{ start: 1, end: 1, note }] }));
+  const [first, ...rest] = partsOf({
+    title: '',
+    chapters: [{ title: '', paragraphs: looks.map(() => '字'), looks }],
+  });
+  expect([first!.to < 4000, rest.length]).toEqual([true, 2]);
+});
+
+it('draws of one paragraph what can be laid out at once, and leaves hidden what is hidden', () => {
+  const sup = (start: number): TextSpan => ({ start, end: start + 1, kind: 'sup' });
+  const formula = (source: string): TextSpan => ({ start: 0, end: 1, kind: 'math', source });
+  const root = (depth: number) => formula(`${'<msqrt>'.repeat(depth)}<mi/>${'</msqrt>'.repeat(depth)}`);
+  const hidden: TextSpan = { start: 9000, end: 9001, kind: 'hidden' };
+  const drawn = (...spans: readonly TextSpan[]) => drawnLook({ spans }).spans;
+  expect(drawn(...Array.from({ length: 9000 }, (_, at) => sup(at)), hidden)).toHaveLength(2001);
+  expect(drawn(root(9), root(9000), formula('<mi>x</mi>'.repeat(30_000)), sup(1))).toEqual([root(9)]);
 });

@@ -5,6 +5,7 @@
 
 import { BODY_TITLE, type DocumentModel } from '../../core/book/document.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
+import { beginningOf } from '../../core/text/beginning.ts';
 import { domainOf } from '../../core/text/domains.ts';
 import { diffImpact, valueLabel } from '../../core/view/options.ts';
 import { elementById } from '../dom/element.ts';
@@ -113,7 +114,7 @@ export function createBookDesk(page: FilePage): BookDesk {
       reader,
       path,
       name,
-      title: doc.title,
+      title: beginningOf(doc.title),
       domain: domainOf(name),
       closed,
       place() {

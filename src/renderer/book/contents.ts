@@ -1,6 +1,7 @@
 /** The rows of a book in the contents tab: its own table of contents, else its chapters. */
 
 import { BODY_TITLE, type DocumentModel, type ParagraphPlace } from '../../core/book/document.ts';
+import { beginningOf } from '../../core/text/beginning.ts';
 import type { ContentsRow } from '../shell/open-file.ts';
 import type { ReaderView } from './reader-view.ts';
 
@@ -29,7 +30,7 @@ export function chapterRows({ toc, chapters }: DocumentModel, reader: ReaderView
 
 /** Text before any heading has a title that only the parsers know. */
 export function titleToShow(title: string): string {
-  return title === BODY_TITLE ? '开头' : title;
+  return title === BODY_TITLE ? '开头' : beginningOf(title);
 }
 
 /** The last row that the reader has reached, or one that begins on the page. −1 before the first. */

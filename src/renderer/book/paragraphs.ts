@@ -14,6 +14,7 @@ import type {
 import { hasDensePunctuation } from '../../core/book/length.ts';
 import { LINE_LENGTH } from '../../core/paper/layout.ts';
 import { isEnglish } from '../../core/paper/passage.ts';
+import { beginningOf } from '../../core/text/beginning.ts';
 import { element } from '../dom/element.ts';
 import { textPointAt } from '../fog/hit.ts';
 import { setText } from './set-text.ts';
@@ -30,7 +31,11 @@ const KIND_CLASS: Readonly<Partial<Record<ParagraphKind, string>>> = {
 const NUMBERED_TITLE =
   /^(?:第\s*[\d〇零一二三四五六七八九十百千万两]+\s*[章回节卷部篇集折幕话]|(?:chapter|part|book)\s+[\divxlc]+)[\s:：.、—-]+(?=\S)/i;
 
-export function headingElement(title: string, chapter: number): HTMLElement {
+/** A text of many pages is no title, whatever the book calls it. */
+const LONGEST_HEADING = 2000;
+
+export function headingElement(whole: string, chapter: number): HTMLElement {
+  const title = beginningOf(whole, LONGEST_HEADING);
   const heading = element('h2', { className: 'chapter' });
   heading.dataset.ch = String(chapter);
   const [number = ''] = NUMBERED_TITLE.exec(title) ?? [];

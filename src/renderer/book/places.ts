@@ -47,9 +47,11 @@ export function rangeIn(
   return range;
 }
 
+/** One for all: the browser corrects each range that there ever was at every change of the text. */
+const range = document.createRange();
+
 /** Where a character stands, in px of the window. One that isn't drawn stands in its formula, or behind the one before. */
 export function boxOf(paragraph: HTMLElement, offset: number): DOMRect {
-  const range = document.createRange();
   for (let at = offset; at >= 0; at--) {
     const [node, end] = textPointAt(paragraph, at + 1);
     if (!(node instanceof Text)) break;

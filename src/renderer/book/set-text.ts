@@ -1,9 +1,11 @@
 /**
  * Puts a paragraph's lines, raised characters, readings, formulas and pictures into its drawn text. They come between the
- * characters or around them and add none: places in the book are counted on what is there before.
+ * characters or around them and add none: places in the book are counted on what is there before. However much a book wants
+ * of one paragraph, the page shows it at once.
  */
 
 import type { LineBreak, ParagraphLook, TextPicture, TextSpan } from '../../core/book/document.ts';
+import { drawnLook } from '../../core/book/parts.ts';
 import { element } from '../dom/element.ts';
 import { formulaElement } from './formula.ts';
 
@@ -22,6 +24,8 @@ export function setText(
 const MOST_LINES = 10;
 /** For each column, the browser goes through all nodes that a block has: many lines have several blocks. */
 const BLOCK_NODES = 100;
+/** What stands deeper in others is plain text. */
+const MOST_DEPTH = 20;
 
 interface OpenElement {
   readonly element: HTMLElement;
@@ -37,9 +41,10 @@ class Setting {
   #at = 0;
 
   constructor(
-    { spans = [], breaks = [], pictures = [] }: ParagraphLook,
+    look: ParagraphLook,
     private readonly pictureOf: (picture: TextPicture) => HTMLElement,
   ) {
+    const { spans = [], breaks = [], pictures = [] } = drawnLook(look);
     // The next one last.
     this.#spans = spans.toReversed();
     this.#breaks = breaks.toReversed();
@@ -89,7 +94,7 @@ class Setting {
     while (this.#pictures.at(-1)?.at === this.#at) this.#append(piece, this.pictureOf(this.#pictures.pop()!));
     while (this.#spans.at(-1)?.start === this.#at) {
       const span = this.#spans.pop()!;
-      this.#begin(spanElement(span, piece), span.end);
+      if (this.#open.length < MOST_DEPTH) this.#begin(spanElement(span, piece), span.end);
     }
   }
 

@@ -3,6 +3,7 @@
  * measured for it while the tab is out of sight.
  */
 
+import { beginningOf } from '../../core/text/beginning.ts';
 import { panelTabsFor, type TocSection } from '../../core/view/side-tabs.ts';
 import { element, elementById } from '../dom/element.ts';
 import { joinTabStops, setTabStop } from '../dom/tab-stop.ts';
@@ -93,8 +94,8 @@ function drawRow({ section, label, title, level, data, go }: ContentsRow): HTMLE
   const row = element('button', {
     type: 'button',
     className: ROW_CLASSES[section],
-    textContent: label,
-    title: title ?? label,
+    textContent: beginningOf(label),
+    title: beginningOf(title ?? label),
   });
   row.classList.toggle('toc-sub', level > 1);
   row.style.setProperty('--level', String(section === 'chapters' ? Math.min(level, DEEPEST_CHAPTER) : level));

@@ -1,0 +1,9 @@
+/** No title is longer that anybody reads. */
+const LONGEST_TITLE = 300;
+
+/** What is drawn of a text where a few words are expected: a file may have millions of characters there. */
+export function beginningOf(text: string, most = LONGEST_TITLE): string {
+  if (text.length <= most) return text;
+  // Never half a character.
+  return `${text.slice(0, most).replace(/[\ud800-\udbff]$/, '')}…`;
+}
