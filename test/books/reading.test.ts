@@ -328,6 +328,36 @@ describe('the place', () => {
     expect(await place()).toEqual(start);
   });
 
+  it('is the heading of a chapter whose first picture finds no room below it, until a person turns on', async () => {
+    await page.evaluate(() => {
+      const [first, { title, paragraphs }] = book.novel(4000, 2000).chapters as [Chapter, Chapter];
+      const assets = ['700x900', ...paragraphs.map(() => null)];
+      const kinds = assets.map((asset) => (asset ? ('fig' as const) : ('p' as const)));
+      const pictured = { title, paragraphs: ['', ...paragraphs], kinds, assets };
+      book.open({ title: '', chapters: [pictured, first, pictured] });
+    });
+    await page.setViewportSize({ width: 800, height: 600 });
+    const isOnPage = (selector: string) =>
+      page.evaluate((selector) => {
+        const { left, right } = document.querySelector('#content')!.getBoundingClientRect();
+        const box = document.querySelector(`#content .on ${selector}`)!.getBoundingClientRect();
+        return box.left >= left - 1 && box.right <= right + 1;
+      }, selector);
+    for (const chapter of [0, 2]) {
+      await page.evaluate((chapter) => book.view.revealParagraph(chapter, 0), chapter);
+      await page.locator('.on img[src]').waitFor({ state: 'attached' });
+      await allLaidOut();
+      expect([await isOnPage('h2'), await isOnPage('img')]).toEqual([true, false]);
+      await turn(1);
+      await page.evaluate(() => book.view.setFontSize('large'));
+      expect([await isOnPage('h2'), await isOnPage('img')]).toEqual([false, true]);
+      await page.evaluate(() => book.view.setFontSize('medium'));
+      await page.evaluate(() => book.view.gotoPage(5));
+      await page.evaluate(() => book.view.goBack());
+      expect(await isOnPage('img')).toBe(true);
+    }
+  });
+
   it('is kept while pictures come, and when a paragraph is marked among them', async () => {
     await openManual(Array.from({ length: 30 }, (_, index) => `${300 + index}x${200 + 9 * index}`));
     await allLaidOut();

@@ -5,10 +5,12 @@ import type { BookPlace } from '../../core/book/document.ts';
 /** A place, and how far below the upper edge of the page it stands. Only a scroll can bring it just there again. */
 export interface HeldPlace extends BookPlace {
   readonly below: number;
+  /** The page shows the chapter's beginning, heading and all, though its first picture may find no room there. */
+  readonly isAtHeading: boolean;
 }
 
 /** Also of a book that has nothing. */
-export const START: HeldPlace = { chapter: 0, paragraph: 0, offset: 0, below: 0 };
+export const START: HeldPlace = { chapter: 0, paragraph: 0, offset: 0, below: 0, isAtHeading: true };
 
 export interface Flow {
   /** From 0. While the book is still being laid out, this and the number of pages are estimates. */

@@ -64,15 +64,20 @@ export class PagedFlow implements Flow {
     if (!box) return START;
     const { left, top } = this.chapters.content.getBoundingClientRect();
     const { element, ...place } = firstPlace(box, ({ right }) => right > left + EDGE_PX);
+    const isAtHeading = box.from === 0 && this.at.page === 0;
     // A heading above it, and the margin, are above it in a scroll too.
-    const below = element ? boxOf(element, place.offset).top - top + this.paper.layout.margin : 0;
-    return { ...place, below };
+    const above = isAtHeading
+      ? (this.chapters.heading(box.chapter)?.clientHeight ?? 0)
+      : element
+        ? boxOf(element, place.offset).top - top
+        : 0;
+    return { ...place, below: above + this.paper.layout.margin, isAtHeading };
   }
 
-  show({ offset, ...place }: HeldPlace): void {
+  show({ offset, isAtHeading, ...place }: HeldPlace): void {
     const box = this.chapters.indexOf(place);
     this.open(box, 0);
-    const element = this.chapters.paragraph(place);
+    const element = isAtHeading ? null : this.chapters.paragraph(place);
     if (element) this.open(box, this.pageAt(boxOf(element, offset).left - this.edge()));
   }
 

@@ -4,7 +4,6 @@
  * the book in slices afterwards.
  */
 
-import type { BookPlace } from '../../core/book/document.ts';
 import type { Chapters } from './chapters.ts';
 import type { Flow, HeldPlace } from './flow.ts';
 import { PagedFlow } from './paged.ts';
@@ -82,9 +81,10 @@ export class BookPages {
   }
 
   /** What stands first on the page, or stood there before the look changed. */
-  place(): BookPlace {
-    const { chapter, paragraph, offset } = this.holdPlace();
-    return { chapter, paragraph, offset };
+  holdPlace(): HeldPlace {
+    if (this.hasScrolled()) this.held = null;
+    this.held ??= this.flow.findPlace();
+    return this.held;
   }
 
   /** The book leaves the screen: nothing goes on unseen. */
@@ -113,12 +113,6 @@ export class BookPages {
     return this.paper.isPaged
       ? new PagedFlow(this.chapters, this.paper)
       : new ScrolledFlow(this.chapters, this.viewport);
-  }
-
-  private holdPlace(): HeldPlace {
-    if (this.hasScrolled()) this.held = null;
-    this.held ??= this.flow.findPlace();
-    return this.held;
   }
 
   private hasScrolled(): boolean {

@@ -75,7 +75,7 @@ export class ReaderView implements NotesReader {
   private changeListener: (change: ReaderViewChange) => void = () => {};
   private leaveListener = () => {};
   private readonly way = new WayBack(
-    () => this.place(),
+    () => this.paging.holdPlace(),
     () => this.leaveListener(),
   );
 
@@ -244,7 +244,7 @@ export class ReaderView implements NotesReader {
   /** To where a person was reading before they went to a page, a chapter, a note or a hit; from there, here again. */
   goBack(): void {
     const place = this.way.take();
-    if (place) this.reveal(place);
+    if (place) this.paging.goTo(place);
   }
 
   onLeave(listener: () => void): void {
@@ -253,15 +253,16 @@ export class ReaderView implements NotesReader {
 
   /** What stands first on the page. */
   place(): BookPlace {
-    return this.paging.place();
+    const { chapter, paragraph, offset } = this.paging.holdPlace();
+    return { chapter, paragraph, offset };
   }
 
-  /** False for a place that the book doesn't have. The first words of a chapter come with its heading. */
+  /** False for a place that the book doesn't have. Who is led to a chapter's beginning sees its heading. */
   reveal(place: BookPlace, below = 0): boolean {
     // Also to one that is only a title, and has no paragraph.
-    if (place.paragraph === 0 && place.offset === 0) return this.openChapter(place.chapter);
+    if (place.paragraph === 0 && place.offset === 0 && below === 0) return this.openChapter(place.chapter);
     if (!this.chapters.paragraph(place)) return false;
-    this.paging.goTo({ ...place, below });
+    this.paging.goTo({ ...place, below, isAtHeading: false });
     return true;
   }
 

@@ -71,7 +71,8 @@ export class ScrolledFlow implements Flow {
     if (length === 0) return START;
     const box = this.chapters.ready(Math.min(this.firstBox(isReached), length - 1));
     const { element, ...place } = firstPlace(box, isReached);
-    return { ...place, below: element ? boxOf(element, place.offset).top - top : 0 };
+    const below = element ? boxOf(element, place.offset).top - top : 0;
+    return { ...place, below, isAtHeading: place.paragraph === 0 && place.offset === 0 && below > 0 };
   }
 
   show({ below, offset, ...place }: HeldPlace): void {

@@ -1,13 +1,13 @@
 /** Remembers where a person was reading when the contents, a note or a search led away. */
 
-import type { BookPlace } from '../../core/book/document.ts';
+import type { HeldPlace } from './flow.ts';
 
 export class WayBack {
-  private left: BookPlace | null = null;
-  private ledTo: BookPlace | null = null;
+  private left: HeldPlace | null = null;
+  private ledTo: HeldPlace | null = null;
 
   constructor(
-    private readonly placeNow: () => BookPlace,
+    private readonly placeNow: () => HeldPlace,
     /** Somebody who was reading is led away, and not from one hit to the next. */
     private readonly onLeave: () => void,
   ) {}
@@ -31,7 +31,7 @@ export class WayBack {
   }
 
   /** The place to go back to, if there is one; the next time it is the one that is left now. */
-  take(): BookPlace | null {
+  take(): HeldPlace | null {
     const { left } = this;
     if (left) this.left = this.placeNow();
     this.ledTo = null;
@@ -39,6 +39,7 @@ export class WayBack {
   }
 }
 
-function isSame(one: BookPlace, other: BookPlace | null): boolean {
-  return one.chapter === other?.chapter && one.paragraph === other.paragraph && one.offset === other.offset;
+function isSame(one: HeldPlace, other: HeldPlace | null): boolean {
+  const keys = ['chapter', 'paragraph', 'offset', 'isAtHeading'] as const;
+  return keys.every((key) => one[key] === other?.[key]);
 }
