@@ -63,11 +63,11 @@ new ResizeObserver(() => view.relayout()).observe(viewport);
 
 /** Marks what is selected; null when that can't be marked. */
 function mark(type: AnnotationType, note = ''): Annotation | null {
-  const range = view.selection()?.range;
-  if (!range) return null;
-  const annotation = createAnnotation({ ...range, type, note });
-  view.setAnnotations([...view.annotations, annotation]);
-  return annotation;
+  const annotations = (view.selection()?.ranges ?? []).map((range) =>
+    createAnnotation({ ...range, type, note }),
+  );
+  view.setAnnotations([...view.annotations, ...annotations]);
+  return annotations[0] ?? null;
 }
 
 const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 2)));

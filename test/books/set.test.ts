@@ -163,6 +163,42 @@ it('keeps a picture in its line as high as that, and a large one between two lin
   await expect.poll(async () => (await boxes('.glyph'))[0]!.height).toBe(400);
 });
 
+it('sets signs in their line whatever their files hold, veils and marks them with its text, and shows their notes', async () => {
+  const sign = (sign: 'character' | 'note') => ({ joins: 'line', sign }) as const;
+  await open(
+    ['他姓'],
+    ['', sign('character'), '400x400'],
+    ['，名三。老人说过', { joins: 'line' }],
+    ['渡口的船家。', sign('note'), '300x300'],
+    ['，雪停了。', { joins: 'line' }],
+  );
+  await page.locator('.on img[src]').nth(1).waitFor();
+  const [name, , , , last] = await boxes('p');
+  expect(last!.top).toBe(name!.top);
+  expect((await boxes('.glyph')).every(({ height }) => height < 32)).toBe(true);
+
+  await page.locator('.on .glyph').nth(1).click();
+  expect(await page.locator('#footnote').textContent()).toBe('渡口的船家。');
+  await page.keyboard.press('Escape');
+
+  const marked = await page.evaluate(() => {
+    const text = (at: number) => document.querySelector(`.on [data-p="${at}"]`)!.firstChild!;
+    document.getSelection()!.setBaseAndExtent(text(0), 1, text(2), 3);
+    book.mark('highlight');
+    return book.view.annotations.map(({ paragraph, start, end }) => [paragraph, start, end]);
+  });
+  expect(marked).toEqual([
+    [0, 1, 2],
+    [2, 0, 3],
+  ]);
+
+  const veiled = () => page.locator('.on .fog-veil .glyph').count();
+  await page.evaluate(() => book.view.setOptions({ fog: 'on' }));
+  expect(await veiled()).toBe(2);
+  await page.evaluate(() => book.view.revealAt(0, 0));
+  expect(await veiled()).toBe(1);
+});
+
 it('sets cells side by side, quotations in, scenes apart, and each script in its direction', async () => {
   await open(
     ['年份'],

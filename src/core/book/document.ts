@@ -34,6 +34,8 @@ export type ParagraphKind = 'p' | 'h2' | 'h3' | 'cap' | 'note' | 'fig';
 export interface ParagraphLook {
   /** Stands in the line of the paragraph before it: right behind it, or with a gap, as the cells of a table's row do. */
   readonly joins?: 'line' | 'cell';
+  /** Of a picture that the book shows no higher than a line. */
+  readonly sign?: SignKind;
   /** The chapter's title, which is drawn here and not as a heading of its own. */
   readonly isTitle?: boolean;
   /** The number that stands before a step of a list. */
@@ -51,6 +53,9 @@ export interface ParagraphLook {
   /** In their order. */
   readonly references?: readonly BookReference[];
 }
+
+/** A character that no font has, or the sign of a note that nothing but the picture's own words say. */
+export type SignKind = 'character' | 'note';
 
 export interface LineBreak {
   /** Behind the blank that stands for it in the text. */
@@ -82,6 +87,8 @@ export interface TextPicture {
   readonly alt: string;
   /** The book shows it no wider than a character, whatever the file holds. */
   readonly isSmall: boolean;
+  /** `alt` is a note, and this its sign. */
+  readonly isNote?: boolean;
 }
 
 /** Leads from the text to a note, which may stand in another chapter. */

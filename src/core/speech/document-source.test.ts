@@ -28,6 +28,7 @@ test('numbers of notes and readings beside the text are passed over', () => {
   const spoken = buildDocUnits([
     { title: '', paragraphs: ['春眠1不觉xiǎo晓。', '注'], looks: [look, null] },
     { title: '', paragraphs: ['处处[1]闻。', '[1] 注'] },
+    { title: '', paragraphs: ['船家的话'], looks: [{ sign: 'note' }] },
   ]);
   expect(spoken.map(({ text, start, end }) => [text.replace(/ +/g, ' '), start, end])).toEqual([
     ['春眠 不觉 晓。', 0, 11],

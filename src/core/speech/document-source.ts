@@ -38,7 +38,9 @@ export function buildDocUnits(chapters: DocumentModel['chapters']): DocSpeechUni
     const references = noteReferences({ title: '', chapters }, chapter);
     paragraphs.forEach((whole, paragraph) => {
       const beside = looks?.[paragraph]?.spans?.filter(({ kind }) => UNSPOKEN.has(kind)) ?? [];
-      const silent = [...(references.get(paragraph) ?? []), ...beside];
+      // A note that stands with its sign is read by whoever presses that.
+      const note = looks?.[paragraph]?.sign === 'note' ? [{ start: 0, end: whole.length }] : [];
+      const silent = [...(references.get(paragraph) ?? []), ...beside, ...note];
       const spoken = cleanLineForSpeech(silenced(whole, silent));
       let sentence = 0;
       for (const [from, to] of sentencesIn(whole)) {

@@ -164,6 +164,24 @@ it.each<[what: string, body: string, looks: unknown[]]>([
     [{ pictures: [{ at: 1, asset: 'a.png', alt: '喆', isSmall: true }] }],
   ],
   [
+    'pictures no higher than a line, and signs of notes with their words',
+    `<p>姓<img src="a.png" height="20"/>名<img src="b.png" style="line-height: 90px; height: 1em"/>字<img src="c.png" style="height: 9em"/></p>
+    <p>船<img class="footnote" src="d.png" alt="渡船。"/>岸<img class="footnote" src="d.png" alt="注"/>灯<img class="footnote" src="d.png" width="9" alt="油灯。"/></p>`,
+    [
+      null,
+      { joins: 'line', sign: 'character' },
+      { joins: 'line' },
+      { joins: 'line', sign: 'character' },
+      { joins: 'line' },
+      { joins: 'line' },
+      null,
+      { joins: 'line', sign: 'note' },
+      { joins: 'line' },
+      { joins: 'line', sign: 'character' },
+      { joins: 'line', pictures: [{ at: 1, asset: 'd.png', alt: '油灯。', isSmall: true, isNote: true }] },
+    ],
+  ],
+  [
     'pictures that part a text, and one on a line of its own',
     '<p>他姓<img src="a.png"/>，名三。<br/><img src="b.png"/><br/>后来</p>',
     [null, { joins: 'line' }, { joins: 'line' }, null, null],

@@ -174,14 +174,14 @@ class ChapterScan {
     const anchor = this.#inlines.get('a')?.at(-1);
     // The number of the note takes its place.
     if (!picture || (anchor && this.#numberFor(anchor) !== undefined)) return;
-    const { asset, alt, isSmall } = picture;
+    const { asset, alt, isSmall, sign } = picture;
     if (this.#note || isSmall || this.#localLinks > 0 || (picture.isNoteIcon && anchor)) {
-      this.#run.addPicture({ asset, alt, isSmall });
+      this.#run.addPicture({ asset, alt, isSmall, ...(sign === 'note' && { isNote: true }) });
       return;
     }
     this.#flush();
     const frame = this.#frame;
-    this.#emit({ kind: 'fig', text: alt, asset }, null, frame.line === 'text');
+    this.#emit({ kind: 'fig', text: alt, asset }, sign && { sign }, frame.line === 'text');
     frame.line ??= 'pictures';
   }
 

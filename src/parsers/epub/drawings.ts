@@ -3,7 +3,7 @@
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, collapseSpace, type Tag } from '../markup.ts';
 import { localName } from './package.ts';
-import { type DocumentPicture, isSmallPicture } from './pictures.ts';
+import { type DocumentPicture, isSmallPicture, signOf } from './pictures.ts';
 
 export interface Drawing {
   /** The place of its last tag. */
@@ -48,6 +48,7 @@ function readDrawing(tags: readonly Tag[], source: string): DocumentPicture | nu
     alt: title < 0 ? '' : collapseSpace(decodeEntities(tags[title]!.text)),
     isSmall: isSmallPicture(first.attributes),
     isNoteIcon: false,
+    sign: signOf(first.attributes, ''),
   };
 }
 

@@ -7,6 +7,7 @@
 import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
 import { drawnTitle, estimateLines, isLatin, isPlate } from '../../core/book/length.ts';
 import { partsOf, partWith } from '../../core/book/parts.ts';
+import { signAt } from '../../core/book/signs.ts';
 import { MARGIN } from '../../core/paper/layout.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
@@ -159,7 +160,7 @@ export class Chapters {
   private draw(box: ChapterBox): void {
     const chapter = this.doc.chapters[box.chapter]!;
     box.paragraphs = chapter.paragraphs.slice(box.from, box.to).map((text, at) => {
-      const asset = chapter.assets?.[box.from + at];
+      const asset = signAt(chapter, box.from + at) ? null : chapter.assets?.[box.from + at];
       const figure = asset ? this.painter.createFigure(asset, text) : null;
       return paragraphElement(chapter, box.chapter, box.from + at, figure);
     });

@@ -45,7 +45,10 @@ export function wireFootnotes(reader: ReaderView): void {
       popover.close();
       return;
     }
-    popover.open(number, ...paragraphsOf(note));
+    popover.open(
+      number,
+      ...(typeof note === 'string' ? [element('div', { dir: 'auto' }, note)] : paragraphsOf(note)),
+    );
     // Where a line begins with it, its first box may be empty and stand on the page before.
     placeBeside(sheet, () => [...number.getClientRects()].at(-1));
     leaving.disconnect();

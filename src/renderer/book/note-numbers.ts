@@ -1,12 +1,21 @@
-/** The numbers of notes in a drawn paragraph: raised, and each leading to its note. */
+/** The numbers of notes in a drawn paragraph: raised, and each leading to its note. So do signs in their place. */
 
 import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
 import { noteReferences } from '../../core/book/footnotes.ts';
 import { element } from '../dom/element.ts';
 
 const NUMBER = 'note-number';
+const SIGN = 'note-sign';
 
-const notes = new WeakMap<Element, Passage>();
+/** A sign has the words of its note with it. */
+type Note = Passage | string;
+
+const notes = new WeakMap<Element, Note>();
+
+export function leadToNote(sign: HTMLElement, note: Note): void {
+  sign.classList.add(SIGN);
+  notes.set(sign, note);
+}
 
 /**
  * Raises the numbers of notes in a paragraph that has its text, whatever marks and fog have made of that. The text is gone
@@ -63,6 +72,6 @@ function textNodesIn(drawn: HTMLElement): readonly Text[] {
 
 /** The number that a press has met. */
 export const numberAt = (target: EventTarget | null) =>
-  target instanceof Element ? target.closest<HTMLElement>(`.${NUMBER}`) : null;
+  target instanceof Element ? target.closest<HTMLElement>(`.${NUMBER}, .${SIGN}`) : null;
 
-export const noteOf = (number: Element): Passage | undefined => notes.get(number);
+export const noteOf = (number: Element): Note | undefined => notes.get(number);

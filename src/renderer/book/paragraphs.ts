@@ -17,6 +17,7 @@ import { isEnglish } from '../../core/paper/passage.ts';
 import { beginningOf } from '../../core/text/beginning.ts';
 import { element } from '../dom/element.ts';
 import { textPointAt } from '../fog/hit.ts';
+import { leadToNote } from './note-numbers.ts';
 import { setText } from './set-text.ts';
 
 const KIND_CLASS: Readonly<Partial<Record<ParagraphKind, string>>> = {
@@ -67,6 +68,7 @@ export function paragraphElement(
   made.dataset.ch = String(chapter);
   made.dataset.p = String(paragraph);
   if (figure) made.append(figure);
+  made.classList.toggle('sign', look.sign !== undefined && figure === null);
   made.classList.toggle('worded', figure !== null && paragraphs[paragraph] !== '');
   return made;
 }
@@ -131,10 +133,12 @@ export function replaceText(
 }
 
 /** A character that no font has, or a sign. It comes as the book's other pictures do. */
-export function glyphElement({ asset, alt, isSmall }: TextPicture): HTMLElement {
+export function glyphElement({ asset, alt, isSmall, isNote }: TextPicture): HTMLElement {
   const image = element('img', { alt, title: alt, decoding: 'async' });
   image.dataset.asset = asset;
-  return element('span', { className: isSmall ? 'glyph small' : 'glyph' }, image);
+  const glyph = element('span', { className: isSmall ? 'glyph small' : 'glyph' }, image);
+  if (isNote) leadToNote(glyph, alt);
+  return glyph;
 }
 
 /** Marks of one type that touch become one; where marks of different types overlap, the earlier one has the text. */

@@ -7,6 +7,7 @@ import type { KoviReader } from '../../bridge/api.ts';
 import type { Annotation } from '../../core/book/annotation.ts';
 import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
 import { hasHeading } from '../../core/book/length.ts';
+import { signAt, signsBeside, textBeside } from '../../core/book/signs.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
 import { fitColumns } from '../../core/paper/layout.ts';
 import { type PagingLevel, pagingLevelOf } from '../../core/paper/page-measures.ts';
@@ -90,7 +91,11 @@ export class ReaderView implements NotesReader {
       createFigure: this.figures.create,
       paint: (paragraph, text, place) => {
         const chapter = this.doc!.chapters[place.chapter]!;
-        replaceText(paragraph, this.textOf(text, place), chapter.looks?.[place.paragraph]);
+        const look = chapter.looks?.[place.paragraph];
+        const sign = signAt(chapter, place.paragraph);
+        const content = this.textOf(text, place);
+        if (sign) content.prepend(this.veilBeside(place));
+        replaceText(paragraph, content, sign ? { ...look, pictures: [sign] } : look);
         raiseNoteNumbers(paragraph, this.doc!, place);
         if (this.found && isSameParagraph(place, this.found)) colourFound(paragraph, this.found);
       },
@@ -464,11 +469,30 @@ export class ReaderView implements NotesReader {
     return markedText(text, this.marks.within(place));
   }
 
+  /** An empty piece that looks as the text beside a sign does: whoever clears that sees the sign as well. */
+  private veilBeside({ chapter, paragraph }: ParagraphPlace): Node {
+    const contents = this.doc!.chapters[chapter]!;
+    const beside = this.fog.isOn ? textBeside(contents, paragraph) : null;
+    if (beside === null) return new Text();
+    const pieces = this.fog.textOf(contents.paragraphs[beside]!, { chapter, paragraph: beside });
+    const nearest = beside < paragraph ? pieces.lastChild : pieces.firstChild;
+    return nearest instanceof Element ? nearest.cloneNode(false) : new Text();
+  }
+
+  /** Also the signs that are veiled with a text. */
+  private withSigns(paragraph: HTMLElement): readonly HTMLElement[] {
+    const place = placeOf(paragraph);
+    const signs = signsBeside(this.doc!.chapters[place.chapter]!, place.paragraph);
+    const drawn = signs.map((sign) => this.chapters.drawnParagraph({ ...place, paragraph: sign }));
+    return [paragraph, ...drawn.filter((each) => each !== null)];
+  }
+
   /** Whatever was selected stays so, and a mark keeps the keyboard. */
   repaint(paragraphs: readonly HTMLElement[]): void {
     const focused = this.content.contains(document.activeElement) ? document.activeElement : null;
     keepSelection(paragraphs, () => {
-      for (const paragraph of paragraphs) this.chapters.paint(paragraph);
+      for (const paragraph of paragraphs.flatMap((each) => this.withSigns(each)))
+        this.chapters.paint(paragraph);
     });
     if (!(focused instanceof HTMLElement) || focused.isConnected) return;
     (this.markOf(focused.dataset.id ?? '') ?? this.viewport).focus({ preventScroll: true });

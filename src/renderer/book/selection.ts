@@ -11,24 +11,31 @@ export function selectionIn(content: HTMLElement, doc: DocumentModel): BookSelec
   if (!selection || selection.isCollapsed || selection.toString().trim() === '') return null;
   const selected = selection.getRangeAt(0);
   if (!content.contains(selected.commonAncestorContainer)) return null;
-  return { range: rangeOf(selected, doc), rect: selected.getBoundingClientRect() };
+  return { ranges: rangesOf(selected, doc), rect: selected.getBoundingClientRect() };
 }
 
-function rangeOf(
-  { startContainer, startOffset, endContainer, endOffset }: Range,
-  doc: DocumentModel,
-): BookRange | null {
-  const paragraph = paragraphOf(startContainer);
-  if (!paragraph) return null;
-  const place = placeOf(paragraph);
-  const start = textOffsetOf(paragraph, startContainer, startOffset);
-  let end = textOffsetOf(paragraph, endContainer, endOffset);
-  // A triple click ends at the start of the next paragraph.
-  const next = paragraph.nextElementSibling;
-  if (end < 0 && next && textOffsetOf(next, endContainer, endOffset) === 0) {
-    end = doc.chapters[place.chapter]!.paragraphs[place.paragraph]!.length;
+/** Within a paragraph, or in several of which signs make a single line. */
+function rangesOf(selected: Range, doc: DocumentModel): readonly BookRange[] {
+  const first = paragraphOf(selected.startContainer);
+  if (!first) return [];
+  const { paragraphs } = doc.chapters[placeOf(first).chapter]!;
+  const ranges: BookRange[] = [];
+  for (let each: Element | null = first; each instanceof HTMLElement; each = each.nextElementSibling) {
+    const place = placeOf(each);
+    const { length } = paragraphs[place.paragraph]!;
+    const start = each === first ? textOffsetOf(each, selected.startContainer, selected.startOffset) : 0;
+    const end = textOffsetOf(each, selected.endContainer, selected.endOffset);
+    if (!each.matches('.sign')) ranges.push({ ...place, start, end: end < 0 ? length : end });
+    if (end >= 0 || isEndedBefore(each, selected)) return ranges.filter((range) => range.end > range.start);
+    if (!each.matches('.sign') && !each.nextElementSibling?.matches('.sign')) break;
   }
-  return end > start ? { ...place, start, end } : null;
+  return [];
+}
+
+/** A triple click ends at the start of the next paragraph. */
+function isEndedBefore(paragraph: Element, { endContainer, endOffset }: Range): boolean {
+  const next = paragraph.nextElementSibling ?? paragraph.closest('.one-line')?.nextElementSibling;
+  return next != null && textOffsetOf(next, endContainer, endOffset) === 0;
 }
 
 function paragraphOf(node: Node): HTMLElement | null {

@@ -9,7 +9,10 @@ import { drawnLook } from '../../core/book/parts.ts';
 import { element } from '../dom/element.ts';
 import { formulaElement } from './formula.ts';
 
-/** Its text in pieces: each a text node, or an element of marks or fog that holds nothing but text. */
+/**
+ * Its text in pieces: each a text node, or an element of marks or fog that holds nothing but text. An empty one tells how
+ * the pictures at its place look.
+ */
 export function setText(
   content: DocumentFragment,
   look: ParagraphLook,
@@ -53,6 +56,7 @@ class Setting {
 
   add(piece: Node): void {
     const text = piece.textContent ?? '';
+    if (text === '') this.#settle(piece);
     for (let from = 0; from < text.length; ) {
       this.#settle(piece);
       const to = Math.min(text.length, from + this.#next() - this.#at);

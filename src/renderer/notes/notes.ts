@@ -68,25 +68,23 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
 
   async function mark(type: AnnotationType): Promise<void> {
     // Before the question: the text can be drawn anew while a person writes.
-    const range = reader.selection()?.range;
+    const ranges = reader.selection()?.ranges ?? [];
     const marked = book;
     if (!marked) return;
-    if (!range) {
+    if (ranges.length === 0) {
       page.showStatus('批注只能落在一个段落里');
       return;
     }
     const passage = document.getSelection()?.getRangeAt(0).cloneRange();
     const note = type === 'note' ? await dialogs.showPrompt('写下旁批：', '', passage) : '';
     if (type === 'note' && !note?.trim()) return;
-    const text = marked.doc.chapters[range.chapter]?.paragraphs[range.paragraph]?.slice(
-      range.start,
-      range.end,
-    );
     document.getSelection()?.removeAllRanges();
-    marked.saved.edit({
-      type: 'add',
-      annotation: createAnnotation({ ...range, type, text, note: note ?? '' }),
-    });
+    for (const range of ranges) {
+      const { chapter, paragraph, start, end } = range;
+      const text = marked.doc.chapters[chapter]?.paragraphs[paragraph]?.slice(start, end);
+      const annotation = createAnnotation({ ...range, type, text, note: note ?? '' });
+      marked.saved.edit({ type: 'add', annotation });
+    }
     // What nothing on the page tells.
     if (state.options.fog === 'on') page.showStatus('批注已记下，关掉迷雾就能看到标记');
     else if (!isTold) {

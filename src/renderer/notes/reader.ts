@@ -4,8 +4,8 @@ import type { Annotation } from '../../core/book/annotation.ts';
 import type { BookRange } from '../../core/book/document.ts';
 
 export interface BookSelection {
-  /** Null when it reaches over more than one paragraph: only text within one can be marked. */
-  readonly range: BookRange | null;
+  /** In each paragraph that a sign parts from the one before it. Empty when it reaches over more: that can't be marked. */
+  readonly ranges: readonly BookRange[];
   /** Around the selected text, in window coordinates. */
   readonly rect: Pick<DOMRect, 'left' | 'top' | 'width'>;
 }
