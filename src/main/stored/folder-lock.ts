@@ -6,10 +6,12 @@
  */
 
 import { lstatSync, mkdirSync, readdirSync, rmdirSync, rmSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fnv1a } from '../../core/project/digest.ts';
+import { turns } from './turns.ts';
 
 export const LOCK_DIR = '.lock';
 
@@ -49,7 +51,7 @@ async function takeLock(lock: string, sign: string): Promise<void> {
     const now = performance.now();
     for (const other of others) if (!seen.has(other)) seen.set(other, now);
     const left = others.filter((other) => isDead(other) || now - seen.get(other)! > LONGEST_HOLD_MS);
-    for (const other of left) rmSync(join(lock, other), { recursive: true, force: true });
+    await clearAway(left.map((other) => join(lock, other)));
     if (left.length === others.length) {
       if (others.length === 0) return;
       continue;
@@ -57,6 +59,20 @@ async function takeLock(lock: string, sign: string): Promise<void> {
     // Two that see each other both step back.
     takeDown(lock, sign);
     await sleep(Math.random() * LONGEST_PAUSE_MS);
+  }
+}
+
+/** A folder from a stranger may have thousands. */
+async function clearAway(rooms: readonly string[]): Promise<void> {
+  const giveWay = turns();
+  for (const room of rooms) {
+    try {
+      rmdirSync(room);
+    } catch {
+      // Something unfinished stands in it, or another one has cleared it away.
+      await rm(room, { recursive: true, force: true });
+    }
+    await giveWay();
   }
 }
 
