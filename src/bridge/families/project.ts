@@ -36,7 +36,11 @@ export type OpenRecentReply =
   | { readonly ok: false; readonly error: 'invalid-root' | 'not-directory' | 'not-found' };
 
 /** A read without a stored file has neither an identity nor a revision: a missing `rev` counts as 0. */
-export type AnnotationsReply = Pick<ParsedAnnotations, 'list' | 'state'> & Partial<ParsedAnnotations>;
+export type AnnotationsReply = Pick<ParsedAnnotations, 'list' | 'state'> &
+  Partial<ParsedAnnotations> & {
+    /** Other folders whose annotations of the same file are too many to be shown with these. */
+    readonly leftOut?: readonly string[];
+  };
 
 /** false: the file system refused the write. */
 export type AnnotationWriteReply<Extra = unknown> = AnnotationReply<Extra> | false;

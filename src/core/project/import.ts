@@ -38,26 +38,52 @@ export function importList(
   source: readonly Annotation[],
   now: number,
 ): ImportedList {
-  const merged = [...target];
-  const texts = new Set(target.map((record) => JSON.stringify(record)));
-  const ids = new Set(target.map((record) => record?.id));
-  const copies = new Set(target.filter(isImportedCopy).map(copyText));
-  let conflicts = 0;
-  for (const record of source) {
-    if (texts.has(JSON.stringify(record))) continue;
-    let added = record;
-    if (record?.id && ids.has(record.id)) {
-      const id = `${record.id}_imported_conflict_${now.toString(36)}`;
-      added = { ...record, id, _conflictOf: record.id, _conflictSource: 'import' };
-      if (copies.has(copyText(added))) continue;
-      copies.add(copyText(added));
-      conflicts++;
-    }
-    merged.push(added);
-    texts.add(JSON.stringify(added));
-    ids.add(added?.id);
+  const merging = new MergedList(now);
+  for (const record of target) merging.keep(record);
+  for (const record of source) merging.bring(record);
+  return { merged: merging.list, conflicts: merging.conflicts };
+}
+
+/** A list while others are brought into it, record by record. */
+export class MergedList {
+  readonly list: Annotation[] = [];
+  conflicts = 0;
+  readonly #texts = new Set<string>();
+  readonly #ids = new Set<string>();
+  readonly #copies = new Set<string>();
+
+  constructor(private readonly now: number) {}
+
+  /** A record of the target, before any other is brought. */
+  keep(record: Annotation): void {
+    this.#add(record, JSON.stringify(record));
+    if (isImportedCopy(record)) this.#copies.add(copyText(record));
   }
-  return { merged, conflicts };
+
+  has(record: Annotation): boolean {
+    return this.#texts.has(JSON.stringify(record));
+  }
+
+  bring(record: Annotation): void {
+    const text = JSON.stringify(record);
+    if (this.#texts.has(text)) return;
+    if (!record?.id || !this.#ids.has(record.id)) {
+      this.#add(record, text);
+      return;
+    }
+    const id = `${record.id}_imported_conflict_${this.now.toString(36)}`;
+    const copy = { ...record, id, _conflictOf: record.id, _conflictSource: 'import' };
+    if (this.#copies.has(copyText(copy))) return;
+    this.#copies.add(copyText(copy));
+    this.conflicts += 1;
+    this.#add(copy, JSON.stringify(copy));
+  }
+
+  #add(record: Annotation, text: string): void {
+    this.list.push(record);
+    this.#texts.add(text);
+    this.#ids.add(record?.id);
+  }
 }
 
 function isImportedCopy(record: Annotation | null): record is Annotation {

@@ -4,8 +4,10 @@
  * emptied, the store in use remembers what it has taken over.
  */
 
+import type { AnnotationsReply } from '../../bridge/families/project.ts';
 import { type Annotation, annotationKey } from '../../core/project/annotations.ts';
-import { importList } from '../../core/project/import.ts';
+import { MergedList } from '../../core/project/import.ts';
+import { turns } from '../stored/turns.ts';
 import type { AnnotationOperations } from './annotations.ts';
 
 export type FileMarks = Omit<AnnotationOperations, 'noteTakenOver' | 'readAllAnnotationsWithState'>;
@@ -14,12 +16,12 @@ export type FileMarks = Omit<AnnotationOperations, 'noteTakenOver' | 'readAllAnn
 export interface OtherMarks {
   readonly store: FileMarks;
   readonly path: string;
+  /** Whose store it is. */
+  readonly folder: string;
 }
 
-interface ReadMarks extends OtherMarks {
-  readonly list: readonly Annotation[];
-  readonly rev: number | undefined;
-}
+/** Far more than a person makes in a book, and about as many as one store can hold. */
+const MOST_MARKS = 40_000;
 
 /** `now` names the copies of marks that differ: they keep their names until they are written. */
 export function joinedMarks(
@@ -28,38 +30,57 @@ export function joinedMarks(
   now: number,
 ): FileMarks {
   let left = others;
+  /** Folders with too many marks. These stay as they are, and are neither read again nor emptied. */
+  const leftOut: string[] = [];
 
-  const readOthers = () =>
-    Promise.all(
-      left.map(async (other): Promise<ReadMarks> => {
-        const { list, rev } = await other.store.readAnnotations(other.path);
-        return { ...other, list, rev };
-      }),
-    );
-
-  async function readAnnotations(path: string, further?: readonly ReadMarks[]) {
+  /** `joined`: the others whose marks are in the list. */
+  async function join(path: string) {
     const own = await inUse.readAnnotations(path);
     const takenOver = new Set(own.takenOver);
-    const added = (further ?? (await readOthers()))
-      .flatMap((other) => other.list)
-      .filter((record) => takenOver.size === 0 || !takenOver.has(annotationKey(record)));
-    const list = importList(own.list, added, now).merged;
-    return { ...own, list, state: own.state === 'empty' && list.length > 0 ? ('ok' as const) : own.state };
+    const merged = new MergedList(now);
+    const joined = new Map<OtherMarks, AnnotationsReply>();
+    const giveWay = turns();
+    for (const record of own.list) {
+      merged.keep(record);
+      await giveWay();
+    }
+    for (const other of left) {
+      const found = await other.store.readAnnotations(other.path);
+      const added: Annotation[] = [];
+      for (const record of found.list) {
+        const isKnown = merged.has(record) || (takenOver.size > 0 && takenOver.has(annotationKey(record)));
+        if (!isKnown) added.push(record);
+        await giveWay();
+      }
+      if (added.length > 0 && merged.list.length + added.length > MOST_MARKS) {
+        leftOut.push(other.folder);
+        continue;
+      }
+      for (const record of added) {
+        merged.bring(record);
+        await giveWay();
+      }
+      joined.set(other, found);
+    }
+    left = [...joined.keys()];
+    const { list } = merged;
+    const state = own.state === 'empty' && list.length > 0 ? ('ok' as const) : own.state;
+    return { joined, reply: { ...own, list, state, ...(leftOut.length > 0 && { leftOut }) } };
   }
 
   /** Answers what the revision that a caller has seen is called afterwards. */
   async function bringTogether(path: string, seen: number): Promise<number> {
     if (left.length === 0) return seen;
-    const further = await readOthers();
-    const { list, rev = 0 } = await readAnnotations(path, further);
+    const { joined, reply: read } = await join(path);
+    const { list, rev = 0 } = read;
     const reply = (await inUse.writeAnnotations(path, list, rev)) || { ok: false };
     // Another program was faster.
     if ('conflict' in reply) return bringTogether(path, seen);
     // The caller's own change meets the same refusal.
     if (!('rev' in reply)) return seen;
-    for (const { store, path: otherPath, list: taken, rev: last } of further) {
+    for (const [other, { list: taken, rev: last }] of joined) {
       if (taken.length === 0) continue;
-      const emptied = (await store.writeAnnotations(otherPath, [], last)) || { ok: false };
+      const emptied = (await other.store.writeAnnotations(other.path, [], last)) || { ok: false };
       if (!emptied.ok) await inUse.noteTakenOver(path, taken.map(annotationKey));
     }
     left = [];
@@ -67,7 +88,7 @@ export function joinedMarks(
   }
 
   return {
-    readAnnotations: (path) => readAnnotations(path),
+    readAnnotations: async (path) => (await join(path)).reply,
     writeAnnotations: async (path, list, seen = 0) =>
       inUse.writeAnnotations(path, list, await bringTogether(path, seen)),
     mergeAnnotations: async (path, remote, seen, local) =>

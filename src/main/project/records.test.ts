@@ -200,3 +200,20 @@ it('brings back no deleted mark out of a store that can only be read', async () 
   await addAlone('lib', 'later', 1);
   expect(await marksOf(open('lib/deep/a.csv').records)).toEqual(['m', 'later']);
 });
+
+it('leaves out a store with more marks than a list can hold, says so, and never empties it', async () => {
+  const book = at('lib/deep/a.csv');
+  const alone = (root: string) => spaces.storeOfRoot(0 as PageId, at(root));
+  const many = Array.from({ length: 40_000 }, (_, id) => ({ id: String(id) }));
+  await alone('lib').writeAnnotations(book, many);
+  await alone('').writeAnnotations(book, [{ id: 'upper' }]);
+  await alone('lib/deep').writeAnnotations(book, [{ id: 'own' }]);
+
+  const { records } = open('lib/deep/a.csv');
+  const read = () => records('annotations', (store, path) => store.readAnnotations(path));
+  expect(await read()).toMatchObject({ list: [{ id: 'own' }, { id: 'upper' }], leftOut: [at('lib')] });
+  await records('annotations', (store, path) => store.addAnnotation(path, { id: 'new' }, 1));
+  expect(await marksOf(records)).toEqual(['own', 'upper', 'new']);
+  expect((await alone('lib').readAnnotations(book)).list).toHaveLength(40_000);
+  expect((await alone('').readAnnotations(book)).state).toBe('empty');
+});

@@ -19,7 +19,7 @@ import { TOC_SECTION } from '../../core/view/side-tabs.ts';
 import type { ConflictActions } from '../shell/conflict-banner.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { FileNotes } from '../shell/open-file.ts';
-import { askAboutConflict, tellUnreadable, tellUnsaved } from './conflicts.ts';
+import { askAboutConflict, tellLeftOut, tellUnreadable, tellUnsaved } from './conflicts.ts';
 import { annotationRow } from './contents.ts';
 import { createPopover } from './popover.ts';
 import type { NotesReader } from './reader.ts';
@@ -155,6 +155,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
           if (book === opened) show();
         },
         unreadable: (found) => tellUnreadable(questions, found),
+        leftOut: (folders) => tellLeftOut(questions, folders),
         conflict: (conflict) => askAboutConflict(questions, conflict),
         failed: (error) => tellUnsaved(questions, error),
         settled: () => takeBack(),

@@ -71,6 +71,7 @@ async function openWindow(context: Partial<SavingContext> = {}): Promise<SavedAn
     conflict() {},
     failed,
     settled() {},
+    leftOut() {},
     ...context,
   });
   await saved.load();
