@@ -20,8 +20,8 @@ export interface OtherMarks {
   readonly folder: string;
 }
 
-/** Far more than a person makes in a book, and about as many as one store can hold. */
-const MOST_MARKS = 40_000;
+/** Far more than a person makes in a book. */
+const MOST_MARKS = 20_000;
 
 /** `now` names the copies of marks that differ: they keep their names until they are written. */
 export function joinedMarks(

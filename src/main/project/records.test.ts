@@ -204,7 +204,7 @@ it('brings back no deleted mark out of a store that can only be read', async () 
 it('leaves out a store with more marks than a list can hold, says so, and never empties it', async () => {
   const book = at('lib/deep/a.csv');
   const alone = (root: string) => spaces.storeOfRoot(0 as PageId, at(root));
-  const many = Array.from({ length: 40_000 }, (_, id) => ({ id: String(id) }));
+  const many = Array.from({ length: 20_000 }, (_, id) => ({ id: String(id) }));
   await alone('lib').writeAnnotations(book, many);
   await alone('').writeAnnotations(book, [{ id: 'upper' }]);
   await alone('lib/deep').writeAnnotations(book, [{ id: 'own' }]);
@@ -214,6 +214,6 @@ it('leaves out a store with more marks than a list can hold, says so, and never 
   expect(await read()).toMatchObject({ list: [{ id: 'own' }, { id: 'upper' }], leftOut: [at('lib')] });
   await records('annotations', (store, path) => store.addAnnotation(path, { id: 'new' }, 1));
   expect(await marksOf(records)).toEqual(['own', 'upper', 'new']);
-  expect((await alone('lib').readAnnotations(book)).list).toHaveLength(40_000);
+  expect((await alone('lib').readAnnotations(book)).list).toHaveLength(20_000);
   expect((await alone('').readAnnotations(book)).state).toBe('empty');
 });
