@@ -64,6 +64,16 @@ it('reads texts in the encoding that they have, whatever they say', async () => 
   expect(read).toEqual(Object.fromEntries(names.map((name) => [`${name}.xht`, texts[name]![1]])));
 });
 
+it('reads the names that old tools write', async () => {
+  const named = (name: Buffer) => {
+    const bytes = zip({ [`${'n'.repeat(name.length)}.xml`]: '' });
+    for (const at of [bytes.indexOf('nn'), bytes.lastIndexOf('nn') + 2 - name.length]) name.copy(bytes, at);
+    return textsOf(bytes);
+  };
+  expect(await named(Buffer.from(iconv.encode('《河灯》第1章', 'gbk')))).toEqual({ '《河灯》第1章.xml': '' });
+  expect(await named(Buffer.of(0x4d, 0x81, 0x6c, 0x6c, 0x65, 0x72))).toEqual({ 'Müller.xml': '' });
+});
+
 it('reads a book with a damaged chapter, which says so, and refuses one that lacks more', async () => {
   const damaged = (...names: readonly string[]) => {
     const bytes = zip({ 'a.opf': '<package/>', 'a.xhtml': '<p>甲</p>', 'b.html': '<p>乙</p>', 'c.ncx': '' });

@@ -3,7 +3,7 @@
  * than a book may hold. Names are only compared with each other and never become paths.
  */
 
-import { decodeBookText, utf8 } from './decoding.ts';
+import { decodeBookText, decodeGbk, utf8 } from './decoding.ts';
 import { BookRefusal, countUnpacked, DAMAGED_BOOK, isBookText, type UnpackLimits } from './kind.ts';
 
 export interface ArchiveBytes {
@@ -237,5 +237,10 @@ function nameOf(bytes: Uint8Array, field: DataView | undefined): string {
       // It is written otherwise.
     }
   }
+  const chinese = GB2312.test(String.fromCharCode(...bytes)) ? decodeGbk(bytes) : null;
+  if (chinese !== null) return chinese;
   return Array.from(bytes, (byte) => OLD_LETTERS[byte - 128] ?? String.fromCharCode(byte)).join('');
 }
+
+/** Of Chinese tools: two bytes for each character, which would be lines and corners among the old letters. */
+const GB2312 = /^(?:[\0-\x7f]|[\xb0-\xf7][\xa1-\xfe]|\xa1[\xa2-\xbf]|\xa3[\xa1-\xfe])+$/;

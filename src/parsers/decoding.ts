@@ -41,9 +41,14 @@ function decodeOther(bytes: Uint8Array): string | null {
   const beginning = String.fromCharCode(...bytes.subarray(0, DECLARATION_BYTES));
   const declared = decoderFor(DECLARED.exec(beginning)?.[1] ?? '');
   if (declared) return declared.decode(bytes);
+  const text = decodeGbk(bytes);
+  return text !== null && /\p{Script=Han}{2}/u.test(text) ? text : null;
+}
+
+/** Null for what can't be GBK. */
+export function decodeGbk(bytes: Uint8Array): string | null {
   try {
-    const text = new TextDecoder('gb18030', { fatal: true }).decode(bytes);
-    return /\p{Script=Han}{2}/u.test(text) ? text : null;
+    return new TextDecoder('gb18030', { fatal: true }).decode(bytes);
   } catch {
     return null;
   }
