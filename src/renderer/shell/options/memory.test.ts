@@ -30,8 +30,9 @@ function optionsPage({ answers = [] as ViewSaveAnswer[], stored = null as object
     },
     conflictBanner: {
       showConflictBanner(message, actions) {
-        banners.push({ message, actions });
-        return () => {};
+        const banner = { message, actions };
+        banners.push(banner);
+        return () => void banners.splice(banners.indexOf(banner), 1);
       },
     },
   });
@@ -95,7 +96,7 @@ describe('display options of a file', () => {
     banners[0]!.actions!.onKeep!();
     await settle();
     expect(saves).toHaveLength(2);
-    expect([options.isCached('/p/a.txt'), banners.length]).toEqual([true, 1]);
+    expect([options.isCached('/p/a.txt'), banners]).toEqual([true, []]);
   });
 
   it('are saved again without a word when only another file of the project has changed', async () => {
@@ -116,5 +117,8 @@ describe('display options of a file', () => {
       '显示设置未落盘（read-only），本地已保留',
     ]);
     expect(options.resolveOptions(file, 'text')).toMatchObject({ source: 'file', base: 'read' });
+    options.rememberOptions(file, applyPreset('read'), 'text');
+    await settle();
+    expect(banners.map(({ message }) => message)).toEqual(['显示设置未落盘（项目拒绝或越界），本地已保留']);
   });
 });

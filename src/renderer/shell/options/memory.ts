@@ -19,7 +19,7 @@ import {
 } from '../../../core/view/presets.ts';
 import type { OptionSet } from '../../../core/view/registry.ts';
 import type { PageBase, ViewSaveAnswer } from '../base.ts';
-import type { ConflictBanner } from '../conflict-banner.ts';
+import type { ConflictActions, ConflictBanner } from '../conflict-banner.ts';
 import { readRecord, writeEntry, writeRecord } from '../page-storage.ts';
 
 export const OPT_MEMORY_KEY = 'kovi-reader:viewopts';
@@ -77,6 +77,8 @@ export function createOptionMemory(
   const viewOptionCache = new Map<string, StoredEntry>();
   /** Each file's saves go one after another: two at once would carry the same revision and be a conflict. */
   const saves = new Map<string, Promise<void>>();
+  /** Takes back what the banner says of a file, once that holds no longer. */
+  const told = new Map<string, () => void>();
   /** The project's entry of each file as this window last knew it, as text. */
   const lastKnown = new Map<string, string>();
 
@@ -138,7 +140,7 @@ export function createOptionMemory(
         handleReply(reply || { ok: false }, path, key, entry);
       } catch (error) {
         const message = `显示设置落盘失败：${messageOf(error)}（本地已保留，下次保存重试）`;
-        page.conflictBanner.showConflictBanner(message);
+        told.set(key, page.conflictBanner.showConflictBanner(message));
       }
     });
     saves.set(key, save);
@@ -150,20 +152,25 @@ export function createOptionMemory(
     key: string,
     entry: ViewEntry,
   ): void {
-    if (reply.ok) return;
-    if (reply.conflict) {
-      invalidateViewCache(path);
-      page.conflictBanner.showConflictBanner('显示设置在其他窗口被修改，本地改动尚未落盘', {
-        onReload: () => void prefetchProjectView(path).then(() => showStored(path)),
-        onKeep() {
-          viewOptionCache.set(key, entry);
-          persistViewOptions(path, key, entry);
-        },
-      });
+    if (reply.ok) {
+      told.get(key)?.();
+      told.delete(key);
       return;
     }
-    const reason = reply.error || '项目拒绝或越界';
-    page.conflictBanner.showConflictBanner(`显示设置未落盘（${reason}），本地已保留`);
+    const tell = (message: string, actions?: ConflictActions) =>
+      told.set(key, page.conflictBanner.showConflictBanner(message, actions));
+    if (!reply.conflict) {
+      tell(`显示设置未落盘（${reply.error || '项目拒绝或越界'}），本地已保留`);
+      return;
+    }
+    invalidateViewCache(path);
+    tell('显示设置在其他窗口被修改，本地改动尚未落盘', {
+      onReload: () => void prefetchProjectView(path).then(() => showStored(path)),
+      onKeep() {
+        viewOptionCache.set(key, entry);
+        persistViewOptions(path, key, entry);
+      },
+    });
   }
 
   return {
