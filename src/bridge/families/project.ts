@@ -38,8 +38,8 @@ export type OpenRecentReply =
 /** A read without a stored file has neither an identity nor a revision: a missing `rev` counts as 0. */
 export type AnnotationsReply = Pick<ParsedAnnotations, 'list' | 'state'> &
   Partial<ParsedAnnotations> & {
-    /** Other folders whose annotations of the same file are too many to be shown with these. */
-    readonly leftOut?: readonly string[];
+    /** How many other folders have annotations of the file that are too many to be shown with these. */
+    readonly leftOut?: number;
   };
 
 /** false: the file system refused the write. */

@@ -16,8 +16,6 @@ export type FileMarks = Omit<AnnotationOperations, 'noteTakenOver' | 'readAllAnn
 export interface OtherMarks {
   readonly store: FileMarks;
   readonly path: string;
-  /** Whose store it is. */
-  readonly folder: string;
 }
 
 /** Far more than a person makes in a book. */
@@ -30,8 +28,8 @@ export function joinedMarks(
   now: number,
 ): FileMarks {
   let left = others;
-  /** Folders with too many marks. These stay as they are, and are neither read again nor emptied. */
-  const leftOut: string[] = [];
+  /** How many have too many marks. These stay as they are, and are neither read again nor emptied. */
+  let leftOut = 0;
 
   /** `joined`: the others whose marks are in the list. */
   async function join(path: string) {
@@ -53,7 +51,7 @@ export function joinedMarks(
         await giveWay();
       }
       if (added.length > 0 && merged.list.length + added.length > MOST_MARKS) {
-        leftOut.push(other.folder);
+        leftOut += 1;
         continue;
       }
       for (const record of added) {
@@ -65,7 +63,7 @@ export function joinedMarks(
     left = [...joined.keys()];
     const { list } = merged;
     const state = own.state === 'empty' && list.length > 0 ? ('ok' as const) : own.state;
-    return { joined, reply: { ...own, list, state, ...(leftOut.length > 0 && { leftOut }) } };
+    return { joined, reply: { ...own, list, state, ...(leftOut > 0 && { leftOut }) } };
   }
 
   /** Answers what the revision that a caller has seen is called afterwards. */

@@ -211,7 +211,7 @@ it('leaves out a store with more marks than a list can hold, says so, and never 
 
   const { records } = open('lib/deep/a.csv');
   const read = () => records('annotations', (store, path) => store.readAnnotations(path));
-  expect(await read()).toMatchObject({ list: [{ id: 'own' }, { id: 'upper' }], leftOut: [at('lib')] });
+  expect(await read()).toMatchObject({ list: [{ id: 'own' }, { id: 'upper' }], leftOut: 1 });
   await records('annotations', (store, path) => store.addAnnotation(path, { id: 'new' }, 1));
   expect(await marksOf(records)).toEqual(['own', 'upper', 'new']);
   expect((await alone('lib').readAnnotations(book)).list).toHaveLength(20_000);

@@ -130,13 +130,7 @@ export class OpenFiles {
     }
     const [inUse = keepers[0]!, ...others] = found;
     if (others.length === 0) return inUse;
-    const marks = others.map(
-      (other): OtherMarks => ({
-        store: storeOf(other),
-        path: other.path,
-        folder: other.root ?? '',
-      }),
-    );
+    const marks = others.map((other): OtherMarks => ({ store: storeOf(other), path: other.path }));
     return { ...inUse, marks: joinedMarks(storeOf(inUse), marks, now()) };
   }
 }

@@ -32,12 +32,6 @@ export function tellUnreadable({ ask, saved, closed }: ConflictContext, state: R
   ask(UNREADABLE[state] ?? '', { onReload });
 }
 
-export function tellLeftOut({ ask, closed }: ConflictContext, folders: readonly string[]): void {
-  if (closed.aborted) return;
-  const where = folders.length > 1 ? `${folders[0]} 等 ${folders.length} 个文件夹` : folders[0];
-  ask(`${where}里也有这本书的批注，数量太多，没有并入；那里的文件保持原样`);
-}
-
 /** What the store calls them, and what a person can do about them. */
 const REFUSALS: Readonly<Record<string, string>> = {
   'write-failed': '所在的文件夹写不进去，或者已不在原来的位置',

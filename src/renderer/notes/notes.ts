@@ -19,7 +19,7 @@ import { TOC_SECTION } from '../../core/view/side-tabs.ts';
 import type { ConflictActions } from '../shell/conflict-banner.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { FileNotes } from '../shell/open-file.ts';
-import { askAboutConflict, tellLeftOut, tellUnreadable, tellUnsaved } from './conflicts.ts';
+import { askAboutConflict, tellUnreadable, tellUnsaved } from './conflicts.ts';
 import { annotationRow } from './contents.ts';
 import { createPopover } from './popover.ts';
 import type { NotesReader } from './reader.ts';
@@ -39,7 +39,15 @@ export interface Notes {
 
 type NotesPage = Pick<
   FilePage,
-  'state' | 'change' | 'koviReader' | 'storage' | 'dialogs' | 'conflictBanner' | 'leaving' | 'showStatus'
+  | 'state'
+  | 'change'
+  | 'koviReader'
+  | 'storage'
+  | 'dialogs'
+  | 'conflictBanner'
+  | 'leaving'
+  | 'showStatus'
+  | 'keepStatus'
 >;
 
 interface OpenBook {
@@ -155,7 +163,9 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
           if (book === opened) show();
         },
         unreadable: (found) => tellUnreadable(questions, found),
-        leftOut: (folders) => tellLeftOut(questions, folders),
+        leftOut(folders) {
+          if (!closed.aborted) page.keepStatus(`上层 ${folders} 个文件夹里的批注太多，没有并入`);
+        },
         conflict: (conflict) => askAboutConflict(questions, conflict),
         failed: (error) => tellUnsaved(questions, error),
         settled: () => takeBack(),

@@ -26,8 +26,8 @@ export interface SavingContext {
   changed(): void;
   /** What the store found is no list to work with. */
   unreadable(state: ReadState): void;
-  /** These folders have annotations of the book that are too many to be in the list. */
-  leftOut(folders: readonly string[]): void;
+  /** So many other folders have annotations of the book that are too many to be in the list. */
+  leftOut(folders: number): void;
   /** Others changed the list between two attempts; the person has to decide. */
   conflict(conflict: AnnotationConflict): void;
   /** What the person did can't be stored for now. */
@@ -90,7 +90,7 @@ export class SavedAnnotations {
       // Without an answer the list stays as it is: the first write tells what is there.
       const reply = await this.#context.store.load().catch(mayFail);
       if (!reply) return;
-      const { state, list, rev = 0, leftOut = [] } = reply;
+      const { state, list, rev = 0, leftOut = 0 } = reply;
       const isLost = state === 'none' && !dropsLost && this.#stored.list.length > 0;
       if (isLost) this.#lose();
       // In a collision they belong to another file.
@@ -98,7 +98,7 @@ export class SavedAnnotations {
       const wasTold = this.#isUnreadable && !isAsked;
       this.#isUnreadable = UNREADABLE.includes(state);
       if (this.#isUnreadable && !wasTold) this.#context.unreadable(state);
-      if (leftOut.length > 0 && isAsked) this.#context.leftOut(leftOut);
+      if (leftOut > 0 && isAsked) this.#context.leftOut(leftOut);
       const legacy = state === 'none' && !isLost ? this.#context.legacy() : [];
       if (legacy.length > 0) this.edit({ type: 'bring', annotations: legacy });
       else this.#startSending();
