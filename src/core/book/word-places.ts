@@ -77,7 +77,7 @@ class WordTree {
       }
     }
     // Wherever a node was met, the shorter ones with which it ends were met as well.
-    for (const node of this.#byLength.reverse()) {
+    for (const node of this.#byLength.toReversed()) {
       const shorter = this.#shorter[node]!;
       if (times[node] === 0) continue;
       times[shorter] = Math.min(2, times[shorter]! + times[node]!);
