@@ -262,6 +262,8 @@ describe('what the files differ in beside their changes', () => {
     ['a.csv', 'id,n\n1,a\n', 'n,id\na,1\n', ['order'], 0],
     ['a.csv', 'id,n\n1,2.0\n', 'id,n\n1,2\n', ['numbers'], 0],
     ['a.csv', 'id,n\n1,"a"\n', 'id,n\r\n1,a\r\n', ['quotes', 'line-ends'], 0],
+    ['a.csv', 'id,n\n1,"12"" rack"\n', 'id,n\n1,12" rack\n', ['quotes'], 0],
+    ['a.csv', 'id,n\n1,12" rack\n', 'id,n\n1,12 rack\n', [], 1],
     ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a\n\n', ['blank-lines'], 0],
     ['a.csv', 'id;n\n1;a\n', 'id,n\n1,a\n', ['delimiter'], 0],
     ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a', ['line-ends'], 0],

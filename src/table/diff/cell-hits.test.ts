@@ -21,6 +21,10 @@ it('finds the place of a hit in cells, across separators and quotes', () => {
     [[], [[4, 1]], []],
     [[], [], []],
   ]);
+  expect(marked('2" x 4" rack,"a"', '" r')).toEqual([
+    [[[6, 3]], []],
+    [[], []],
+  ]);
   expect(marked('"a,b",c', 'a,b')).toEqual([
     [[[0, 3]], []],
     [[], []],

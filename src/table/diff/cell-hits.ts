@@ -1,4 +1,4 @@
-/** Where the hits in a line of a table are once it is drawn in cells: in their values, which lack the quotes, and between them. */
+/** Where the hits in a line of a table are once it is drawn in cells: in their values, which lack the quotes around them, and between them. */
 
 import type { HitRange } from '../../core/diff/find.ts';
 
@@ -14,6 +14,8 @@ export function hitsInCells(line: string, delim: string, hits: readonly HitRange
   const behind: HitRange[][] = [[]];
   let length = 0;
   let isQuoted = false;
+  /** Of the cell: quotes within any other one are drawn. */
+  let beginsWithQuote = line.startsWith('"');
   /** The character at `at` is the next one of a drawn text. */
   const cover = (ranges: HitRange[], at: number, place: number) => {
     for (const { start, len, index } of hits) {
@@ -25,13 +27,17 @@ export function hitsInCells(line: string, delim: string, hits: readonly HitRange
   };
   for (let at = 0; at < line.length; at++) {
     const isQuote = line[at] === '"';
-    if (isQuote && !(isQuoted && line[at + 1] === '"')) {
+    if (isQuote && !beginsWithQuote) {
+      isQuoted = !isQuoted;
+      cover(inCells.at(-1)!, at, length++);
+    } else if (isQuote && !(isQuoted && line[at + 1] === '"')) {
       isQuoted = !isQuoted;
     } else if (line[at] === delim && !isQuoted) {
       cover(behind.at(-1)!, at, 0);
       inCells.push([]);
       behind.push([]);
       length = 0;
+      beginsWithQuote = line[at + 1] === '"';
     } else {
       // Two quotes are one.
       if (isQuote) at++;

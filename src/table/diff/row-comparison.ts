@@ -47,6 +47,8 @@ export function rowTextsOf(tables: TablePair, columns: ColumnAlignment, compare:
   };
 }
 
+const quotesIn = (text: string) => text.split('"').length - 1;
+
 export class RowComparison {
   readonly #tables: TablePair;
   readonly #matched: readonly MatchedColumn[];
@@ -145,7 +147,7 @@ export class RowComparison {
     if (changes === 0 && textA !== textB) {
       if (this.#matched.some(({ aCol, bCol }) => (inA[aCol] ?? '') !== (inB[bCol] ?? ''))) {
         this.#passedOver.add('numbers');
-      } else if (textA.includes('"') !== textB.includes('"')) this.#passedOver.add('quotes');
+      } else if (quotesIn(textA) !== quotesIn(textB)) this.#passedOver.add('quotes');
     }
     return changes;
   }
