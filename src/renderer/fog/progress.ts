@@ -15,10 +15,9 @@ import {
   NO_FOG_LAYERS,
 } from '../../core/fog/change.ts';
 import { createFogState, type FogState } from '../../core/fog/progress.ts';
+import { SavePace } from '../save-pace.ts';
 
 export type FogStore = Pick<KoviReader['project'], 'loadFog' | 'changeFog'>;
-
-const SAVE_DELAY_MS = 800;
 
 /** A revision that no progress has. */
 const NEVER = -1;
@@ -57,15 +56,12 @@ export interface FogProgress {
 
 export function createFogProgress(store: FogStore): FogProgress {
   let record: FogRecord = { path: null, state: createFogState(), told: null, isNew: false };
-  let timer: ReturnType<typeof setTimeout> | undefined;
   let lastSave: Promise<unknown> = Promise.resolve();
 
-  function flush(): void {
-    clearTimeout(timer);
-    timer = undefined;
+  const pace = new SavePace(() => {
     const saving = record;
     const { path, state, told, isNew } = saving;
-    if (path === null || told === null || told.revision === state.revision) return;
+    if (path === null || told === null || told.revision === state.revision) return null;
     saving.told = toldOf(state);
     saving.isNew = false;
     /** What failed is told again with the next save, at the latest when the file closes. */
@@ -75,11 +71,10 @@ export function createFogProgress(store: FogStore): FogProgress {
     };
     const change = fogChangeSince(isNew ? NO_FOG_LAYERS : told.layers, state, isNew);
     lastSave = store.changeFog(path, change).then((isSaved) => isSaved || failed(), failed);
-  }
-
-  function changed(): void {
-    timer ??= setTimeout(flush, SAVE_DELAY_MS);
-  }
+    return lastSave;
+  });
+  const changed = () => pace.changed();
+  const flush = () => pace.flush();
 
   async function restore(): Promise<boolean> {
     const asked = record;

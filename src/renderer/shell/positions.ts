@@ -5,6 +5,7 @@
 
 import { mayFail } from '../../core/app/faults.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
+import { SavePace } from '../save-pace.ts';
 import type { PageBase } from './base.ts';
 import type { Shown } from './open-file.ts';
 
@@ -42,7 +43,6 @@ export interface PositionContext extends Pick<PageBase, 'state'> {
   };
 }
 
-const POSITION_SAVE_THROTTLE_MS = 800;
 const POSITION_REPORT_MS = 2000;
 
 interface PendingWrite {
@@ -54,9 +54,8 @@ interface PendingWrite {
 export function wirePositions({ state, koviReader }: PositionContext): Positions {
   let isTracking = false;
   let pending: PendingWrite | null = null;
-  let saveTimer: ReturnType<typeof setTimeout> | undefined;
   let reportTimer: ReturnType<typeof setTimeout> | undefined;
-  /** As text. What was saved last, or reached by the restore. */
+  /** As text. What was saved last, or reached by the restore; null when it could not be saved. */
   let baseline: string | null = null;
   let lastSave: Promise<unknown> = Promise.resolve();
   let lastRestore: Promise<void> = Promise.resolve();
@@ -79,7 +78,7 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
       return;
     }
     pending = { file, path: file.path, position };
-    saveTimer ??= setTimeout(flushPositionWrite, POSITION_SAVE_THROTTLE_MS);
+    pace.changed();
   }
 
   function report(): void {
@@ -88,20 +87,27 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
     if (position) koviReader.window.reportPosition(position).catch(mayFail);
   }
 
-  function flushPositionWrite(): void {
-    clearTimeout(saveTimer);
-    saveTimer = undefined;
-    if (!pending) return;
+  const pace = new SavePace(() => {
+    if (!pending) return null;
     const { file, path, position } = pending;
     pending = null;
-    lastSave = koviReader.project
-      .savePosition(path, position)
-      .then(({ ok }) => {
-        // Otherwise the next change queues it again.
-        if (ok && state.file === file) baseline = JSON.stringify(position);
-      })
-      .catch(mayFail);
-  }
+    // At once: who goes back while it is being saved has moved.
+    const saved = JSON.stringify(position);
+    if (state.file === file) baseline = saved;
+    const failed = () => {
+      // The next change queues it again.
+      if (state.file === file && baseline === saved) baseline = null;
+    };
+    lastSave = koviReader.project.savePosition(path, position).then(
+      ({ ok }) => void (ok || failed()),
+      (error) => {
+        mayFail(error);
+        failed();
+      },
+    );
+    return lastSave;
+  });
+  const flushPositionWrite = () => pace.flush();
 
   async function restore(...[file, fallback, how]: Parameters<Positions['restore']>): Promise<void> {
     // The file may have been open a moment ago: what was saved then comes first.
