@@ -46,6 +46,6 @@ it('loses at most a moment of reading when the process is killed', async () => {
   await page.waitForTimeout(1000);
   first.process.kill('SIGKILL');
   await first.ended;
-  const second = await startApp({ userDataDir });
+  const second = await startApp({ args: [novel], userDataDir });
   await comesTo(await second.nextPage(), line);
 });
