@@ -5,7 +5,7 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
@@ -84,6 +84,7 @@ export async function run(): Promise<void> {
 
   async function work(index: number): Promise<void> {
     const root = path.join(folder, `shared-${index}`);
+    mkdirSync(root);
     const writers = ['one', 'two'].map((each): Writer => {
       return { name: each, userDataDir: path.join(folder, `${each}-${index}`), confirmed: 0 };
     });
