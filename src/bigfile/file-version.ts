@@ -6,6 +6,7 @@
 
 import { createHash } from 'node:crypto';
 import { type BigIntStats, fstatSync, statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { FileVersion } from '../core/app/file-version.ts';
 import { readAt } from './reads.ts';
@@ -32,6 +33,11 @@ export function versionAt(path: string): FileVersion | null {
   } catch {
     return null;
   }
+}
+
+/** The same for who only looks: a disk that is slow to answer holds up nobody else. */
+export function versionSoon(path: string): Promise<FileVersion | null> {
+  return stat(path, { bigint: true }).then(versionOf, () => null);
 }
 
 /** Wherever the file is now, or if it has no name any more. */

@@ -40,6 +40,15 @@ export class FileWatchRegistry<Window> {
     return this.#entries.paths();
   }
 
+  pathsOf(window: Window): string[] {
+    return this.paths().filter((path) => this.#entries.get(path)!.subscribers.has(window));
+  }
+
+  /** What the subscribers know of: this very record until it is settled anew. */
+  versionOf(path: string): FileVersion | null {
+    return this.#entries.get(path)?.version ?? null;
+  }
+
   /** A baseline that exists stays: what changed since then is news to its other subscribers. */
   subscribe(path: string, window: Window, version: FileVersion | null = null): void {
     const entry = this.#entries.get(path) ?? { version, gone: false, subscribers: new Set() };

@@ -1,17 +1,26 @@
-/** Tells windows when another program changes or removes a file they have opened, by looking at it at intervals. */
+/**
+ * Tells a window when another program changes or removes the file that it shows, by looking at it at intervals. While the next
+ * one is on its way, the old one counts as well. Nobody waits for a look: a file on a slow disk holds up no window.
+ */
 
-import { versionAt } from '../../bigfile/file-version.ts';
+import { versionAt, versionSoon } from '../../bigfile/file-version.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import type { FileVersion } from '../../core/app/file-version.ts';
 import { FileWatchRegistry } from '../../core/app/file-watch.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
 import { PageRecords } from '../windows/records.ts';
 
 export const POLL_INTERVAL_MS = 1500;
 
 export interface FileWatch {
-  /** A version taken before the file was read also tells of a change during the read. */
+  /**
+   * The window opens the file. A version taken before it was read also tells of a change during the read. What the window was
+   * to show before and doesn't is watched no more.
+   */
   watchFileFor(page: PageId, path: string, version?: FileVersion | null): void;
+  /** The file is on the screen, and no other one is. */
+  fileShown(page: PageId, path: string): void;
   /** The window has read the file anew. When it found another version, the other windows hear of it. */
   fileReadAgain(page: PageId, path: string, version: FileVersion | null): void;
   /** Ends the window's watch of one file, or of all its files. Nothing is polled once nobody watches. */
@@ -20,8 +29,15 @@ export interface FileWatch {
   rebaseWatch(path: string, version?: FileVersion | null): void;
 }
 
-export function createFileWatch(push: Pusher['push'], records = new PageRecords()): FileWatch {
+export function createFileWatch(
+  push: Pusher['push'],
+  records = new PageRecords(),
+  look: (path: string) => Promise<FileVersion | null> = versionSoon,
+): FileWatch {
   const fileWatch = new FileWatchRegistry<PageId>();
+  const shown = records.part<string>();
+  /** Of these files an answer is awaited. */
+  const asked = new Set<string>();
   let watchPollTimer: NodeJS.Timeout | undefined;
 
   function tell(path: string, version: FileVersion | null, reader?: PageId): void {
@@ -31,27 +47,43 @@ export function createFileWatch(push: Pusher['push'], records = new PageRecords(
       if (page !== reader) push(page, 'file:changed', { path, reason: verdict });
   }
 
-  function pollWatchedFiles(): void {
-    for (const path of fileWatch.paths()) tell(path, versionAt(path));
+  async function lookAt(path: string): Promise<void> {
+    asked.add(path);
+    const known = fileWatch.versionOf(path);
+    const version = await look(path);
+    asked.delete(path);
+    // A save or a reload may have overtaken the answer.
+    if (fileWatch.versionOf(path) === known) tell(path, version);
   }
 
-  function stopWatchPollIfIdle(): void {
-    if (fileWatch.size > 0) return;
-    clearInterval(watchPollTimer);
-    watchPollTimer = undefined;
+  function pollWatchedFiles(): void {
+    for (const path of fileWatch.paths()) if (!asked.has(path)) void lookAt(path);
   }
 
   function unwatchFileFor(page: PageId, path?: string): void {
     fileWatch.unsubscribe(page, path);
-    stopWatchPollIfIdle();
+    if (fileWatch.size > 0) return;
+    clearInterval(watchPollTimer);
+    watchPollTimer = undefined;
   }
   records.onEnd((page) => unwatchFileFor(page));
+
+  function watchOnly(page: PageId, ...paths: readonly (string | undefined)[]): void {
+    for (const path of fileWatch.pathsOf(page)) {
+      if (!paths.some((each) => isSameFilePath(each, path))) unwatchFileFor(page, path);
+    }
+  }
 
   return {
     watchFileFor(page, path, version = versionAt(path)) {
       if (!path) return;
       fileWatch.subscribe(path, page, version);
       watchPollTimer ??= setInterval(pollWatchedFiles, POLL_INTERVAL_MS).unref();
+      watchOnly(page, path, shown.get(page));
+    },
+    fileShown(page, path) {
+      shown.set(page, path);
+      watchOnly(page, path);
     },
     unwatchFileFor,
     fileReadAgain: (page, path, version) => tell(path, version, page),

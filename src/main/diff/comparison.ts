@@ -3,7 +3,7 @@
  * that changes or the files do; only what was asked for last is ever told.
  */
 
-import { versionAt } from '../../bigfile/file-version.ts';
+import { versionAt, versionSoon } from '../../bigfile/file-version.ts';
 import { IndexClosedError } from '../../bigfile/line-index.ts';
 import { yieldToLoop } from '../../bigfile/scan/pass.ts';
 import type {
@@ -95,6 +95,8 @@ export class Comparison {
   #isOutdated = false;
   /** The files as they were compared, or as the page has been told that they are. */
   #versions: Both<FileVersion | null> = [null, null];
+  /** It is awaited what the files are now. */
+  #isLooking = false;
   #lastOpening: Promise<unknown> = Promise.resolve();
 
   /** `like`: one of the same files, whose settings are taken over, and the encodings with the files that it holds. */
@@ -267,14 +269,20 @@ export class Comparison {
   }
 
   /** Files that are no longer on the disk what was compared; each change once. What is being read anew takes them up. */
-  changedFiles(): readonly FileChanged[] {
-    if (!this.shown || this.#isOpening) return [];
+  async changedFiles(): Promise<readonly FileChanged[]> {
+    const { shown } = this;
     const before = this.#versions;
-    this.#versions = [versionAt(this.paths[0]), versionAt(this.paths[1])];
+    if (!shown || this.#isOpening || this.#isLooking) return [];
+    this.#isLooking = true;
+    const now = [await versionSoon(this.paths[0]), await versionSoon(this.paths[1])] as const;
+    this.#isLooking = false;
+    // They may be compared anew by now.
+    if (this.shown !== shown || this.#isOpening) return [];
+    this.#versions = now;
     return this.paths.flatMap((path, side) => {
-      const now = this.#versions[side];
-      if (now ? isSameVersion(before[side], now) : !before[side]) return [];
-      return { path, reason: now ? 'changed' : 'gone' };
+      const version = now[side];
+      if (version ? isSameVersion(before[side], version) : !before[side]) return [];
+      return { path, reason: version ? 'changed' : 'gone' };
     });
   }
 

@@ -80,8 +80,10 @@ export function createComparisons(ctx: ComparisonsContext): Comparisons {
   /** A window watches only the file that it has opened, and that one may lie under the comparison or not be there at all. */
   function tellOfChanges(): void {
     for (const [page, ofPage] of comparisons.entries()) {
-      for (const change of ofPage.flatMap((comparison) => comparison.changedFiles())) {
-        push(page, 'file:changed', change);
+      for (const comparison of ofPage) {
+        void comparison.changedFiles().then((changes) => {
+          for (const change of changes) push(page, 'file:changed', change);
+        });
       }
     }
   }

@@ -68,13 +68,13 @@ describe('comparing two files', () => {
     await compared(test, window, [pathA, pathB]);
     const changes = () => test.comparisons.comparisonOf(window.page, { pathA, pathB }).changedFiles();
     test.write('b.txt', 'three');
-    expect(changes()).toEqual([{ path: pathB, reason: 'changed' }]);
+    expect(await changes()).toEqual([{ path: pathB, reason: 'changed' }]);
     test.write('b.txt', 'fourth');
     const opening = compared(test, window, [pathA, pathB]);
     await Promise.resolve();
-    expect(changes()).toEqual([]);
+    expect(await changes()).toEqual([]);
     expect((await opening).rows[0]).toMatchObject({ bText: 'fourth' });
-    expect(changes()).toEqual([]);
+    expect(await changes()).toEqual([]);
   });
 
   it('compares again in every window when one reads a file anew, and outlives the windows of the others', async () => {

@@ -22,7 +22,7 @@ import type { RunFileWork } from './file-work.ts';
 import { sizeOf } from './open-any-file.ts';
 import type { FileService } from './service.ts';
 
-export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileReadAgain'> {
+export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileShown' | 'fileReadAgain'> {
   readonly handlers: Pick<Handlers, 'handle'>;
   readonly fileWork: RunFileWork;
   isPageAlive(page: PageId): boolean;
@@ -74,6 +74,10 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   // One spelling a file: sessions, watches and pushes go by its path.
   handle('book:open-path', (page, path, shown) => open(page, normalize(path), shown));
+
+  handle('book:shown', (page, path) => {
+    if (ctx.isPageAlive(page)) ctx.fileShown(page, path);
+  });
 
   handle('open-file', async (page, options) => {
     try {

@@ -65,6 +65,7 @@ export function testFiles(): TestFiles {
     workspaces: { ensureWorkspaceRootFor: vi.fn() },
     recordWindowActivity: vi.fn(async () => {}),
     watchFileFor: vi.fn(),
+    fileShown: vi.fn(),
     unwatchFileFor: vi.fn(),
     fileReadAgain: vi.fn(),
     rebaseWatch: vi.fn(),

@@ -33,6 +33,7 @@ function openingPage(failing: readonly string[] = []) {
             ? { error: '文件已不在原位置' }
             : ({ channel: 'indexed', kind: 'text', name: path, path } as IndexedOpen),
         ),
+      fileShown: async () => {},
       project: { closeFile: async () => true as never },
     },
     dialogs: { showAlert: async (message) => void alerts.push(message) },

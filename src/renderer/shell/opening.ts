@@ -48,7 +48,7 @@ export interface Opening {
 }
 
 export type OpeningContext = Pick<PageBase, 'state' | 'change'> & {
-  readonly koviReader: Pick<PageBase['koviReader'], 'reopen'> & {
+  readonly koviReader: Pick<PageBase['koviReader'], 'reopen' | 'fileShown'> & {
     readonly project: Pick<PageBase['koviReader']['project'], 'closeFile'>;
   };
   readonly dialogs: Pick<PageBase['dialogs'], 'showAlert'>;
@@ -99,6 +99,7 @@ export function wireOpening(page: OpeningContext): Opening {
       closing = new AbortController();
       file = enter({ closed: closing.signal, options: opts, isSame: before !== null, again });
       page.change({ file, options: file.options, preset, isReadAgain: again });
+      if (!before && path !== null) page.koviReader.fileShown(path).catch(mayFail);
       void page.positions.restore(file, place, { isOwn: again });
       return file;
     } catch (error) {
