@@ -32,11 +32,25 @@ it('shares a store between windows until the last one closes', () => {
   expect(spaces.projectStoreForWindow(one, '/data/b.txt')).toBe(store);
   expect(spaces.projectStoreForWindow(two, '/data/b.txt')).toBe(store);
   spaces.releaseWindowStores(one);
-  expect([...spaces.projectStores.get('/data')!.windows]).toEqual([two]);
+  expect([...spaces.projectStores.get('/data')!.windows.keys()]).toEqual([two]);
   expect(spaces.projectStoreForWindow(one, '/data/a.txt')).toBe(store);
   spaces.releaseWindowStores(two);
   spaces.projectStoreForWindow(one, '/data/a.txt');
   expect(spaces.projectStores.size).toBe(0);
+});
+
+it('forgets the store of a folder that the window has left', () => {
+  const open = (path: string) => {
+    spaces.ensureWorkspaceRootFor(one, path);
+    return spaces.projectStoreForWindow(one, path);
+  };
+  const store = open('/data/a.txt');
+  expect(open('/data/b.txt')).toBe(store);
+  open('/else/a.txt');
+  // The place in the file before is saved when the next one is there.
+  expect(spaces.projectStoreForWindow(one, '/data/b.txt')).toBe(store);
+  for (const name of ['b', 'c']) open(`/else/${name}.txt`);
+  expect([...spaces.projectStores.keys()]).toEqual(['/else']);
 });
 
 it('folds only the drive letter of a root', () => {

@@ -1,6 +1,6 @@
 /**
- * The workspace root of each window and the stores its files belong to. Windows on one root share one store; a
- * store is forgotten when the last window that used it has closed, its queued writes still complete.
+ * The workspace root of each window and the stores its files belong to. Windows on one root share one store, which knows what
+ * its files hold. It is forgotten once no window uses it any more; its queued writes still complete.
  */
 
 import { dirname } from 'node:path';
@@ -14,7 +14,8 @@ import { openProject, type ProjectStore } from './store.ts';
 
 export interface SharedStore {
   readonly store: ProjectStore;
-  readonly windows: Set<PageId>;
+  /** Those that use it, and whether each has done so since it opened its last file. */
+  readonly windows: Map<PageId, boolean>;
 }
 
 export interface Workspaces {
@@ -47,9 +48,9 @@ export function createWorkspaces(options: StoreOptions, records = new PageRecord
 
   function storeOfRoot(page: PageId, root: string | null): ProjectStore {
     const key = storeCacheKey(root);
-    const shared = projectStores.get(key) ?? { store: openProject(root, storeOptions), windows: new Set() };
+    const shared = projectStores.get(key) ?? { store: openProject(root, storeOptions), windows: new Map() };
     if (!closed.has(page)) {
-      shared.windows.add(page);
+      shared.windows.set(page, true);
       projectStores.set(key, shared);
     }
     return shared.store;
@@ -67,12 +68,22 @@ export function createWorkspaces(options: StoreOptions, records = new PageRecord
     hasState: (root) => stateFolders.has(root),
   });
 
+  function releaseStore(page: PageId, key: string, { windows }: SharedStore): void {
+    if (windows.delete(page) && windows.size === 0) projectStores.delete(key);
+  }
+
+  /** The window has opened a file. What it has not asked for the one before belongs to folders that it has left. */
+  function releaseUnusedStores(page: PageId): void {
+    for (const [key, shared] of projectStores) {
+      if (shared.windows.get(page)) shared.windows.set(page, false);
+      else releaseStore(page, key, shared);
+    }
+  }
+
   function releaseWindowStores(page: PageId): void {
     closed.add(page);
     openFiles.leave(page);
-    for (const [key, { windows }] of projectStores) {
-      if (windows.delete(page) && windows.size === 0) projectStores.delete(key);
-    }
+    for (const [key, shared] of projectStores) releaseStore(page, key, shared);
   }
   records.onEnd(releaseWindowStores);
 
@@ -83,7 +94,10 @@ export function createWorkspaces(options: StoreOptions, records = new PageRecord
     effectiveRootFor: (page, path) => windowProjectRoot.get(page) ?? (path ? dirname(path) : null),
     ensureWorkspaceRootFor(page, path) {
       const root = windowProjectRoot.get(page) ?? null;
-      if (path) openFiles.leave(page);
+      if (path) {
+        openFiles.leave(page);
+        releaseUnusedStores(page);
+      }
       if (!path || (root !== null && holds(root, path))) return root;
       const folder = dirname(path);
       windowProjectRoot.set(page, folder);
