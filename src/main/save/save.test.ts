@@ -42,6 +42,7 @@ describe('a save', () => {
       [20_001, 0, 100],
       [30_000, 0, 5],
     ]);
+    await store.writeNarration(path, { domain: 'text', line: 36_000, col: 4 });
     const window = await test.begin(path, 20_000);
 
     const insert = (text: string): LineOp => ({ kind: 'insert', base: 20_001, text });
@@ -55,6 +56,8 @@ describe('a save', () => {
       [20_003, 0, 5],
       [30_002, 0, 5],
     ]);
+
+    expect(await store.readNarration(path)).toMatchObject({ line: 36_002, col: 4 });
 
     // Everybody reads the new file, in its encoding, and the next save fits.
     expect((await test.page.bigfile.readLines(path, 20_003, 1)).lines).toEqual(['夜来风雨声\r']);

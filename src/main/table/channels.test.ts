@@ -47,8 +47,11 @@ it('describes a table, and keeps what a person decides about it under its path i
   });
 });
 
-it('never writes over a profile that it would make smaller', async () => {
-  const newer = '{"version": 1, "columns": {"a.csv#id": {"spec": {"k": "later"}}}, "views": {}}';
+it.each([
+  '{"version": 1, "views": {}}',
+  '{"version": 1, "negations": {"a.csv": ["id"]}}',
+  '{"version": 1, "columns": {"a.csv#id": {"spec": {"k": "later"}}}}',
+])('never writes over a profile that it would make smaller: %s', async (newer) => {
   const { root, table, profile } = tables({ 'a.csv': 'id\n1\n2\n3\n', '.kovi-reader/csv.json': newer });
   const path = join(root, 'a.csv');
   expect(await table.negate(path, 'id')).toEqual({ error: 'source-corrupted' });

@@ -174,31 +174,39 @@ it('keeps footnotes and endnotes behind their chapter, and where the text refers
   const reference = (kind: string, id: number, own = '') =>
     `<w:r><w:${kind}Reference ${own && 'w:customMarkFollows="1" '}w:id="${id}"/>${own && `<w:t>${own}</w:t>`}</w:r>`;
   const note = (kind: string, id: number, body: string) => `<w:${kind} w:id="${id}">${body}</w:${kind}>`;
-  const body = `${heading(1, '一')}<w:p>${r('甲')}${reference('footnote', 2)}${r('乙')}${reference('endnote', 2, '*')}</w:p>
-    ${heading(1, '二')}<w:p>${reference('footnote', 3)}</w:p>${p('丙')}`;
+  // The title's own note stands with the first chapter.
+  const title = p('书', '<w:pStyle w:val="Heading1"/>').replace(
+    '</w:p>',
+    `${reference('footnote', 4)}</w:p>`,
+  );
+  const body = `${title}${heading(2, '一')}<w:p>${r('甲')}${reference('footnote', 2)}${r('乙')}${reference('endnote', 2, '*')}</w:p>
+    ${heading(2, '二')}<w:p>${reference('footnote', 3)}</w:p>${p('丙')}`;
   const line = '<w:footnote w:type="separator" w:id="2"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>';
   const { chapters } = parseDocx(
     new Map([
       ['word/document.xml', `<w:body>${body}</w:body>`],
       [
         'word/footnotes.xml',
-        line + note('footnote', 2, p('注一') + p('续')) + note('footnote', 3, p('注三')),
+        line +
+          note('footnote', 2, p('注一') + p('续')) +
+          note('footnote', 3, p('注三')) +
+          note('footnote', 4, p('题注')),
       ],
       ['word/endnotes.xml', note('endnote', 2, p('注二'))],
     ]),
   );
   expect(chapters.map(({ paragraphs }) => paragraphs)).toEqual([
-    ['甲乙*', '注释', '[1] 注一', '续', '[2] 注二'],
+    ['甲乙*', '注释', '[1] 题注', '[2] 注一', '续', '[3] 注二'],
     ['丙', '注释', '[1] 注三'],
   ]);
   expect(chapters.map(({ looks }) => looks![0]!.references)).toEqual([
     [
-      { start: 1, end: 1, note: { chapter: 0, from: 2, to: 4 } },
-      { start: 2, end: 3, note: { chapter: 0, from: 4, to: 5 } },
+      { start: 1, end: 1, note: { chapter: 0, from: 3, to: 5 } },
+      { start: 2, end: 3, note: { chapter: 0, from: 5, to: 6 } },
     ],
     [{ start: 0, end: 0, note: { chapter: 1, from: 2, to: 3 } }],
   ]);
-  expect(chapters[0]!.kinds).toEqual(['p', 'h3', 'note', 'note', 'note']);
+  expect(chapters[0]!.kinds).toEqual(['p', 'h3', 'note', 'note', 'note', 'note']);
 });
 
 it('fails with a reason', () => {

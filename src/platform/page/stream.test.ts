@@ -62,15 +62,24 @@ describe('the stream to a page', () => {
       return new Promise<void>((resolve) => answers.push(resolve));
     };
     const stream = createPageStream({ call } as unknown as Session, 1);
-    const slices = Array.from({ length: 40 }, (_, n) => `${n};`.repeat(20_000));
-    stream.send({ is: 'reply', id: 1, value: { text: new SlicedText(slices, { canWait: true }) } });
-    stream.send({ is: 'reply', id: 2, value: 'short' });
+    const slices = Array.from({ length: 3 }, (_, n) => `${n};`.repeat(500_000));
+    const text = new SlicedText(slices, { canWait: true });
+    // The message itself has several pieces, too.
+    stream.send({ is: 'reply', id: 1, value: { text, lines: Array(100_000).fill('line') } });
+    let taken = 0;
     while (answers.length > 0) {
+      // In the midst of a slice, and now and then later on.
+      if (taken++ % 11 === 0) stream.send({ is: 'reply', id: 2, value: 'short' });
       answers.shift()!();
       await new Promise(setImmediate);
     }
     const received = sent.filter((each) => each.includes('.receive('));
-    expect(received.map((each) => each.includes('short'))).toEqual([true, false]);
+    const isShort = received.map((each) => each.includes('short'));
+    expect(isShort.indexOf(false)).toBeGreaterThan(2);
+    expect(isShort.lastIndexOf(false) - isShort.indexOf(false)).toBe(
+      isShort.filter((short) => !short).length - 1,
+    );
+    expect(sent.findIndex((each) => each.includes('short'))).toBeLessThan(20);
     const boarded = sent.flatMap((each) => /board\(1,(.*)\)$/.exec(each)?.[1] ?? []);
     expect(boarded.map((piece) => JSON.parse(piece)).join('')).toBe(slices.join(''));
   });
