@@ -74,6 +74,10 @@ it('keeps every change until it is saved, undone or made good', () => {
 
 it('forgets what is no longer unsaved when the lines may say something else', () => {
   const edits = createEdits(',');
+  edits.apply(change(1, 1, 'a', 'old'), textOf);
+  edits.undo();
+  edits.outdate();
+  expect(edits.redo()).toBeNull();
   const both = [...change(1, 0, '1', '8'), ...change(2, 0, '2', '9')];
   edits.apply(both, textOf);
   edits.saved(new Map(edits.pending));

@@ -56,6 +56,12 @@ describe('work that is not saved', () => {
     await page.locator('.page-dialog').getByText('取消', { exact: true }).click();
     expect(readFileSync(file, 'utf8')).toBe(theirs);
     expect(await page.locator('#edit-input').inputValue()).toContain('mine line 200');
+    // Who wants it saved before the file is closed keeps it when that is refused.
+    await page.evaluate(() => document.querySelector<HTMLElement>('#btn-close-file')!.click());
+    await answer(page, 'save');
+    await page.locator('.page-dialog').getByText('取消', { exact: true }).click();
+    await page.locator('.page-dialog').waitFor({ state: 'detached' });
+    expect(await page.locator('#edit-input').inputValue()).toContain('mine line 200');
     await page.keyboard.press('Control+s');
     await page.locator('.page-dialog .primary').click();
     await page.locator('#edit-view').waitFor({ state: 'hidden' });

@@ -41,7 +41,7 @@ it('keeps cleared fog on its words, and tells who edits at once, when another wi
   await writer.keyboard.type('two\nlines\n');
   const isStored = () => reader.evaluate((file) => window.koviReader.project.loadFog(file), file);
   await expect.poll(isStored).toBeTruthy();
-  await passOver(11);
+  await passOver(16);
   // What is cleared in the moment of the save may be veiled again, but stands nowhere else.
   const late = (await cleared()).filter((line) => !words.includes(line));
   const clearedBefore = async () => (await cleared()).filter((line) => !late.includes(line));

@@ -77,6 +77,19 @@ describe('comparing two files', () => {
     expect(await changes()).toEqual([]);
   });
 
+  it('gives no result of a file that is written over while it is compared', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const [a, b] = [files.write('a.txt', 'one\ntwo\n'), files.write('b.txt', 'one\ntwo\n')];
+    const compare = files.startDiff.getMockImplementation()!;
+    files.startDiff.mockImplementationOnce((job, onProgress) => {
+      const { result, end } = compare(job, onProgress);
+      return { result: result.finally(() => writeFileSync(b, 'six\nten\n')), end };
+    });
+    await window.diff.open(a, b);
+    expect(await nextEnd(files, window)).toMatchObject({ message: '文件在对比时被其他程序改动，请重新对比' });
+  });
+
   it('compares again in every window when one reads a file anew, and outlives the windows of the others', async () => {
     const files = testDiffs();
     const [one, other] = [files.window(), files.window()];
