@@ -1,7 +1,7 @@
 /** What the page and the main process tell each other about tables. */
 
 import type { FileStamp } from '../../core/app/file-version.ts';
-import type { RowsName } from '../../core/app/reading.ts';
+import type { Rows, RowsName } from '../../core/app/reading.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import type { SpecCandidate, Verdict } from '../../table/candidates.ts';
 import type { CandidateMenu, TableDescription } from '../../table/describe.ts';
@@ -28,7 +28,13 @@ export interface ShownTable extends TableDescription {
   readonly quotedLines: QuotedLines;
 }
 
-export type TableDescriptionReply = Or<ShownTable & { readonly stamp: FileStamp | null }>;
+export type TableDescriptionReply = Or<
+  ShownTable & {
+    readonly stamp: FileStamp | null;
+    /** Which reading of the open file was described; absent for one that isn't open. */
+    readonly reading?: number | undefined;
+  }
+>;
 
 // Folders
 
@@ -162,6 +168,19 @@ export const table = {
       shown?: RowsName,
       changed?: readonly ChangedLine[],
     ) => ask({ path, col, keep, delim, headerDepth, changed }, shown),
+    reply<TableViewReply>,
+  ),
+  /** Sort and filters at once, whatever was in force: the rows that a window had before its lines became others. */
+  order: method(
+    'table:order',
+    (
+      path: string,
+      { sort, filters }: Pick<Rows, 'sort' | 'filters'>,
+      delim: string,
+      headerDepth: number,
+      shown?: RowsName,
+      changed?: readonly ChangedLine[],
+    ) => ask({ path, sort, filters, delim, headerDepth, changed }, shown),
     reply<TableViewReply>,
   ),
   resetView: method('table:reset-view', (path: string) => one({ path }), reply<TableViewReply>),

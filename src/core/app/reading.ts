@@ -29,6 +29,11 @@ export interface Rows {
   readonly filters: readonly { readonly col: number; readonly keep: readonly string[] }[];
 }
 
+/** As they stand in the file. */
+export function areAllLines({ query, sort, filters }: Rows): boolean {
+  return query === null && sort === null && filters.length === 0;
+}
+
 /** What a question or a change names, so that nothing is answered from, or written over, other lines. */
 export interface RowsName {
   readonly reading: number;

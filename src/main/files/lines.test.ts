@@ -228,6 +228,12 @@ describe('windows on one file', () => {
     ]);
     expect((await two.bigfile.readLines(path, 0, 1)).lines).toEqual(['´ºÌì']);
 
+    // The first screen is read as the rows behind it, whatever comes between its reading and the answer.
+    const opening = one.reopen(path);
+    void two.encoding.set(path, 'gbk');
+    expect(await opening).toMatchObject({ firstLines: ['春天'], rows: { reading: { encoding: 'gbk' } } });
+    await two.encoding.set(path, 'latin1');
+
     test.files.registry.rebuildSession(path, { keepEncoding: true });
     expect(await two.encoding.info(path)).toMatchObject({ id: 'latin1', confidence: 'user' });
     await one.reload(path);

@@ -55,7 +55,12 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
   /** The answer to a window that shows the file from now on. */
   function shownFrom(page: PageId, result: OpenSuccess, shown?: RowsName): OpenResult {
     if (result.channel !== 'indexed') return result;
-    return { ...result, rows: files.registry.showWhole(page, result.path, shown) };
+    const { registry } = files;
+    const rows = registry.showWhole(page, result.path, shown);
+    // Another window may have chosen an encoding since the first screen was read.
+    return rows.reading === result.rows.reading
+      ? { ...result, rows }
+      : registry.openBigFile(result.path, page);
   }
 
   async function open(page: PageId, path: string, shown?: RowsName): Promise<OpenResult> {

@@ -27,6 +27,9 @@ export function registerTableRowsChannels(ctx: TableRowsContext, { registry, ask
       view.setColumnFilter({ ...request, work }),
     ),
   );
+  handle('table:order', (page, { path, shown, ...request }) =>
+    asked.change(page, { path, shown }, { active: false }, (view) => view.orderRows({ ...request, work })),
+  );
   handle('table:facet', (page, { path, shown, ...request }) =>
     asked.ofRows(page, { path, shown }, { values: [] }, (view) => view.facetOfColumn({ ...request, work })),
   );

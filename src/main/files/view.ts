@@ -161,7 +161,7 @@ export class FileView {
     const { ok, empty, error } = compileQuery(query, session.encoding);
     if (empty) {
       this.#changes++;
-      this.#inForce = this.#make(null, null, this.#wanted);
+      this.#showAll(this.#wanted);
       return this.#filterReply();
     }
     if (!ok) return { ...this.#filterReply(), total: 0, error: error ?? '' };
@@ -226,6 +226,18 @@ export class FileView {
     return this.#order({ ...this.#wanted, filters }, table);
   }
 
+  /** Sort and filters at once, in place of those that were in force. */
+  orderRows({
+    sort,
+    filters,
+    ...table
+  }: TableRequest & Pick<Rows, 'sort' | 'filters'>): Promise<TableViewReply> {
+    return this.#order(
+      { sort, filters: new Map(filters.map(({ col, keep }) => [col, new Set(keep)])) },
+      table,
+    );
+  }
+
   /** The rows anew: filters first, then the sort. Header lines are never among them. */
   #order(
     order: RowOrder,
@@ -272,9 +284,13 @@ export class FileView {
   showWhole(): void {
     this.#changes++;
     this.#wanted = UNTOUCHED;
-    const { lines, order } = this.#now;
-    // Rows that are whole already stay the same ones.
-    if (lines || order !== UNTOUCHED) this.#inForce = this.#make(null, null, UNTOUCHED);
+    this.#showAll(UNTOUCHED);
+  }
+
+  /** Rows that are whole already stay the same ones. */
+  #showAll(order: RowOrder): void {
+    const now = this.#now;
+    if (now.lines || now.order !== order) this.#inForce = this.#make(null, null, order);
   }
 
   async #change<Reply>(

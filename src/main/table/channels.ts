@@ -75,7 +75,9 @@ export function registerTableChannels(ctx: TableContext): void {
       const place = await placeOf(page, path);
       // Of the lines that are shown: a save is refused when the file has changed since.
       const version = versionAt(path);
-      const stamp = registry.isOpen(path) ? registry.sessionFor(path).stamp : version && stampOf(version);
+      const session = registry.isOpen(path) ? registry.sessionFor(path) : null;
+      const reading = session?.reading.id;
+      const stamp = session ? session.stamp : version && stampOf(version);
       const obstacle = await obstacleAt(path);
       const { columns, quotedLines, ...description } = await ctx.tableWork('describe', place);
       return {
@@ -83,6 +85,7 @@ export function registerTableChannels(ctx: TableContext): void {
         columns: new JsonText(columns) as unknown as ShownTable['columns'],
         quotedLines: new JsonText(quotedLines) as unknown as ShownTable['quotedLines'],
         stamp,
+        reading,
         obstacle: obstacle && `${OBSTACLES[obstacle]}，单元格不能修改`,
       };
     }),

@@ -20,6 +20,7 @@ export class CurrentTable {
   readonly #page: TablePage;
   readonly #listeners: (() => void)[] = [];
   #table: OpenTable | null = null;
+  #opened: Promise<OpenTable | null> = Promise.resolve(null);
   /** Why the open file is shown as text. */
   #refusal: string | null = null;
 
@@ -45,9 +46,18 @@ export class CurrentTable {
     this.#listeners.push(listener);
   }
 
-  /** Answers the table, unless the file is shown as text. */
-  async open(file: TextFile, description: Promise<TableDescriptionReply>): Promise<OpenTable | null> {
-    const reply = await description;
+  /** The table of the file that was opened last, once it is described; null when it is shown as text, or has closed. */
+  get opened(): Promise<OpenTable | null> {
+    return this.#opened;
+  }
+
+  open(file: TextFile, description: Promise<TableDescriptionReply>): Promise<OpenTable | null> {
+    this.#opened = this.#open(file, description);
+    return this.#opened;
+  }
+
+  async #open(file: TextFile, description: Promise<TableDescriptionReply>): Promise<OpenTable | null> {
+    const reply = await this.#described(file, description);
     if (file.closed.aborted) return null;
     file.closed.addEventListener('abort', () => {
       this.#refusal = null;
@@ -58,7 +68,7 @@ export class CurrentTable {
       this.#tellWhyPlain();
       return null;
     }
-    const { stamp, ...described } = reply;
+    const { stamp, reading: _, ...described } = reply;
     this.#show(createOpenTable(file, described, stamp));
     return this.#table;
   }
@@ -67,9 +77,9 @@ export class CurrentTable {
   async describeAgain(): Promise<void> {
     const before = this.#table;
     if (!before) return;
-    const reply = await this.#page.koviReader.table.describe(before.file.path);
+    const reply = await this.#described(before.file);
     if (this.#table !== before || reply.error !== undefined) return;
-    const { stamp, ...description } = reply;
+    const { stamp, reading: _, ...description } = reply;
     const isUnsaved = before.edits.pending.size > 0;
     if (!isUnsaved) before.stamp = stamp;
     const { delim, headerDepth } = before.description;
@@ -88,6 +98,19 @@ export class CurrentTable {
   /** Of lines that others have written since the table was described nothing is known, such as where their records begin. */
   async describeUpTo(line: number): Promise<void> {
     if (this.#table && line >= this.#table.description.lineCount) await this.describeAgain();
+  }
+
+  /** As the lines in force are read: another window may choose an encoding, or read a changed file, in the meantime. */
+  async #described(
+    { path, closed }: TextFile,
+    asked?: Promise<TableDescriptionReply>,
+  ): Promise<TableDescriptionReply> {
+    const { koviReader, text } = this.#page;
+    for (let asking = asked; ; asking = undefined) {
+      const reply = await (asking ?? koviReader.table.describe(path));
+      if (closed.aborted || reply.error !== undefined || reply.reading === undefined) return reply;
+      if (reply.reading >= (text.textView.rows?.reading.id ?? 0)) return reply;
+    }
   }
 
   #show(table: OpenTable | null): void {

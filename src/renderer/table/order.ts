@@ -8,6 +8,7 @@ import type { TableViewReply } from '../../bridge/families/table.ts';
 import { messageOf } from '../../core/app/faults.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';
 import { nextSortState } from '../../table/sort.ts';
+import type { Standing } from '../shell/text-mode/read-again.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import { changedLines, type OpenTable } from './open-table.ts';
 import { wireOrderBar } from './order-bar.ts';
@@ -37,6 +38,7 @@ export class TableOrder {
       // The order was made for cells or headers as they were told apart before.
       if (current.table && isReordered(textView.rows)) void this.#reset(current.table);
     });
+    page.text.readAgain.setOrder((before) => this.#orderAgain(before));
   }
 
   async toggleSort(col: number): Promise<void> {
@@ -87,27 +89,26 @@ export class TableOrder {
     }
   }
 
-  /**
-   * The cells read otherwise: they are sorted and filtered anew, with the same row at the top, unless the values that were
-   * chosen are none any more.
-   */
-  async readOtherwise(): Promise<void> {
+  /** The lines are others, or are read otherwise. False where those of now have no order. */
+  async #orderAgain({ rows, row }: Standing): Promise<boolean> {
+    if (!isReordered(rows) || !(await this.#current.opened)) return false;
     const { text, showStatus, koviReader } = this.#page;
-    const { table } = this.#current;
-    const { rows } = text.textView;
-    if (!table || !rows || !isReordered(rows)) return;
-    const { sort, filters } = rows;
-    if (filters.some(({ keep }) => keep.some((value) => !IS_ASCII.test(value)))) {
-      await this.#clear();
+    const table = this.#current.shown;
+    if (!table) return false;
+    const isReadOtherwise = rows.reading.encoding !== text.textView.rows?.reading.encoding;
+    if (isReadOtherwise && rows.filters.some(({ keep }) => keep.some((value) => !IS_ASCII.test(value)))) {
+      await this.#reset(table);
       showStatus('编码已换，原来的筛选不再适用，已清空');
-      return;
+      return false;
     }
     const { delim, headerDepth } = table.description;
-    const { currentLine } = text.textView.list;
-    const reply = await this.#ask(table, '排序失败', (path, shown) =>
-      koviReader.table.sort(path, sort?.col ?? 0, sort?.dir ?? 'none', delim, headerDepth, shown),
+    await this.#ask(
+      table,
+      '排序失败',
+      (path, shown) => koviReader.table.order(path, rows, delim, headerDepth, shown, changedLines(table)),
+      row,
     );
-    if (reply) text.textView.gotoLine(currentLine);
+    return isReordered(text.textView.rows);
   }
 
   async #clear(): Promise<void> {
@@ -124,6 +125,7 @@ export class TableOrder {
     table: OpenTable,
     failure: string,
     question: (path: string, shown: RowsName | undefined) => Promise<TableViewReply>,
+    row = 0,
   ): Promise<TableViewReply | null> {
     const { textView } = this.#page.text;
     const asked = ++this.#questions;
@@ -133,7 +135,7 @@ export class TableOrder {
     if (this.#current.table !== table) return null;
     const { rows } = reply;
     if (rows && rows.id !== textView.rows?.id) {
-      await textView.reloadAfterReorder(reply.matched ?? null, isReordered(rows), rows);
+      await textView.reloadAfterReorder(reply.matched ?? null, isReordered(rows), rows, row);
     }
     if (asked !== this.#questions) return null;
     if (reply.error === undefined) return reply;

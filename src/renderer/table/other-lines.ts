@@ -9,12 +9,11 @@ import type { Saving } from './cell-saving.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import type { Editing } from './editing.ts';
 import type { OpenTable } from './open-table.ts';
-import type { TableOrder } from './order.ts';
 
 export function followOtherLines(
   page: TablePage,
   current: CurrentTable,
-  { order, editing, saving }: { order: TableOrder; editing: Editing; saving: Saving },
+  { editing, saving }: { editing: Editing; saving: Saving },
 ): void {
   const { showStatus } = page;
   const { textView, news } = page.text;
@@ -29,7 +28,6 @@ export function followOtherLines(
     async 'book:content-replaced'(_file, { stamp, replaced, added, removed }) {
       const { table } = current;
       if (!table) return;
-      void textView.reloadContent();
       await saving.underWay;
       if (current.table !== table || !table.stamp) return;
       // It was this window's own save.
@@ -49,7 +47,7 @@ export function followOtherLines(
         return;
       }
       editing.forget(table);
-      void current.describeAgain().then(() => order.readOtherwise());
+      void current.describeAgain();
     },
   });
   textView.onRefused(() => readAgain(current.table));

@@ -6,7 +6,7 @@ import { columnLabel, type OpenTable } from './open-table.ts';
 
 const DIRECTIONS = { asc: '升序', desc: '降序' } as const;
 
-export const isReordered = (rows: Rows | null) =>
+export const isReordered = (rows: Rows | null): rows is Rows =>
   rows !== null && (rows.sort !== null || rows.filters.length > 0);
 
 export const keptValues = (rows: Rows | null, col: number) =>

@@ -18,7 +18,6 @@ import { createEditing } from './editing.ts';
 import { createFilterPanel } from './filter-panel.ts';
 import { createFolderWork, type FolderWork } from './folder.ts';
 import { TableOrder } from './order.ts';
-import { keepOrder } from './order-again.ts';
 import { followOtherLines } from './other-lines.ts';
 import { wirePointing } from './pointing.ts';
 import { Selecting } from './selecting.ts';
@@ -35,7 +34,6 @@ export function createTables(page: TablePage): Tables {
   const { host } = page.text.textView;
   const current = new CurrentTable(page);
   const order = new TableOrder(page, current);
-  keepOrder(page, current, order);
 
   const selecting = new Selecting(page, current);
   wirePointing(page, current, selecting);
@@ -44,7 +42,7 @@ export function createTables(page: TablePage): Tables {
   const editing = createEditing(page, current, selecting);
   const editor = new CellEditor(page, current, selecting, editing);
   const saving = createSaving(page, current, { order, selecting, editing, editor });
-  followOtherLines(page, current, { order, editing, saving });
+  followOtherLines(page, current, { editing, saving });
 
   wireColumnWidths(page, current);
   wireCellMenu(page, current, { order, selecting, editing, editor });

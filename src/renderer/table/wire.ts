@@ -14,6 +14,10 @@ export function wireTables(page: TablePage): () => Tables | null {
     const { file } = state;
     if (file?.kind !== 'text' || file.domain !== DOMAIN.TABLE) return;
     const description = koviReader.table.describe(file.path);
+    if (tables) {
+      void tables.open(file, description);
+      return;
+    }
     loading ??= import('./tables.ts').then(({ createTables }) => createTables(page));
     void loading.then((made) => {
       tables = made;

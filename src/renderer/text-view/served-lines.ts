@@ -80,11 +80,12 @@ export class ServedLines {
     return this.#texts.size;
   }
 
-  /** Until the texts are read anew the old ones stay; what is asked from now on is asked of these rows. */
-  follow(rows: Rows): void {
-    if (!this.#served || rows.id <= this.#served.id) return;
+  /** Until other lines take their place the old texts stay, and no more are read; questions are about these rows. */
+  follow(rows: Rows): boolean {
+    if (!this.#served || rows.id <= this.#served.id) return false;
     this.#served = rows;
     this.#areOld = true;
+    return true;
   }
 
   /** The texts at hand are those of rows that were in force before. */
@@ -146,6 +147,7 @@ export class ServedLines {
 
   /** Null when the rows or their texts have become others meanwhile. */
   async #read(start: ViewRow, count: number): Promise<LinesReply | null> {
+    if (this.#areOld) return null;
     const edition = this.#edition;
     const reply = await this.ask((path, shown) => this.#view.api.readLines(path, start, count, shown));
     if (!reply || this.#edition !== edition) return null;

@@ -22,7 +22,7 @@
 
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { FilterReply, SearchPage } from '../../bridge/families/lines.ts';
-import { nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
+import { areAllLines, nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
 import type { PageStatus } from '../../core/text/pagination.ts';
 import type { QueryLike } from '../../core/text/query.ts';
 import type { SwitchableMode } from '../../core/view/modes.ts';
@@ -56,7 +56,7 @@ import {
   type SpokenText,
 } from './spoken.ts';
 import { paginationOf, statusOf, type TextViewStatus } from './status.ts';
-import { wholeRows } from './whole-rows.ts';
+import { showWhole, wholeRows } from './whole-rows.ts';
 import { createWrappedStore, forgetParts, hasLeftParts } from './wrapped-lines.ts';
 
 export interface OptionChangeResult extends OptionImpact {
@@ -260,9 +260,12 @@ export class TextView implements MinimapText {
     void lines.completeFirstLine();
   }
 
-  /** These rows are in force now: what was asked before is void. Their texts come with `reloadContent`. */
-  followRows(rows: Rows): void {
-    this.#rows.lines.follow(rows);
+  /**
+   * These rows are in force now: what was asked before is void, and nothing more is read for the old ones on the screen. The
+   * new texts come with `reloadContent`. False when these were in force already.
+   */
+  followRows(rows: Rows): boolean {
+    return this.#rows.lines.follow(rows);
   }
 
   /** The same lines read otherwise: another encoding, a saved edit. Done when the window shows the new text. */
@@ -429,6 +432,13 @@ export class TextView implements MinimapText {
     return applyFilter(this.surface, query);
   }
 
+  /** While lines are chosen among those of now, which takes long: the old ones leave the screen. */
+  showAllMeanwhile(): void {
+    const { rows, surface } = this;
+    if (!rows || !areAllLines(rows)) return;
+    void showWhole(surface, new ServedLines(surface, rows), this.fileLine ?? 0);
+  }
+
   /** Asks once more for the lines that match: the texts read otherwise now, and the filter may choose others. */
   async filterAgain(): Promise<void> {
     const query = this.rows?.query ?? null;
@@ -436,8 +446,13 @@ export class TextView implements MinimapText {
   }
 
   /** The main process has sorted a table or filtered its columns, or let go of that: the window shows what came of it. */
-  reloadAfterReorder(matched: number | null, sorted: boolean, rows: Rows | null = this.rows): Promise<void> {
-    return showOrder(this.surface, rows, sorted, matched);
+  reloadAfterReorder(
+    matched: number | null,
+    sorted: boolean,
+    rows: Rows | null = this.rows,
+    row: ScreenRow = 0,
+  ): Promise<void> {
+    return showOrder(this.surface, rows, sorted, matched, row);
   }
 
   // Lines

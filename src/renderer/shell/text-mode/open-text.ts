@@ -99,7 +99,7 @@ export class OpenText implements TextFile {
   #takeUpMode(): Promise<void> {
     const { viewModes, readAgain } = this.#page;
     if (!this.#before) return viewModes.restoreViewMode(this.meta);
-    return this.#again ? readAgain.comeBack(this.#before) : viewModes.renewViewMode(this.#mode);
+    return this.#again ? readAgain.comeBack(this.closed, this.#before) : viewModes.renewViewMode(this.#mode);
   }
 
   async followLines({ windowEnd, delta }: ContentReplaced): Promise<void> {

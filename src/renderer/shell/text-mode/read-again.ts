@@ -1,9 +1,11 @@
 /**
- * A text is read again, by this window or by another. What the window has made of it stays its own: the mode, the lines that
- * were chosen, and the very line at the top. A rendered document stays on the screen until the new one is there.
+ * The lines of a text have become others, or are read otherwise, by this window's doing or by another's. What the window has
+ * made of the text stays its own: the mode, the lines that were chosen and their order, and the very line at the top. The old
+ * rows and a rendered document stay on the screen until the new ones are there.
  */
 
 import type { EncodingInfo } from '../../../bridge/families/encoding.ts';
+import { mayFail } from '../../../core/app/faults.ts';
 import type { Rows } from '../../../core/app/reading.ts';
 import type { SwitchableMode } from '../../../core/view/modes.ts';
 import type { Place } from '../../text-view/json/json-rows.ts';
@@ -25,76 +27,103 @@ export interface Standing {
 }
 
 export interface ReadAgain {
+  /** How the window shows the text, or is about to show it again. */
   standing(): Standing;
   /** Once the lines of now are on the screen, at the same one: shows them as before. */
-  comeBack(to: Standing): Promise<void>;
-  /** The rows in force are others, and the screen still shows the old ones. Ends early with the file. */
+  comeBack(closed: AbortSignal, to: Standing): Promise<void>;
+  /** The rows in force are others, and the screen still shows the old ones. */
   follow(closed: AbortSignal, before: Standing): Promise<void>;
   /** The same lines in another encoding, which all windows of the file read them in. */
-  readAs(file: TextFile, encoding: EncodingInfo): Promise<void>;
-  /** Calls back when the text shows as before: what else was made of its rows can be made again. */
-  onBack(listener: (before: Standing) => void): void;
+  readAs(file: TextFile, encoding: EncodingInfo, before: Standing): Promise<void>;
+  /** `order` shows the lines of now as a table was ordered before. False where it hasn't. */
+  setOrder(order: (before: Standing) => Promise<boolean>): void;
 }
+
+/** Where choosing takes longer, all lines show until it is done. */
+const LONGEST_OLD_MS = 1000;
 
 export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes }): ReadAgain {
   const { textView, modes, viewModes } = page;
-  const listeners: ((before: Standing) => void)[] = [];
+  let order: Parameters<ReadAgain['setOrder']>[0] = async () => false;
+  /** The way back that the window is on, and where it leads. */
+  let way: { readonly to: Standing; readonly closed: AbortSignal } | null = null;
+  let latest = Promise.resolve();
 
-  async function comeBack(to: Standing): Promise<void> {
-    const query = to.rows?.query ?? null;
-    if (query !== null && !textView.filterActive) await textView.applyFilter(query);
-    modes.returnTo(to.place);
-    if (to.mode !== 'plain') await viewModes.renewViewMode(to.mode);
-    else if (to.above > 0) textView.list.scrollBy(to.above);
-    for (const tell of listeners) tell(to);
+  /** Step by step, until the file closes or a later way takes over, which leads to the same end. Done with the last one. */
+  function lead(closed: AbortSignal, to: Standing, steps: readonly (() => unknown)[]): Promise<void> {
+    const own = { to, closed };
+    way = own;
+    async function walk(): Promise<void> {
+      try {
+        for (const step of steps) if (way === own && !closed.aborted) await step();
+      } finally {
+        if (way === own) way = null;
+      }
+    }
+    const done: Promise<void> = walk().then(() => (latest === done ? undefined : latest));
+    latest = done;
+    return done;
   }
 
-  let changes = 0;
+  /** Among the lines of now, in the order of before. False where all show. */
+  async function chooseAgain(to: Standing): Promise<boolean> {
+    if (await order(to)) return true;
+    const query = to.rows?.query ?? null;
+    if (query === null) return false;
+    try {
+      return (await textView.applyFilter(query)).active;
+    } catch (error) {
+      mayFail(error);
+      // Another file is at the path by now, in which nothing can be looked for: the lines can only show whole.
+      page.showStatus('文件已被其他程序改动，过滤已取消，请刷新后再试');
+      await textView.applyFilter('');
+      return false;
+    }
+  }
 
-  async function readAs(file: TextFile, encoding: EncodingInfo): Promise<void> {
-    const change = ++changes;
-    const mode = textView.viewMode;
-    const steps = [
-      // It was made from the old text. A rendered document stays until the new one is there.
-      async () => mode === 'json' && viewModes.switchViewMode('plain'),
-      () => textView.reloadContent(),
-      () => textView.filterAgain(),
-      async () => page.change({ encoding, jsonShape: modes.detectJson({ name: file.path }) }),
-      async () => mode === 'markdown' && viewModes.renewViewMode(mode),
-    ];
-    for (const step of steps) if (!file.closed.aborted && change === changes) await step();
+  async function showAgain({ mode, place, above }: Standing): Promise<void> {
+    modes.returnTo(place);
+    if (mode !== 'plain') await viewModes.renewViewMode(mode);
+    else if (above > 0) textView.list.scrollBy(above);
   }
 
   return {
-    readAs,
-    standing: () => ({
-      mode: textView.viewMode,
-      rows: textView.rows,
-      place: modes.place(),
-      line: textView.fileLine,
-      row: textView.list.currentLine,
-      above: textView.viewMode === 'plain' ? textView.pixelsAbove : 0,
-    }),
-    comeBack,
-    onBack: (listener) => void listeners.push(listener),
-    async follow(closed, shown) {
-      let before = shown;
-      const filter = () =>
-        textView.applyFilter(before.rows?.query ?? '').catch(async () => {
-          // Matches are looked for at the path, where another file is by now: the old lines can only show whole.
-          before = { ...before, rows: null };
-          await textView.applyFilter('');
-          page.showStatus('文件已被其他程序改动，过滤已取消，请刷新后再试');
-        });
-      const steps = [
-        // Its rows were made of the old lines, and can't be read on.
-        async () => before.mode === 'json' && modes.setViewMode('plain'),
-        filter,
-        async () => before.line === null && textView.gotoLine(before.row),
-        () => textView.reloadContent(),
-        () => comeBack(before),
-      ];
-      for (const step of steps) if (!closed.aborted) await step();
+    setOrder(make) {
+      order = make;
     },
+    standing() {
+      if (way && !way.closed.aborted) return way.to;
+      return {
+        mode: textView.viewMode,
+        rows: textView.rows,
+        place: modes.place(),
+        line: textView.fileLine,
+        row: textView.list.currentLine,
+        above: textView.viewMode === 'plain' ? textView.pixelsAbove : 0,
+      };
+    },
+    comeBack: (closed, to) => lead(closed, to, [() => chooseAgain(to), () => showAgain(to)]),
+    readAs: (file, encoding, to) =>
+      lead(file.closed, to, [
+        // It was made from the old text. A rendered document stays until the new one is there.
+        () => to.mode === 'json' && viewModes.switchViewMode('plain'),
+        () => textView.reloadContent(),
+        () => chooseAgain(to),
+        () => page.change({ encoding, jsonShape: modes.detectJson({ name: file.path }) }),
+        () => to.mode === 'markdown' && viewModes.renewViewMode(to.mode),
+      ]),
+    follow: (closed, to) =>
+      lead(closed, to, [
+        // Its rows were made of the old lines, and can't be read on.
+        () => to.mode === 'json' && modes.setViewMode('plain'),
+        async () => {
+          const slow = setTimeout(() => textView.showAllMeanwhile(), LONGEST_OLD_MS);
+          const areChosen = await chooseAgain(to).finally(() => clearTimeout(slow));
+          if (!areChosen) await textView.applyFilter('');
+        },
+        () => to.line === null && textView.gotoLine(to.row),
+        () => textView.reloadContent(),
+        () => showAgain(to),
+      ]),
   };
 }

@@ -71,6 +71,16 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
     finishIndexStatus(lines, wasSilent ? undefined : timings);
   }
 
+  /** The push follows in any case. */
+  async function ask(file: TextFile): Promise<void> {
+    const { count, exact, rows } = await koviReader.bigfile.lineCount(file.path, file.rowsName);
+    if (file.closed.aborted || counted !== null) return;
+    if (exact) finish(file, count);
+    // Others were in force by then. Who hears of them only now follows the file anew.
+    else if (rows && file.rowsName?.rows === rows.id) await ask(file);
+    else if (rows) file.rowsAre(rows);
+  }
+
   return {
     counted: finish,
     hears: {
@@ -89,7 +99,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
       },
     },
     follow(file) {
-      const { path, closed } = file;
+      const { closed } = file;
       bytes = file.meta.bytes;
       counted = null;
       clearTimeout(currentIndexBarTimer);
@@ -101,13 +111,7 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
         showBar(true);
         describeFile(`${fileSize(bytes)} · 索引中…`);
       }, INDEX_BAR_DELAY_MS);
-      koviReader.bigfile
-        .lineCount(path)
-        .then(({ count, exact }) => {
-          if (exact && !closed.aborted && counted === null) finish(file, count);
-        })
-        // The push follows in any case.
-        .catch(mayFail);
+      void ask(file).catch(mayFail);
     },
   };
 }

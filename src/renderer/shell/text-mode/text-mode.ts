@@ -136,12 +136,14 @@ export class TextMode implements TextViews {
       // Another window has read a changed file again.
       'bigfile:replaced': (file, { rows }) => this.#reread(file, rows),
       'encoding:changed': (file, { rows, encoding }) => {
+        const before = this.readAgain.standing();
         textView.followRows(rows);
-        void this.readAgain.readAs(file, encoding);
+        void this.readAgain.readAs(file, encoding, before);
       },
       // Before it writes, a save takes up what other programs have appended.
       'book:content-replaced': (file, { rows, lineCount, bytesWritten }) => {
-        textView.followRows(rows);
+        // Of a table, some lines may say something else, each at its place.
+        if (textView.followRows(rows)) void textView.reloadContent();
         if (lineCount !== undefined) this.#indexStatus.counted(file, lineCount, bytesWritten);
       },
     });
