@@ -29,7 +29,7 @@ const rowsOf = (name: string) => [
 ];
 
 /** Numbers between 0 and 1. */
-function randomFrom(seed: number): () => number {
+export function randomFrom(seed: number): () => number {
   let state = seed;
   return () => {
     state = (state + 0x6d2b79f5) | 0;
