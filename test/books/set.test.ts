@@ -141,6 +141,32 @@ it('clears a formula of its fog where the pointer passes', async () => {
   expect(await veils()).toBe(0);
 });
 
+it('fits a wide formula into its column, and shows one whole that would be too small there', async () => {
+  const formula = (terms: number) => {
+    const source = `<math display="block">${'<mi>x</mi><mo>+</mo>'.repeat(terms)}<mi>x</mi></math>`;
+    return ['x', { spans: [{ start: 0, end: 1, kind: 'math', source }] }] as const;
+  };
+  await open(formula(3), formula(28), formula(90));
+  const seen = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('#content .formula')].map((host) => {
+        const parts = document.createRange();
+        parts.selectNodeContents(host.shadowRoot!.firstElementChild!);
+        const { width } = parts.getBoundingClientRect();
+        const size = Number.parseFloat(getComputedStyle(host).fontSize);
+        return { size, isWhole: width <= host.parentElement!.clientWidth };
+      }),
+    );
+  const [narrow, wide, widest] = await seen();
+  expect([narrow!.size, narrow!.isWhole, wide!.isWhole, widest!.isWhole]).toEqual([19, true, true, false]);
+  expect(wide!.size).toBeLessThan(19);
+  expect(widest!.size).toBeGreaterThan(11);
+  await page.evaluate(() => book.view.repaint([...document.querySelectorAll<HTMLElement>('#content p')]));
+  expect(await seen()).toEqual([narrow, wide, widest]);
+  await page.locator('.formula').nth(2).click();
+  expect(await page.locator('#closer-look .formula').isVisible()).toBe(true);
+});
+
 it('keeps a picture in its line as high as that, and a large one between two lines', async () => {
   await open(
     ['他姓'],

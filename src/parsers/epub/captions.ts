@@ -1,6 +1,7 @@
 /** The words that stand for pictures. Those that say nothing, or what the page says anyway, aren't shown. */
 
 import type { Block, ChapterText } from './blocks.ts';
+import { isNumberedCaption } from './headings.ts';
 import { comparable } from './titles.ts';
 
 /** Words at so many pictures describe none of them. */
@@ -12,19 +13,28 @@ export function idleWordsRemover(documents: Iterable<ChapterText>): (blocks: rea
   for (const { blocks } of documents) {
     for (const { kind, text } of blocks) if (kind === 'fig') uses.set(text, (uses.get(text) ?? 0) + 1);
   }
-  const isIdle = (words: string, neighbours: readonly (Block | undefined)[]) =>
-    uses.get(words)! >= MANY || neighbours.some((neighbour) => repeats(neighbour, words));
   return (blocks) =>
-    blocks.map((block, at) =>
-      block.kind === 'fig' && block.text && isIdle(block.text, [blocks[at - 1], blocks[at + 1]])
-        ? { ...block, text: '' }
-        : block,
-    );
+    blocks.map((block, at) => {
+      const { kind, text, look } = block;
+      if (kind !== 'fig' || !text) return block;
+      const neighbours = [blocks[at - 1], blocks[at + 1]].filter((each) => each !== undefined);
+      if (uses.get(text)! >= MANY || neighbours.some((neighbour) => repeats(neighbour, text))) {
+        return { ...block, text: '' };
+      }
+      const isHidden = neighbours.some((neighbour) => neighbour.kind === 'cap' && contains(neighbour, text));
+      const hidden = { start: 0, end: text.length, kind: 'hidden' } as const;
+      return isHidden ? { ...block, look: { ...look, spans: [hidden] } } : block;
+    });
+}
+
+/** These go, as ever: notes stand on what is left. What any other caption says once more is only hidden. */
+function repeats(neighbour: Block, words: string): boolean {
+  if (neighbour.kind === 'fig') return false;
+  const isSame = comparable(neighbour.text) === comparable(words);
+  return (
+    isSame || (isNumberedCaption(neighbour.text) && neighbour.kind === 'cap' && contains(neighbour, words))
+  );
 }
 
 /** A caption may have a number before the words. */
-function repeats(neighbour: Block | undefined, words: string): boolean {
-  if (!neighbour || neighbour.kind === 'fig') return false;
-  const [said, wanted] = [comparable(neighbour.text), comparable(words)];
-  return said === wanted || (neighbour.kind === 'cap' && said.includes(wanted));
-}
+const contains = ({ text }: Block, words: string) => comparable(text).includes(comparable(words));

@@ -131,6 +131,23 @@ it('keeps no words of a picture that say nothing, or that its caption says', () 
   expect(chapter!.paragraphs.filter((text) => text)).toEqual(['图 1. 一所房子', '渡口']);
 });
 
+it('takes what a book calls a caption for one, and only hides what that says of its picture', () => {
+  const words = '渡口的老船，'.repeat(20);
+  const figure = (caption: string) => `<figure><img src="a.png" alt="${words}"/>${caption}</figure>`;
+  const body = `${figure(`<figcaption>摄于冬天：${words}</figcaption>`)}<p>甲</p>${figure('<figcaption><p>乙</p></figcaption>')}`;
+  const [chapter] = parseEpub(entries({ 'a.xhtml': `<body>${body}</body>` })).chapters;
+  const { paragraphs, kinds, looks } = chapter!;
+  expect(kinds).toEqual(['fig', 'cap', 'p', 'fig', 'cap']);
+  expect([paragraphs[0], paragraphs[3]]).toEqual([words, words]);
+  expect(looks).toEqual([
+    { spans: [{ start: 0, end: words.length, kind: 'hidden' }] },
+    null,
+    null,
+    null,
+    null,
+  ]);
+});
+
 describe('the contents', () => {
   const chapters = {
     'a.xhtml': '<body><p>甲</p><h2 id="S1">一</h2><p>乙</p></body>',

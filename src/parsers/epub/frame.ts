@@ -13,6 +13,8 @@ export interface Frame {
   readonly quotations: number;
   /** Its lines are those of the source. */
   readonly isPreformatted: boolean;
+  /** It is the caption of a figure or a table, or stands in one. */
+  readonly isCaption: boolean;
   /** It is marked as a note, or stands in what is. */
   readonly isNote: boolean;
   readonly run: TextRun;
@@ -30,6 +32,7 @@ export function newFrame(tag: string, attributes: string, begun: BegunElement, a
     centred: isCentredStyle(attributes),
     quotations: (around?.quotations ?? 0) + (tag === 'blockquote' ? 1 : 0),
     isPreformatted: around?.isPreformatted || tag === 'pre',
+    isCaption: around?.isCaption || tag === 'figcaption' || tag === 'caption',
     isNote: around?.isNote || isNoteMark(attributes),
     run: new TextRun(),
     boldLength: 0,

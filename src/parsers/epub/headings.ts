@@ -6,6 +6,7 @@ import type { ParagraphKind } from '../../core/book/document.ts';
 export interface BlockLook {
   readonly tag: string;
   readonly centred: boolean;
+  readonly isCaption: boolean;
   readonly boldLength: number;
   /** In px; 0 when none is set. */
   readonly fontSize: number;
@@ -29,10 +30,14 @@ const PX_BY_UNIT: Readonly<Record<string, number>> = { px: 1, pt: 4 / 3, em: 16,
 export function blockKind(text: string, look: BlockLook, length: number): ParagraphKind {
   if (/^h[12]$/.test(look.tag)) return 'h2';
   if (/^h[3-6]$/.test(look.tag)) return 'h3';
-  if (text.length <= CAPTION_MAX_LENGTH && CAPTION.test(text)) return 'cap';
-  if (!isHeadingByLook(text, look, length)) return 'p';
+  if (isNumberedCaption(text)) return 'cap';
+  if (!isHeadingByLook(text, look, length)) return look.isCaption ? 'cap' : 'p';
   return look.fontSize >= LARGE_PX || look.centred ? 'h2' : 'h3';
 }
+
+/** Known without any markup. */
+export const isNumberedCaption = (text: string): boolean =>
+  text.length <= CAPTION_MAX_LENGTH && CAPTION.test(text);
 
 function isHeadingByLook(text: string, { tag, boldLength }: BlockLook, length: number): boolean {
   return (

@@ -12,6 +12,7 @@ import { MARGIN } from '../../core/paper/layout.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
 import type { ChapterBox } from './chapter-box.ts';
+import { fitFormulas } from './formula.ts';
 import { pullUpLastCharacters } from './last-lines.ts';
 import type { Paper } from './paper.ts';
 import { headingElement, inLines, paragraphElement } from './paragraphs.ts';
@@ -192,6 +193,7 @@ function createBox(part: Passage): ChapterBox {
 function measure(box: ChapterBox, paper: Paper): void {
   // The style sheet keeps it from being laid out while it is out of sight.
   box.element.style.contentVisibility = 'visible';
+  fitFormulas(box.flow);
   pullUpLastCharacters(box.paragraphs!, paper.fontSize);
   const start = box.element.getBoundingClientRect();
   const flow = box.flow.getBoundingClientRect();

@@ -1,11 +1,16 @@
-/** A press on a picture of the book shows it as large as the window; any press or key goes back to the page. */
+/**
+ * A press on a picture of the book, or on a formula that is wider than the column, shows it as large as the window; any press
+ * or key goes back to the page.
+ */
 
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
+import { wholeFormula } from './formula.ts';
 import type { ReaderView } from './reader-view.ts';
 
-export function isPicture(target: EventTarget | null): target is HTMLImageElement {
-  return target instanceof HTMLImageElement && target.matches('.fig-image[src]');
+/** Null where a press means something else. */
+export function lookedAt(target: EventTarget | null): HTMLElement | null {
+  return target instanceof HTMLElement && target.matches('.fig-image[src], .formula.wide') ? target : null;
 }
 
 export function wireCloserLook(reader: ReaderView): void {
@@ -15,11 +20,16 @@ export function wireCloserLook(reader: ReaderView): void {
   const popover = createPopover(sheet);
 
   content.addEventListener('click', ({ target }) => {
+    const shown = lookedAt(target);
     // Under fog the pointer clears it.
-    if (!isPicture(target) || reader.fog.isOn) return;
-    const picture = element('img', { alt: target.alt });
-    popover.open(target, picture);
-    void reader.addressOf(target).then((address) => {
+    if (!shown || reader.fog.isOn) return;
+    if (!(shown instanceof HTMLImageElement)) {
+      popover.open(shown, wholeFormula(shown));
+      return;
+    }
+    const picture = element('img', { alt: shown.alt });
+    popover.open(shown, picture);
+    void reader.addressOf(shown).then((address) => {
       if (address) picture.src = address;
     });
   });

@@ -1,10 +1,12 @@
 /**
  * A formula of a book, drawn from its MathML. Its characters are in the page as those of any text, so that places are
- * counted on them, but what is seen stands in a shadow root.
+ * counted on them, but what is seen stands in a shadow root. One that is wider than the column is drawn smaller, and a press
+ * shows it whole.
  */
 
 import createSanitiser, { type Config } from 'dompurify';
 import type { TextSpan } from '../../core/book/document.ts';
+import { LINE_LENGTH } from '../../core/paper/layout.ts';
 import { element } from '../dom/element.ts';
 
 const sanitiser = createSanitiser(window);
@@ -15,19 +17,59 @@ const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
   RETURN_DOM_FRAGMENT: true,
 };
 
+interface Drawing {
+  readonly content: DocumentFragment;
+  /** In characters; null until it was laid out for the first time. */
+  width: number | null;
+}
+
 /** Marks and fog draw a paragraph again and again. */
-const drawings = new WeakMap<TextSpan, DocumentFragment>();
+const drawings = new WeakMap<TextSpan, Drawing>();
+const drawn = new WeakMap<Element, Drawing>();
 
 export function formulaElement(span: TextSpan, className: string): HTMLElement {
-  const drawing = drawings.get(span) ?? draw(span.source ?? '');
+  const drawing = drawings.get(span) ?? { content: draw(span.source ?? ''), width: null };
   drawings.set(span, drawing);
+  return hostOf(drawing, className);
+}
+
+function hostOf(drawing: Drawing, className: string): HTMLElement {
+  const { content, width } = drawing;
   const host = element('span', { className: `formula ${className}`.trim() });
   // For whoever looks for a character at a point.
   host.dataset.drawn = '';
-  host.classList.toggle('display', drawing.querySelector('math[display="block"]') !== null);
-  host.attachShadow({ mode: 'open' }).append(drawing.cloneNode(true));
+  host.classList.toggle('display', content.querySelector('math[display="block"]') !== null);
+  host.attachShadow({ mode: 'open' }).append(content.cloneNode(true));
+  drawn.set(host, drawing);
+  if (width !== null) setWidth(host, width);
   return host;
 }
+
+/** Has those that are laid out for the first time fit into their column. Reads them all before it changes any. */
+export function fitFormulas(text: HTMLElement): void {
+  const parts = document.createRange();
+  const fresh = [...text.querySelectorAll('.formula')].flatMap((host) => {
+    const drawing = drawn.get(host);
+    const formula = host.shadowRoot?.querySelector('math');
+    if (!drawing || !formula || drawing.width !== null) return [];
+    // One between two lines is itself as wide as the column.
+    parts.selectNodeContents(formula);
+    const size = Number.parseFloat(getComputedStyle(host).fontSize);
+    return [{ host, drawing, width: parts.getBoundingClientRect().width / size }];
+  });
+  for (const { host, drawing, width } of fresh) {
+    drawing.width = width;
+    setWidth(host as HTMLElement, width);
+  }
+}
+
+function setWidth(host: HTMLElement, width: number): void {
+  host.classList.toggle('wide', width > LINE_LENGTH.IDEAL);
+  host.style.setProperty('--wide', String(width));
+}
+
+/** Once more and on its own. */
+export const wholeFormula = (host: Element): HTMLElement => hostOf(drawn.get(host)!, '');
 
 function draw(source: string): DocumentFragment {
   const drawing = sanitiser.sanitize(source, ALLOWED) ?? new DocumentFragment();

@@ -4,7 +4,7 @@
  */
 
 import { type PageTurns, turnByWheel } from '../shell/page-turns.ts';
-import { isPicture } from './closer-look.ts';
+import { lookedAt } from './closer-look.ts';
 import { numberAt } from './note-numbers.ts';
 import type { ReaderView } from './reader-view.ts';
 
@@ -30,7 +30,7 @@ export function wirePageTurns(host: HTMLElement, reader: ReaderView): PageTurns 
   const isPressable = (target: EventTarget | null) =>
     (target instanceof Element && target.closest('mark') !== null) ||
     numberAt(target) !== null ||
-    (isPicture(target) && !reader.fog.isOn);
+    (lookedAt(target) !== null && !reader.fog.isOn);
 
   function zoneAt({ clientX, target }: MouseEvent): Turn | null {
     if (!reader.isPaged || isPressable(target)) return null;
