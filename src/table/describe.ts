@@ -100,7 +100,7 @@ function tellingTexts({ dataRows }: TableSchema, count: number): readonly (reado
 }
 
 function markOfNumbers(schema: TableSchema, col: number, telling: readonly string[]): DecimalMark | null {
-  const mark = decimalMarkOf(telling);
+  const mark = decimalMarkOf(telling, schema.delim);
   return numbersOf(filledValues(schema, col, MAX_SAMPLE_PER_COLUMN), mark) && mark;
 }
 

@@ -1,5 +1,6 @@
 /** The different values of a column with their numbers, and the rows that are left when only some values are kept. */
 
+import type { DecimalMark } from './numbers.ts';
 import { sortRows } from './sort.ts';
 
 /** Stands for an empty cell. No cell is equal to it: a cell never holds a line feed. */
@@ -23,7 +24,7 @@ export interface ColumnFacet {
 /** The form in which cells are compared with the values to keep. */
 export const facetKey = (cell: string) => cell.trim() || EMPTY_KEY;
 
-export function buildFacet(keys: Iterable<string>): ColumnFacet {
+export function buildFacet(keys: Iterable<string>, mark?: DecimalMark): ColumnFacet {
   const counts = new Map<string, number>();
   let total = 0;
   for (const key of keys) {
@@ -34,7 +35,7 @@ export function buildFacet(keys: Iterable<string>): ColumnFacet {
   const empty = counts.get(EMPTY_KEY) ?? 0;
   counts.delete(EMPTY_KEY);
   const texts = [...counts.keys()];
-  const order = sortRows(Uint32Array.from(texts.keys()), texts, 'asc');
+  const order = sortRows(Uint32Array.from(texts.keys()), texts, 'asc', mark);
   const values = Array.from(order, (at) => ({ value: texts[at]!, count: counts.get(texts[at]!)! })).sort(
     (a, b) => b.count - a.count,
   );

@@ -41,13 +41,18 @@ it('reads decimal commas where the column has them', () => {
 });
 
 it.each([
-  ['.', ['1,234', '5,678']],
-  [',', ['1,234', '12', '5,67 €', 'ca. 5, evtl. 6']],
-  [',', ['0,125']],
-  ['.', ['1,2', '1,2,3']],
-  ['.', ['Smith, John', 'York, UK']],
-] as const)('finds the decimal mark %j in %j', (mark, texts) => {
-  expect(decimalMarkOf(texts)).toBe(mark);
+  ['.', ';', ['1,234', '5,678']],
+  [',', ';', ['1,234', '12', '5,67', 'ca. 5, evtl. 6']],
+  [',', ';', ['0,125']],
+  ['.', ';', ['1,2', '1,2,3']],
+  ['.', ';', ['Smith, John', 'York, UK']],
+  // Points of a map, say.
+  ['.', ',', ['1,2', '30,45']],
+  [',', ',', ['1,2', '30,05']],
+  [',', ',', ['1,2', '5,99 €']],
+  [',', ',', ['1,2', '1.234,5']],
+] as const)('finds the decimal mark %j, in cells parted by %j, of %j', (mark, delim, texts) => {
+  expect(decimalMarkOf(texts, delim)).toBe(mark);
 });
 
 it.each([

@@ -101,13 +101,21 @@ const NUMBERS_IN_COLUMN = 0.8;
 /** 「1,234,567」 and 「1,234.5」 part thousands, and 「1,2,3」 is a list: in their column no comma is a decimal one. */
 const PARTS_NO_DECIMALS = /\d,\d+[,.]\d/;
 
-/** Where one text of a column can only have decimal commas, all commas are such. */
-export function decimalMarkOf(texts: readonly string[]): DecimalMark {
+/** No list of whole numbers has such a part: 「1,05」, 「1.234,5」. */
+const IS_NO_LIST = /,0\d|\.\d{3},\d/;
+
+/**
+ * Where one text of a column can only have decimal commas, all commas are such. In a table whose cells are parted by commas
+ * 「1,5」 may as well be a list of two.
+ */
+export function decimalMarkOf(texts: readonly string[], delim?: string): DecimalMark {
   let mark: DecimalMark = '.';
   for (const text of texts) {
     if (!text.includes(',')) continue;
     if (PARTS_NO_DECIMALS.test(text)) return '.';
-    if (mark === '.' && !readAmount(text) && readAmount(text, ',')) mark = ',';
+    if (mark === ',' || readAmount(text)) continue;
+    const amount = readAmount(text, ',');
+    if (amount && (delim !== ',' || amount.unit !== '' || IS_NO_LIST.test(text))) mark = ',';
   }
   return mark;
 }

@@ -3,7 +3,14 @@
  * either direction what is no number stands behind the numbers, and what is missing behind everything.
  */
 
-import { compareAmounts, decimalMarkOf, isMissing, numbersOf, readAmount } from './numbers.ts';
+import {
+  compareAmounts,
+  type DecimalMark,
+  decimalMarkOf,
+  isMissing,
+  numbersOf,
+  readAmount,
+} from './numbers.ts';
 
 export type SortDirection = 'none' | 'asc' | 'desc';
 
@@ -18,11 +25,16 @@ export const compareTexts = new Intl.Collator('zh-CN', { numeric: true, sensitiv
 const OTHERS = Number.MAX_VALUE;
 const MISSING = Number.POSITIVE_INFINITY;
 
-/** `keys` are aligned with `rows`. */
-export function sortRows(rows: Uint32Array, keys: readonly string[], dir: SortDirection): Uint32Array {
+/** `keys` are aligned with `rows`; `mark` is the one of the whole column, of which they may be a part. */
+export function sortRows(
+  rows: Uint32Array,
+  keys: readonly string[],
+  dir: SortDirection,
+  mark = decimalMarkOf(keys),
+): Uint32Array {
   if (dir === 'none') return rows;
   const sign = dir === 'asc' ? 1 : -1;
-  const ranks = (ranksOfNumbers(keys) ?? ranksOfTexts(keys)).map((rank, at) =>
+  const ranks = (ranksOfNumbers(keys, mark) ?? ranksOfTexts(keys)).map((rank, at) =>
     Number.isNaN(rank) ? (isMissing(keys[at]!) ? MISSING : OTHERS) : sign * rank,
   );
   // Without their rows, ranks are sorted in a tenth of the time.
@@ -47,8 +59,7 @@ function firstPlaceOf(rank: number, inOrder: Float64Array): number {
 }
 
 /** NaN for what is no number; null for a column that isn't one of numbers. */
-function ranksOfNumbers(keys: readonly string[]): Float64Array | null {
-  const mark = decimalMarkOf(keys);
+function ranksOfNumbers(keys: readonly string[], mark: DecimalMark): Float64Array | null {
   const numbers = numbersOf(keys, mark);
   if (!numbers?.some((number) => Math.abs(number) > Number.MAX_SAFE_INTEGER)) return numbers;
   // Doubles have too few digits for such ids.

@@ -7,6 +7,7 @@ import type { ChangedLine } from '../../bridge/families/table.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitColumn } from '../../table/cells.ts';
 import { buildFacet, type ColumnFacet, positionsKept } from '../../table/facet.ts';
+import { decimalMarkOf } from '../../table/numbers.ts';
 import { sortRows } from '../../table/sort.ts';
 import type { ShownTable } from './read.ts';
 
@@ -34,6 +35,7 @@ export function rowsOf(table: ShownTable & TableShape, { sort, filters }: RowOrd
         kept,
         Array.from(kept, (at) => keys[at]!),
         sort.dir,
+        decimalMarkOf(keys, table.delim),
       )
     : kept;
   return order.map((at) => at + table.headerDepth);
@@ -44,7 +46,10 @@ export function facetOf(table: ShownTable & TableShape, col: number, { filters }
   const others = new Map([...filters].filter(([each]) => each !== col));
   const { count, keysOf } = readColumns(table, [...others.keys(), col]);
   const keys = keysOf.get(col)!;
-  return buildFacet(Array.from(keptBy(count, keysOf, others), (at) => keys[at]!));
+  return buildFacet(
+    Array.from(keptBy(count, keysOf, others), (at) => keys[at]!),
+    decimalMarkOf(keys, table.delim),
+  );
 }
 
 type Keys = ReadonlyMap<number, readonly string[]>;

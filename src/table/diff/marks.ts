@@ -36,5 +36,5 @@ function readMark(table: ComparedTable, col: number): DecimalMark {
     const cell = text.includes(',') ? splitColumn(text, table.delim, col) : '';
     if (cell.includes(',')) texts.push(cell);
   }
-  return decimalMarkOf(texts);
+  return decimalMarkOf(texts, table.delim);
 }
