@@ -7,10 +7,10 @@ it.each([
   ['a,,', ['a', '', '']],
   ['a,"b,c",d', ['a', 'b,c', 'd']],
   ['"say ""hi""",x', ['say "hi"', 'x']],
-  ['ab"c,d"e', ['abc,de']],
-  ['a"",b', ['a', 'b']],
+  ['12" rack,4"', ['12" rack', '4"']],
+  ['"a"b"c,d', ['ab"c', 'd']],
   ['a,"b,c', ['a', 'b,c']],
-  [' "a" ,b', [' a ', 'b']],
+  [' "a" ,b', [' "a" ', 'b']],
 ])('%s', (line, cells) => {
   expect(splitRow(line)).toEqual(cells);
   expect([...cells.keys(), cells.length].map((col) => splitColumn(line, ',', col))).toEqual([...cells, '']);

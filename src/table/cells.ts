@@ -3,33 +3,24 @@
  * lines.
  */
 
-import { endsInQuotes, isWholeCell } from './quotes.ts';
+import { behindClosing, endsInQuotes } from './quotes.ts';
 
 const QUOTE = '"';
 
 /**
- * The texts of a line's cells, never empty. A double quote anywhere opens or closes a quoted stretch, in which the
- * delimiter is text and two quotes are one; a stretch left open runs to the end of the line.
+ * The texts of a line's cells, never empty, without the quotes around them: within these the delimiter is text and two quotes
+ * are one. Those left open run to the end of the line; a quote elsewhere, such as an inch mark, is text.
  */
 export function splitRow(line: string, delim = ','): string[] {
   if (!line.includes(QUOTE)) return line.split(delim);
-  const cells: string[] = [];
-  let cell = '';
-  let quoted = false;
-  for (let i = 0; i < line.length; i++) {
-    const char = line[i]!;
-    if (char === QUOTE) {
-      if (quoted && line[i + 1] === QUOTE) {
-        cell += QUOTE;
-        i++;
-      } else quoted = !quoted;
-    } else if (char === delim && !quoted) {
-      cells.push(cell);
-      cell = '';
-    } else cell += char;
-  }
-  cells.push(cell);
-  return cells;
+  return splitPieces(line, delim).map(textOf);
+}
+
+function textOf(piece: string): string {
+  if (!piece.startsWith(QUOTE)) return piece;
+  const end = behindClosing(piece, 1);
+  const quoted = end < 0 ? piece.slice(1) : piece.slice(1, end - 1);
+  return quoted.replaceAll('""', QUOTE) + (end < 0 ? '' : piece.slice(end));
 }
 
 /** The text of one cell, "" where the line has fewer. */
@@ -51,22 +42,21 @@ export function splitColumn(line: string, delim: string, col: number): string {
 export function splitPieces(line: string, delim: string): string[] {
   if (!line.includes(QUOTE)) return line.split(delim);
   const pieces: string[] = [];
-  let quoted = false;
-  let from = 0;
-  for (let i = 0; i < line.length; i++) {
-    if (line[i] === QUOTE) quoted = !quoted;
-    else if (line[i] === delim && !quoted) {
-      pieces.push(line.slice(from, i));
-      from = i + 1;
-    }
+  for (let from = 0; ; ) {
+    const quoteEnd = line.startsWith(QUOTE, from) ? behindClosing(line, from + 1) : from;
+    const end = quoteEnd < 0 ? -1 : line.indexOf(delim, quoteEnd);
+    pieces.push(line.slice(from, end < 0 ? undefined : end));
+    if (end < 0) return pieces;
+    from = end + delim.length;
   }
-  return [...pieces, line.slice(from)];
 }
 
 /** What is written for a value in place of a piece: in quotes where those stood, or where it needs them. */
 export function pieceOf(value: string, old: string, delim: string): string {
-  const needsQuotes = value.includes(QUOTE) || value.includes(delim) || old.includes(QUOTE);
-  return value !== '' && needsQuotes ? `"${value.replaceAll(QUOTE, '""')}"` : value;
+  // A file that has an inch mark without them is written by a program that may know of none.
+  const needsQuotes = value.startsWith(QUOTE) || (value.includes(QUOTE) && !old.includes(QUOTE));
+  const isQuoted = needsQuotes || value.includes(delim) || old.startsWith(QUOTE);
+  return value !== '' && isQuoted ? `"${value.replaceAll(QUOTE, '""')}"` : value;
 }
 
 /** A cell whose value may change. */
@@ -89,10 +79,9 @@ export function editableCells(line: string, delim: string, isInQuotes: boolean):
 
 /** Why a cell can't have a value, as a sentence; null when it can, and then all other cells and lines stay as they are. */
 export function refusalOf(value: string, { piece, delim, isInQuotes }: EditableCell): string | null {
-  const hasQuotes = piece.includes(QUOTE);
   if (/[\r\n]/.test(value)) return '值里不能有换行 —— 那会把一行拆成两行';
-  if (!hasQuotes && value.includes(delim)) return `值里不能有分隔符「${delim}」—— 那会多出一列`;
-  if (!hasQuotes && !value.includes(QUOTE)) return null;
+  if (!piece.startsWith(QUOTE) && value.includes(delim)) return `值里不能有分隔符「${delim}」—— 那会多出一列`;
+  if (!piece.includes(QUOTE) && !value.includes(QUOTE)) return null;
   if (isInQuotes) return '这一行接着上面的引号，增减引号会打乱后面的行';
-  return isWholeCell(piece, delim) ? null : '这一格的引号没有闭合，无法单独修改';
+  return endsInQuotes(piece, delim) ? '这一格的引号没有闭合，无法单独修改' : null;
 }

@@ -18,21 +18,14 @@ export function endsInQuotes(line: string, delim: string, beginsInQuotes = false
   return false;
 }
 
-/** Whether a part of a line between two delimiters is one cell, and ends where the part does. */
-export function isWholeCell(part: string, delim: string): boolean {
-  if (!part.startsWith(QUOTE)) return !part.includes(delim);
-  const end = behindClosing(part, 1);
-  return end >= 0 && !part.includes(delim, end);
-}
-
 /** −1 where the text is not there. */
 function behind(line: string, text: string, from: number): number {
   const at = line.indexOf(text, from);
   return at < 0 ? -1 : at + text.length;
 }
 
-/** Behind the quote that closes what stands there; two quotes are one that is text. */
-function behindClosing(line: string, from: number): number {
+/** The place behind the quote that closes what stands there, −1 for none; two quotes are one that is text. */
+export function behindClosing(line: string, from: number): number {
   let at = behind(line, QUOTE, from);
   while (at >= 0 && line[at] === QUOTE) at = behind(line, QUOTE, at + 1);
   return at;

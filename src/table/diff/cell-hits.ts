@@ -13,9 +13,7 @@ export function hitsInCells(line: string, delim: string, hits: readonly HitRange
   const inCells: HitRange[][] = [[]];
   const behind: HitRange[][] = [[]];
   let length = 0;
-  let isQuoted = false;
-  /** Of the cell: quotes within any other one are drawn. */
-  let beginsWithQuote = line.startsWith('"');
+  let isQuoted = line.startsWith('"');
   /** The character at `at` is the next one of a drawn text. */
   const cover = (ranges: HitRange[], at: number, place: number) => {
     for (const { start, len, index } of hits) {
@@ -25,19 +23,17 @@ export function hitsInCells(line: string, delim: string, hits: readonly HitRange
       else ranges.push({ start: place, len: 1, index });
     }
   };
-  for (let at = 0; at < line.length; at++) {
-    const isQuote = line[at] === '"';
-    if (isQuote && !beginsWithQuote) {
-      isQuoted = !isQuoted;
-      cover(inCells.at(-1)!, at, length++);
-    } else if (isQuote && !(isQuoted && line[at + 1] === '"')) {
-      isQuoted = !isQuoted;
+  for (let at = isQuoted ? 1 : 0; at < line.length; at++) {
+    const isQuote = isQuoted && line[at] === '"';
+    if (isQuote && line[at + 1] !== '"') {
+      isQuoted = false;
     } else if (line[at] === delim && !isQuoted) {
       cover(behind.at(-1)!, at, 0);
       inCells.push([]);
       behind.push([]);
       length = 0;
-      beginsWithQuote = line[at + 1] === '"';
+      isQuoted = line[at + 1] === '"';
+      if (isQuoted) at++;
     } else {
       // Two quotes are one.
       if (isQuote) at++;

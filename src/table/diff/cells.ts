@@ -1,7 +1,7 @@
 /** Which cells of two rows differ. */
 
 import { withoutReturns } from '../../core/text/line-ends.ts';
-import { splitPieces, splitRow } from '../cells.ts';
+import { splitRow } from '../cells.ts';
 import { type CompareMode, type DecimalMarks, equalUnder } from '../compare.ts';
 import type { DiffCompare } from './budget.ts';
 import type { MatchedColumn } from './columns.ts';
@@ -36,11 +36,7 @@ const ALL_MARKS: readonly DecimalMarks[] = [
   [',', '.'],
 ];
 
-/** The cells of a line as the file has it. A quote within a cell, as in 12" rack, is a part of its value. */
+/** The cells of a line as the file has it. */
 export function cellsOfLine(line: string, delim: string): string[] {
-  const text = withoutReturns(line);
-  if (!text.includes('"')) return text.split(delim);
-  return splitPieces(text, delim).map((piece) =>
-    piece.startsWith('"') ? splitRow(piece, delim)[0]! : piece,
-  );
+  return splitRow(withoutReturns(line), delim);
 }
