@@ -41,7 +41,7 @@ type AreEqual = (a: string, b: string) => boolean;
 /** How the columns of two cells write decimals. */
 export type DecimalMarks = readonly [a: DecimalMark, b: DecimalMark];
 
-export const POINTS: DecimalMarks = ['.', '.'];
+const POINTS: DecimalMarks = ['.', '.'];
 /** What parts the values of a list: a point, a dash or a blank may belong to a version, a date or a name. */
 const BETWEEN_VALUES = /([;|#:])/;
 
@@ -61,11 +61,11 @@ export function equalUnder(
 }
 
 /** The same text for cells that are equal, but for the last digits of decimals: equal rows are found by it. */
-export function commonForm(mode: string, text: string, mark: DecimalMark = '.'): string {
+export function commonForm(mode: string, text: string): string {
   const words = text.replace(/[A-Za-z0-9]+/g, (word) => (looksBoolean(word) ? word.toLowerCase() : word));
   if (mode !== 'numeric') return words;
   const formOf = (part: string) => {
-    const amount = amountOf(part, mark);
+    const amount = amountOf(part, '.');
     if (!amount) return part;
     const { numeral, unit, value } = amount;
     // Whole numbers may have more digits than a double.

@@ -1,4 +1,7 @@
-/** Where the hits in a line of a table are once it is drawn in cells: in their values, which lack the quotes around them, and between them. */
+/**
+ * Where the hits in a line of a table are once it is drawn in cells: in their values, which lack the quotes around them, and
+ * between them.
+ */
 
 import type { HitRange } from '../../core/diff/find.ts';
 
