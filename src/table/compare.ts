@@ -60,12 +60,15 @@ export function equalUnder(
   );
 }
 
-/** The same text for cells that are equal, but for the last digits of decimals: equal rows are found by it. */
-export function commonForm(mode: string, text: string): string {
+/**
+ * The same text for cells that are equal, but for the last digits of decimals: equal rows are found by it. `markOf` is asked
+ * where a comma may part decimals.
+ */
+export function commonForm(mode: string, text: string, markOf: () => DecimalMark): string {
   const words = text.replace(/[A-Za-z0-9]+/g, (word) => (looksBoolean(word) ? word.toLowerCase() : word));
   if (mode !== 'numeric') return words;
   const formOf = (part: string) => {
-    const amount = amountOf(part, '.');
+    const amount = amountOf(part, part.includes(',') && readAmount(part, ',') ? markOf() : '.');
     if (!amount) return part;
     const { numeral, unit, value } = amount;
     // Whole numbers may have more digits than a double.

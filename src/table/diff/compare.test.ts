@@ -136,9 +136,9 @@ describe('comparing tables', () => {
   });
 
   it('takes a comma for one between thousands, unless the column has decimal commas', () => {
-    const a = table(['id;n;m', '1;1,234;1,234', '2;0,5;5'], { delim: ';' });
-    const b = table(['id;n;m', '1;1234;1234', '2;0,5;5'], { delim: ';' });
-    expect(rowsOf(a, b)).toEqual(['changed 1 1', 'equal 2 2', 1]);
+    const a = table(['id;n;m', '1;1,234;1,234', '2;0,5;5', ';1.234,5;x'], { delim: ';' });
+    const b = table(['id;n;m', '1;1234;1234', '2;0,5;5', ';1234,50;x'], { delim: ';' });
+    expect(rowsOf(a, b)).toEqual(['changed 1 1', 'equal 2 2', 'equal 3 3', 1]);
   });
 
   it('leaves records that go on over several lines to a comparison by lines', () => {

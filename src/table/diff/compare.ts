@@ -13,6 +13,7 @@ import { cellsOfLine } from './cells.ts';
 import { alignColumns, type ColumnAlignment } from './columns.ts';
 import { type TablePair, underOneHeader, withColumnsBehind } from './header.ts';
 import { chooseKey, chooseKeyByName, type KeyChoice, pairByKey } from './keys.ts';
+import { ColumnMarks } from './marks.ts';
 import { type ComparedRows, RowComparison, rowTextsOf } from './row-comparison.ts';
 import { type ComparedTable, dataLines } from './table.ts';
 
@@ -83,13 +84,14 @@ const columnsOf = ([a, b]: TablePair) => alignColumns(a.names, b.names);
 
 function compareByKey(given: TablePair, [keyA, keyB]: readonly [KeyChoice, KeyChoice], compare: DiffCompare) {
   if (keyA.col < 0 || keyB.col < 0) return null;
-  const texts = rowTextsOf(given, columnsOf(given), compare);
+  const marks = new ColumnMarks(given);
+  const texts = rowTextsOf(given, columnsOf(given), compare, marks);
   const paired = pairByKey([given[0], keyA.col], [given[1], keyB.col], texts);
   if (!paired) return null;
   const { a, b } = paired;
   const tables = withColumnsBehind(given, a.widest, b.widest);
   const columns = columnsOf(tables);
-  const rows = new RowComparison(tables, columns, compare).inOrderOfB(paired);
+  const rows = new RowComparison(tables, columns, compare, marks).inOrderOfB(paired);
   return { ...rows, columns, keyWidths: [a.keyWidth, b.keyWidth] as const };
 }
 
@@ -102,7 +104,11 @@ function compareByPlace(
   const tables = withColumnsBehind(given, a.widest, b.widest);
   const columns = columnsOf(tables);
   const keyWidths = [a.keyWidth, b.keyWidth] as const;
-  return { ...new RowComparison(tables, columns, compare).byPlace(), columns, keyWidths };
+  return {
+    ...new RowComparison(tables, columns, compare, new ColumnMarks(tables)).byPlace(),
+    columns,
+    keyWidths,
+  };
 }
 
 /** The most cells of a row, and what the widest key takes: one that repeats is read all the same. */

@@ -9,7 +9,7 @@ import { cellsOfLine, compareRowCells, modeOf } from './cells.ts';
 import type { ColumnAlignment, MatchedColumn } from './columns.ts';
 import type { TablePair } from './header.ts';
 import type { KeyedRows, PairedRows, RowTexts } from './keys.ts';
-import { ColumnMarks } from './marks.ts';
+import type { ColumnMarks } from './marks.ts';
 import { type ComparedTable, dataRowCount } from './table.ts';
 
 export interface ComparedRows {
@@ -28,10 +28,16 @@ function haveSameForm([a, b]: TablePair, { matched, order }: ColumnAlignment): b
 }
 
 /** What two equal rows have in common, however their columns are placed. */
-export function rowTextsOf(tables: TablePair, columns: ColumnAlignment, compare: DiffCompare): RowTexts {
+export function rowTextsOf(
+  tables: TablePair,
+  columns: ColumnAlignment,
+  compare: DiffCompare,
+  marks: ColumnMarks,
+): RowTexts {
+  const { matched } = columns;
   const cellsOf = (line: string, table: ComparedTable) => {
     const cells = cellsOfLine(line, table.delim);
-    const shared = columns.matched.map(({ aCol, bCol }) => cells[table === tables[0] ? aCol : bCol] ?? '');
+    const shared = matched.map(({ aCol, bCol }) => cells[table === tables[0] ? aCol : bCol] ?? '');
     // Those behind the named columns count, too. One that a row hasn't is an empty one.
     const all = [...shared, ...cells.slice(table.names.length)];
     return all.slice(0, all.findLastIndex((cell) => cell !== '') + 1);
@@ -40,10 +46,14 @@ export function rowTextsOf(tables: TablePair, columns: ColumnAlignment, compare:
   return {
     // No cell holds a line feed.
     whole: haveSameForm(tables, columns) ? (line) => line : (line, table) => cellsOf(line, table).join('\n'),
-    values: (line, table) =>
-      cellsOf(line, table)
-        .map((cell) => commonForm(mode, cell))
-        .join('\n'),
+    values(line, table) {
+      const [side, col] = table === tables[0] ? ([0, 'aCol'] as const) : ([1, 'bCol'] as const);
+      const markAt = (at: number) =>
+        marks.of(side, matched[at]?.[col] ?? table.names.length + at - matched.length);
+      return cellsOf(line, table)
+        .map((cell, at) => commonForm(mode, cell, () => markAt(at)))
+        .join('\n');
+    },
   };
 }
 
@@ -59,12 +69,17 @@ export class RowComparison {
   readonly #passedOver = new Set<PassedOver>();
   #changedCells = 0;
 
-  constructor(tables: TablePair, { matched, order }: ColumnAlignment, compare: DiffCompare) {
+  constructor(
+    tables: TablePair,
+    { matched, order }: ColumnAlignment,
+    compare: DiffCompare,
+    marks: ColumnMarks,
+  ) {
     this.#tables = tables;
     this.#matched = matched;
     this.#haveSameColumns = matched.length === order.length;
     this.#compare = compare;
-    this.#marks = new ColumnMarks(tables);
+    this.#marks = marks;
     if (matched.some(({ aCol }, at) => at > 0 && aCol < matched[at - 1]!.aCol)) this.#passedOver.add('order');
     if (tables[0].delim !== tables[1].delim) this.#passedOver.add('delimiter');
   }
