@@ -19,7 +19,7 @@ export interface MapForm {
 /** Milliseconds of work after which other requests get their turn. */
 const SLICE_MS = 8;
 /** What is handed to the system at a time. */
-const PIECE_BYTES = 1024 * 1024;
+const PIECE_BYTES = 512 * 1024;
 
 const COMMA = Buffer.from(',');
 const END = Buffer.from('\n  }\n}\n');

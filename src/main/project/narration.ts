@@ -14,6 +14,7 @@ import {
   serializeNarrationFile,
   trimNarration,
 } from '../../core/project/narration.ts';
+import { KnownContent } from '../stored/known-content.ts';
 import type { StoreFrame } from './frame.ts';
 
 export interface NarrationOperations {
@@ -26,22 +27,21 @@ export interface NarrationOperations {
 export function narrationOperations(frame: StoreFrame): NarrationOperations {
   const file = frame.state.file(NARRATION_FILENAME, STORED_MAX_BYTES.narration);
 
-  async function readTable(): Promise<ParsedNarration> {
-    const read = await file.readText();
-    if (read.found) return parseNarrationFile(read.content);
+  const known = new KnownContent(file, (read): ParsedNarration => {
+    if (read.found) return parseNarrationFile(read.content.toString());
     return { ...emptyNarration(), state: read.failure === null ? 'none' : 'corrupted' };
-  }
+  });
 
   return {
     async readNarration(path) {
       const key = path ? frame.viewKeyFor(path) : null;
-      return key === null ? null : (entryOf((await readTable()).positions, key) as NarrationRecord | null);
+      return key === null ? null : (entryOf((await known.read()).positions, key) as NarrationRecord | null);
     },
     async writeNarration(path, position) {
       const key = path ? frame.viewKeyFor(path) : null;
       if (key === null) return false;
       return frame.changeState(NARRATION_FILENAME, file, async () => {
-        const table = await readTable();
+        const table = await known.read();
         if (table.state === 'corrupted') throw new Error('narration.json 已损坏，拒绝覆写以保留原始数据');
         const next =
           position === null ? clearPosition(table, key) : recordPosition(table, key, position, frame.now());

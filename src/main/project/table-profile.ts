@@ -3,6 +3,8 @@
 import { join } from 'node:path';
 import { CSV_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { type CsvProfile, emptyProfile, parseProfile, serializeProfile } from '../../table/profile.ts';
+import type { FileRead } from '../stored/io.ts';
+import { KnownContent } from '../stored/known-content.ts';
 import type { StoreFrame } from './frame.ts';
 
 export interface ReadProfile {
@@ -27,19 +29,22 @@ export interface TableProfileOperations {
   ): Promise<ProfilePatchReply<More> | false>;
 }
 
+const NO_PROFILE: ReadProfile = { profile: emptyProfile(), state: 'none', errors: [] };
+
+function readProfile(read: FileRead<Buffer>): ReadProfile {
+  if (read.found) {
+    const { profile, errors } = parseProfile(read.content.toString());
+    return { profile, errors, state: errors.length === 0 ? 'ok' : 'corrupted' };
+  }
+  if (read.failure === null) return NO_PROFILE;
+  return { ...NO_PROFILE, errors: [`读取档案失败：${read.failure}`], state: 'corrupted' };
+}
+
 export function tableProfileOperations(frame: StoreFrame): TableProfileOperations {
   const file = frame.hasProject() ? frame.config.file(CSV_FILENAME, STORED_MAX_BYTES.csv) : null;
 
-  async function readCsvProfile(): Promise<ReadProfile> {
-    const read = file ? await file.readText() : { found: false as const, failure: null };
-    if (read.found) {
-      const { profile, errors } = parseProfile(read.content);
-      return { profile, errors, state: errors.length === 0 ? 'ok' : 'corrupted' };
-    }
-    const profile = emptyProfile();
-    if (read.failure === null) return { profile, errors: [], state: 'none' };
-    return { profile, errors: [`读取档案失败：${read.failure}`], state: 'corrupted' };
-  }
+  const known = file && new KnownContent(file, readProfile);
+  const readCsvProfile = async () => known?.read() ?? NO_PROFILE;
 
   return {
     csvProfilePath: () => file && join(frame.config.path, CSV_FILENAME),

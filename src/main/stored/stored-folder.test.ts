@@ -53,6 +53,13 @@ describe.runIf(process.platform !== 'win32')('a folder from a stranger', () => {
       },
     ],
     [
+      'a link that leads to itself',
+      () => {
+        rmSync(config(), { recursive: true });
+        symlinkSync('.kovi-reader', config());
+      },
+    ],
+    [
       'a link in place of the lock',
       () => {
         symlinkSync(elsewhere, own('.lock'));

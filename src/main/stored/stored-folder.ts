@@ -26,7 +26,7 @@ export interface Decision<Reply> {
 export interface StoredFile {
   read(): Promise<FileRead<Buffer>>;
   readText(): Promise<FileRead<string>>;
-  /** Null when there is no file. */
+  /** Null when there is no file, or none that can be read. */
   stamp(): string | null;
   /**
    * Changes of a folder's files happen one after another, in the order of the calls. `decide` reads and decides, and may
@@ -86,8 +86,11 @@ export function storedFolder(base: string, inside = '', io: StoreIo = defaultIO(
       read: () => foundOrNot(readBytes),
       readText: () => foundOrNot(async () => (await readBytes()).toString()),
       stamp() {
-        const status = lstatSync(path, { bigint: true, throwIfNoEntry: false });
-        return status ? stampOf(status) : null;
+        try {
+          return stampOf(lstatSync(path, { bigint: true }));
+        } catch {
+          return null;
+        }
       },
       change: (decide) =>
         enqueue(queue, async () => {
