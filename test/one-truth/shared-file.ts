@@ -31,15 +31,36 @@ export class SharedFile {
   #lines: readonly string[];
   /** Raised by whoever writes. */
   writes = 0;
+  /** Raised with each save of the application. */
+  saves = 0;
   /** Raised whenever a line may stand elsewhere: what was changed before fits no line by its number, though many are equal. */
   moves = 0;
+  /** The first of the lines that were only appended since others were written: what was chosen before may lack them. */
+  appendedFrom: number;
   /** Whether the application has read what stands there now. */
-  isRead = false;
+  #isRead = false;
+  /** Since it has, nothing but an append has happened to the file. */
+  #hasOnlyGrown = false;
 
   constructor(path: string, lines: readonly string[]) {
     this.path = path;
     this.#lines = lines;
+    this.appendedFrom = lines.length;
     writeFileSync(path, this.#bytes);
+  }
+
+  get isRead(): boolean {
+    return this.#isRead;
+  }
+
+  set isRead(isRead: boolean) {
+    this.#isRead = isRead;
+    if (isRead) this.#hasOnlyGrown = true;
+  }
+
+  /** Whatever looks through the whole file takes up what was appended, and nothing else. */
+  wasLookedThrough(): void {
+    this.isRead ||= this.#hasOnlyGrown;
   }
 
   textOf(line: number, encoding: string): string | undefined {
@@ -80,23 +101,32 @@ export class SharedFile {
     }
     if ([...changes.values()].some(({ now }) => now.length !== 1)) this.moves++;
     this.#lines = this.#lines.flatMap((line, at) => changes.get(at)?.now ?? [line]);
+    this.appendedFrom = this.#lines.length;
+    this.saves++;
     this.writes++;
     this.isRead = true;
   }
 
   // The other program
 
+  /** Opens the file, writes and closes it again, as scripts write their logs. */
   append(lines: readonly string[]): void {
+    const { appendedFrom } = this;
+    const hasOnlyGrown = this.#hasOnlyGrown;
     this.#written([...this.#lines, ...lines]);
+    this.appendedFrom = appendedFrom;
+    this.#hasOnlyGrown = hasOnlyGrown;
     appendFileSync(this.path, lines.map((line) => `${line}\n`).join(''), 'latin1');
   }
 
   touch(): void {
+    this.#hasOnlyGrown = false;
     utimesSync(this.path, new Date(), new Date());
   }
 
   /** The same bytes once more. */
   writeAgain(): void {
+    this.#hasOnlyGrown = false;
     const file = openSync(this.path, 'r+');
     writeSync(file, this.#bytes);
     closeSync(file);
@@ -126,6 +156,8 @@ export class SharedFile {
 
   #written(lines: readonly string[]): void {
     this.#lines = lines;
+    this.appendedFrom = lines.length;
+    this.#hasOnlyGrown = false;
     this.writes++;
     this.isRead = false;
   }

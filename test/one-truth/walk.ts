@@ -102,8 +102,10 @@ function stepsOf(
       'save while the file grows',
       async () => {
         const saves = windows.map((window) => window.save({ isAlone: false, givesUp: givesUp() }));
-        await pause(30 * random());
-        file.append([line()]);
+        for (let left = 3 * random(); left > 0; left--) {
+          await pause(30 * random());
+          file.append([line()]);
+        }
         await Promise.all(saves);
       },
     ],

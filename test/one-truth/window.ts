@@ -3,8 +3,12 @@
  * the application says something else than what is true.
  */
 
+import { statSync } from 'node:fs';
 import iconv from 'iconv-lite';
 import type { Page } from 'playwright-core';
+import { areAllLines, type Rows } from '../../src/core/app/reading.ts';
+import { normalizeQuery } from '../../src/core/text/query.ts';
+import { rowsOf } from '../../src/main/table/rows.ts';
 import type { ShellWindow } from '../shell/window.ts';
 import type { Change, SharedFile } from './shared-file.ts';
 
@@ -31,6 +35,14 @@ interface Saving {
   /** When it is refused. */
   readonly givesUp: boolean;
   readonly leaves?: boolean;
+}
+
+/** What the main process serves a window. */
+interface Served {
+  readonly rows: Rows;
+  /** How many there are, as the window believes. */
+  readonly total: number;
+  readonly lines: readonly number[];
 }
 
 const LONGEST_MS = 10_000;
@@ -155,30 +167,53 @@ export abstract class WalkingWindow {
     if (this.hasWork || !this.file.isRead) return;
     const deadline = Date.now() + LONGEST_MS;
     for (;;) {
-      const { isRead, encoding, rows } = await this.inPage((shell) => {
-        const { list, rows, surface } = shell.__textView;
+      const { isRead, encoding, rows, served } = await this.inPage(async (shell, path) => {
+        const { list, rows, rowsName, surface } = shell.__textView;
         const shown = Array.from({ length: 20 }, (_, i) => list.currentLine + i).filter(
           (row) => row < list.totalLines,
         );
+        const reply = await shell.koviReader.bigfile.readLines(path, 0, 2000, rowsName);
         return {
           isRead: !shell.__editMode.active,
           encoding: rows?.reading.encoding ?? 'utf8',
+          served: { rows: rows!, total: list.totalLines, lines: reply.originalLineNumbers },
           rows: shown.map((row) => [
             shell.__textView.originalLineOf(row),
             surface.rows.lines.textOnDisk(row),
           ]),
         };
-      });
+      }, this.file.path);
       const wrong = rows.find(([line, text]) => text !== this.file.textOf(line as number, encoding));
-      if (!wrong || !isRead) return;
+      if (!isRead) return;
+      const fault = wrong ? null : this.#faultOf(served);
+      if (!wrong && !fault) return;
       if (Date.now() > deadline) {
-        const [line, text] = wrong;
+        if (fault) throw new Error(fault);
+        const [line, text] = wrong!;
         throw new Error(
           `Line ${line} shows ${JSON.stringify(text)}, not ${JSON.stringify(this.file.textOf(line as number, encoding))}`,
         );
       }
       await this.page.waitForTimeout(50);
     }
+  }
+
+  /** The lines that rows like these must hold by now, in their order. Null where they may be those of before. */
+  protected abstract promisedBy(rows: Rows): readonly number[] | null;
+
+  /** Null when the window is served all that its rows promise. */
+  #faultOf({ rows, total, lines }: Served): string | null {
+    if (total !== lines.length) return `${total} rows show of ${lines.length}`;
+    const there = new Set(lines);
+    const { appendedFrom } = this.file;
+    const promised = this.promisedBy(rows)?.filter(
+      (line) => line < appendedFrom || areAllLines(rows) || there.has(line),
+    );
+    const at = promised?.findIndex((line, row) => line !== lines[row]) ?? -1;
+    if (at < 0 && (!promised || promised.length === lines.length)) return null;
+    const { query, sort, filters } = rows;
+    const row = at < 0 ? promised!.length : at;
+    return `Row ${row} of ${lines.length} is line ${lines[row]}, not ${promised![row]}, by ${JSON.stringify({ query, sort, filters })}`;
   }
 }
 
@@ -241,15 +276,28 @@ export class TextWindow extends WalkingWindow {
   }
 
   async filter(text: string): Promise<void> {
-    await this.inPage((shell, text) => {
-      if (!shell.__editMode.active) return shell.__textView.applyFilter(text).catch(() => null);
-      return null;
+    const isDone = await this.inPage(async (shell, text) => {
+      if (shell.__editMode.active) return false;
+      return shell.__textView.applyFilter(text).then(
+        () => true,
+        () => false,
+      );
     }, text);
+    if (isDone && text !== '') this.file.wasLookedThrough();
+  }
+
+  protected promisedBy({ reading, query }: Rows): readonly number[] {
+    const { text } = normalizeQuery(query);
+    return [...Array(this.file.lineCount).keys()].filter((line) =>
+      this.file.textOf(line, reading.encoding)!.includes(text),
+    );
   }
 }
 
 export class TableWindow extends WalkingWindow {
   #typed = 0;
+  /** How often the application had saved when a person has last sorted or filtered: saved cells don't move. */
+  #savesBefore = 0;
 
   override async open(): Promise<void> {
     await super.open();
@@ -340,11 +388,23 @@ export class TableWindow extends WalkingWindow {
       cell?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
       document.querySelector<HTMLElement>('[data-act="filter-this"]')?.click();
     }, place);
+    this.#savesBefore = this.file.saves;
   }
 
   async sort(): Promise<void> {
     await this.inPage(() =>
       document.querySelector<HTMLElement>('#table-head .col-sort[data-col="1"]')?.click(),
     );
+    this.#savesBefore = this.file.saves;
+  }
+
+  protected promisedBy(rows: Rows): readonly number[] | null {
+    if (areAllLines(rows)) return [...Array(this.file.lineCount).keys()];
+    if (this.file.saves > this.#savesBefore) return null;
+    const { path } = this.file;
+    const { encoding } = rows.reading;
+    const table = { path, encoding, size: statSync(path).size, delim: ',', headerDepth: 1 };
+    const filters = new Map(rows.filters.map(({ col, keep }) => [col, new Set(keep)]));
+    return [...rowsOf(table, { sort: rows.sort, filters })];
   }
 }

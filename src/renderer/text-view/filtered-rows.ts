@@ -18,7 +18,8 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
   const reply = await api.filter(file.path ?? '', normalizeQuery(query));
   if (view.file !== file) return reply;
   if (reply.error !== undefined) throw new Error(reply.error);
-  if (reply.active && reply.rows !== undefined && reply.rows.id === view.rows.lines.served?.id) {
+  const { lines: shown, chosen } = view.rows;
+  if (reply.active && chosen && !shown.areOld && reply.rows?.id === shown.served?.id) {
     // The same filter once more.
     growFiltered(view, reply);
     return reply;

@@ -56,6 +56,7 @@ export class OpenText implements TextFile {
     this.#again = entry.again;
     this.#mode = before?.mode ?? page.viewModes.rememberedMode(meta);
     this.#becomesDocument = this.#mode === 'markdown';
+    if (before && entry.again) page.readAgain.expect(entry.closed, before);
     const staysDocument = entry.again && this.#becomesDocument;
     page.textView.open(meta, entry.options, staysDocument ? 'markdown' : 'plain');
     page.minimap.reset();
@@ -89,7 +90,10 @@ export class OpenText implements TextFile {
     if (!this.#before) arrived();
     void textFog.restoreFog();
     // Somebody may have asked for the source meanwhile.
-    if (this.#mode === 'markdown' && !this.#becomesDocument) return false;
+    if (this.#mode === 'markdown' && !this.#becomesDocument) {
+      this.#page.readAgain.stay();
+      return false;
+    }
     await this.#takeUpMode();
     this.#becomesDocument = false;
     return !this.#before && !modes.isAt(start);

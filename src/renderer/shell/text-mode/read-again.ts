@@ -29,6 +29,10 @@ export interface Standing {
 export interface ReadAgain {
   /** How the window shows the text, or is about to show it again. */
   standing(): Standing;
+  /** The text has just been opened again: until `comeBack` or `stay`, this is how it is about to show. */
+  expect(closed: AbortSignal, to: Standing): void;
+  /** As it shows now. */
+  stay(): void;
   /** Once the lines of now are on the screen, at the same one: shows them as before. */
   comeBack(closed: AbortSignal, to: Standing): Promise<void>;
   /** The rows in force are others, and the screen still shows the old ones. */
@@ -101,6 +105,12 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
         row: textView.list.currentLine,
         above: textView.viewMode === 'plain' ? textView.pixelsAbove : 0,
       };
+    },
+    expect(closed, to) {
+      way = { to, closed };
+    },
+    stay() {
+      way = null;
     },
     comeBack: (closed, to) => lead(closed, to, [() => chooseAgain(to), () => showAgain(to)]),
     readAs: (file, encoding, to) =>
