@@ -141,4 +141,47 @@ it('saves a cell into its own row or not at all, and shows what another window h
   await one.keyboard.press('Control+s');
   await one.getByText('文件已被其他程序修改 —— ').waitFor();
   expect(readFileSync(file, 'utf8')).toBe(text(moved.with(12, `${moved[12]}e`)));
+
+  // So it is with a value that is still being typed when they move.
+  await one.keyboard.press('Control+z');
+  await one.keyboard.press('Control+r');
+  await cell(one, 13).getByText('e').waitFor();
+  await cell(one, 11).dblclick();
+  await one.keyboard.type('lost');
+  const before = moved.with(12, `${moved[12]}e`).toSpliced(1, 0, '又,', ',');
+  writeFileSync(file, text(before));
+  await two.keyboard.press('Control+r');
+  await cell(one, 2, 0).getByText('又').waitFor();
+  await one.waitForTimeout(500);
+  await one.keyboard.press('Enter');
+  await one.keyboard.press('Control+s');
+  await one.getByText('文件已被其他程序修改 —— ').waitFor();
+  expect(readFileSync(file, 'utf8')).toBe(text(before));
+});
+
+it('saves what is typed between two saves of another window, however long a table takes to be read', async () => {
+  const file = write(`名,值\n${'行,\n'.repeat(150_000)}`, '.csv');
+  const [one, two] = await openTwice(file);
+  for (const page of [one, two]) {
+    await setOption(page, 'schema', 'on');
+    await page.locator('#table-head.on').waitFor();
+  }
+  // As soon as the table was read after the first one.
+  const typed = one.evaluate(async () => {
+    const { __table: table } = window as unknown as ShellWindow;
+    const before = table.desc;
+    while (table.desc === before) await new Promise((resolve) => setTimeout(resolve));
+    const cell = document.querySelector('.line[data-line="8"] .cell[data-col="1"]')!;
+    cell.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    document.execCommand('insertText', false, 'mine');
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  });
+  await two.evaluate(async (path) => {
+    for (const row of [3, 4]) await window.koviReader.table.saveCells(path, [{ row, line: '行,x' }], null);
+  }, file);
+  await typed;
+  await one.evaluate((path) => window.koviReader.table.describe(path), file);
+  expect(await one.evaluate(() => (window as unknown as ShellWindow).__table.save())).toBe(true);
+  expect(readFileSync(file, 'utf8')).toContain('mine');
 });

@@ -142,8 +142,8 @@ export class CellEditor {
     const { host } = text.textView;
     this.#box.field.addEventListener('keydown', (press) => this.#press(press));
     this.#box.field.addEventListener('blur', () => void this.commit());
-    host.addEventListener('scroll', () => this.#leaveCell(), { passive: true });
-    addEventListener('resize', () => this.#leaveCell());
+    host.addEventListener('scroll', () => this.leaveCell(), { passive: true });
+    addEventListener('resize', () => this.leaveCell());
     host.addEventListener('dblclick', ({ target }) => {
       const place = placeOfCell(target);
       if (place) void this.open(place);
@@ -156,8 +156,8 @@ export class CellEditor {
     });
   }
 
-  /** The cell has moved away under the box. */
-  #leaveCell(): void {
+  /** The cell has moved away under the box: what was typed belongs where it was. */
+  leaveCell(): void {
     if (this.commit()) return;
     this.#page.showStatus(this.#box.reason);
     this.#close();

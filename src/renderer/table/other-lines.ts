@@ -5,15 +5,22 @@
  */
 
 import { haveSameLines } from '../../core/app/file-version.ts';
+import type { CellEditor } from './cell-editor.ts';
 import type { Saving } from './cell-saving.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import type { Editing } from './editing.ts';
 import type { OpenTable } from './open-table.ts';
 
+interface LinesParts {
+  readonly editing: Editing;
+  readonly editor: CellEditor;
+  readonly saving: Saving;
+}
+
 export function followOtherLines(
   page: TablePage,
   current: CurrentTable,
-  { editing, saving }: { editing: Editing; saving: Saving },
+  { editing, editor, saving }: LinesParts,
 ): void {
   const { showStatus } = page;
   const { textView, news } = page.text;
@@ -24,6 +31,12 @@ export function followOtherLines(
     void current.describeAgain();
   }
 
+  /** What is being typed was begun on the old ones, and is unsaved with the rest of these. */
+  function linesMoved(): void {
+    editor.leaveCell();
+    readAgain(current.table);
+  }
+
   news.listen({
     async 'book:content-replaced'(_file, { stamp, replaced, added, removed }) {
       const { table } = current;
@@ -32,11 +45,15 @@ export function followOtherLines(
       if (current.table !== table || !table.stamp) return;
       // It was this window's own save.
       if (haveSameLines(stamp, table.stamp)) return;
-      // Where no line has moved, what is unsaved here still fits, but for lines that say something else now.
-      if (added === 0 && removed === 0 && haveSameLines(replaced, table.stamp)) table.stamp = stamp;
+      if (added !== 0 || removed !== 0 || !haveSameLines(replaced, table.stamp)) {
+        linesMoved();
+        return;
+      }
+      // No line has moved: what is unsaved here still fits, but for lines that say something else now.
+      table.stamp = stamp;
       readAgain(table);
     },
-    'bigfile:replaced': () => readAgain(current.table),
+    'bigfile:replaced': linesMoved,
     'encoding:changed'(_file, { encoding }) {
       const { table } = current;
       if (!table || encoding.id === table.description.encoding) return;
@@ -50,5 +67,5 @@ export function followOtherLines(
       void current.describeAgain();
     },
   });
-  textView.onRefused(() => readAgain(current.table));
+  textView.onRefused(linesMoved);
 }

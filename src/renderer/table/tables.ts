@@ -42,7 +42,7 @@ export function createTables(page: TablePage): Tables {
   const editing = createEditing(page, current, selecting);
   const editor = new CellEditor(page, current, selecting, editing);
   const saving = createSaving(page, current, { order, selecting, editing, editor });
-  followOtherLines(page, current, { editing, saving });
+  followOtherLines(page, current, { editing, editor, saving });
 
   wireColumnWidths(page, current);
   wireCellMenu(page, current, { order, selecting, editing, editor });
