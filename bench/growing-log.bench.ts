@@ -48,6 +48,8 @@ async function walk(page: Page, file: string, seed: number): Promise<void> {
   const someLines = (count: number) => Array.from({ length: count }, () => `${line()}\n`).join('');
   writeFileSync(file, someLines(300));
   await page.evaluate((file) => (window as unknown as Shell).__openByPath(file), file);
+  // The field keeps its words from the file before, and looks for them only when it is told to.
+  await page.evaluate(() => (window as unknown as Shell).__searchPanel.setQuery(''));
 
   const inPage = <Arg>(act: (shell: Shell, arg: Arg) => unknown, arg: Arg) =>
     page.evaluate(`(${act})(window, ${JSON.stringify(arg)})`);
