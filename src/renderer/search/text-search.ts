@@ -280,7 +280,13 @@ export class TextSearch implements SearchSurface {
   stop(): void {
     this.#scan.stop();
     this.#tab.gate.showProgress(null);
+    this.#showStopped();
+  }
+
+  /** The list follows a scan at intervals: it may hold fewer hits than were counted. */
+  #showStopped(): void {
     this.#paintCount('stopped');
+    this.#showMoreHits();
   }
 
   /** Only a scan that has found everything ends without "+". */
@@ -398,7 +404,7 @@ export class TextSearch implements SearchSurface {
     if (growth && !growth.error && !growth.truncated) return;
     if (!isSameFilePath(path, this.#openPath)) return;
     this.#stopScan();
-    if (this.total > 0) this.#paintCount('stopped');
+    if (this.total > 0) this.#showStopped();
   }
 
   #takeFile(): void {
