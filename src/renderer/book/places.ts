@@ -29,8 +29,25 @@ export function firstPlace(
   const paragraph = Math.max(0, Math.min(found, paragraphs.length - 1));
   const element = paragraphs[paragraph];
   const length = element?.textContent.length ?? 0;
-  const offset = firstWhere(length, (at) => isReached(boxOf(element!, at)));
+  const pointAt = element && pointFinder(element);
+  const offset = firstWhere(length, (at) => isReached(boxOf(element!, at, pointAt)));
   return { chapter, paragraph: from + paragraph, offset: offset === length ? 0 : offset, element };
+}
+
+type PointAt = (offset: number) => ReturnType<typeof textPointAt>;
+
+/** For many characters of one paragraph, which may have thousands of pieces: they are gone through once. */
+function pointFinder(paragraph: HTMLElement): PointAt {
+  const pieces: { readonly text: Text; readonly from: number }[] = [];
+  const walker = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+  for (let from = 0; walker.nextNode(); from += pieces.at(-1)!.text.length) {
+    pieces.push({ text: walker.currentNode as Text, from });
+  }
+  return (offset) => {
+    const piece =
+      pieces[firstWhere(pieces.length, (at) => pieces[at]!.from + pieces[at]!.text.length >= offset)];
+    return piece ? [piece.text, offset - piece.from] : [paragraph, paragraph.childNodes.length];
+  };
 }
 
 /** A stretch of a paragraph's text; null in one that has none. */
@@ -51,9 +68,13 @@ export function rangeIn(
 const range = document.createRange();
 
 /** Where a character stands, in px of the window. One that isn't drawn stands in its formula, or behind the one before. */
-export function boxOf(paragraph: HTMLElement, offset: number): DOMRect {
+export function boxOf(
+  paragraph: HTMLElement,
+  offset: number,
+  pointAt: PointAt = (at) => textPointAt(paragraph, at),
+): DOMRect {
   for (let at = offset; at >= 0; at--) {
-    const [node, end] = textPointAt(paragraph, at + 1);
+    const [node, end] = pointAt(at + 1);
     if (!(node instanceof Text)) break;
     range.setStart(node, end - 1);
     range.setEnd(node, end);
