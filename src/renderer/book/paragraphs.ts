@@ -83,6 +83,9 @@ function setOff({ classList, dataset, style }: HTMLElement, look: ParagraphLook)
 /** Deeper quotations would leave no room for a line. */
 const MOST_INSET = 4;
 
+/** What stands behind so many begins another line: the browser goes through all of them for each column. */
+const MOST_IN_LINE = 200;
+
 /** Those that stand in one line get an element around them, which is set as the first text in it. */
 export function inLines(
   paragraphs: readonly HTMLElement[],
@@ -90,7 +93,8 @@ export function inLines(
 ): readonly HTMLElement[] {
   const rows: HTMLElement[][] = [];
   for (const [index, paragraph] of paragraphs.entries()) {
-    if (index > 0 && joins(index)) rows.at(-1)!.push(paragraph);
+    const row = rows.at(-1);
+    if (row && row.length < MOST_IN_LINE && joins(index)) row.push(paragraph);
     else rows.push([paragraph]);
   }
   return rows.map((row) => {
