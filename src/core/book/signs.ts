@@ -3,7 +3,7 @@
  * veiled with it.
  */
 
-import type { Chapter, TextPicture } from './document.ts';
+import type { Chapter, ParagraphLook, TextPicture } from './document.ts';
 
 /** Null for a paragraph that is none. Alone on its line, such a picture is a figure. */
 export function signAt({ assets, looks, paragraphs }: Chapter, paragraph: number): TextPicture | null {
@@ -12,6 +12,12 @@ export function signAt({ assets, looks, paragraphs }: Chapter, paragraph: number
   const alt = paragraphs[paragraph]!;
   return { at: 0, asset, alt, isSmall: true, isNote: look.sign === 'note' && alt !== '' };
 }
+
+/** The words for it are no part of the line: filled up, that would have a gap for each of them. */
+export const lookOfSign = (sign: TextPicture): ParagraphLook => ({
+  pictures: [sign],
+  spans: [{ start: 0, end: sign.alt.length, kind: 'hidden' }],
+});
 
 /** The text that a sign goes with: the nearest in its line, rather before it than behind it. */
 export function textBeside(chapter: Chapter, sign: number): number | null {

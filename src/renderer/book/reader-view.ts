@@ -7,7 +7,7 @@ import type { KoviReader } from '../../bridge/api.ts';
 import type { Annotation } from '../../core/book/annotation.ts';
 import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
 import { hasHeading } from '../../core/book/length.ts';
-import { signAt, signsBeside, textBeside } from '../../core/book/signs.ts';
+import { lookOfSign, signAt, signsBeside, textBeside } from '../../core/book/signs.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
 import { fitColumns } from '../../core/paper/layout.ts';
 import { type PagingLevel, pagingLevelOf } from '../../core/paper/page-measures.ts';
@@ -91,11 +91,10 @@ export class ReaderView implements NotesReader {
       createFigure: this.figures.create,
       paint: (paragraph, text, place) => {
         const chapter = this.doc!.chapters[place.chapter]!;
-        const look = chapter.looks?.[place.paragraph];
         const sign = signAt(chapter, place.paragraph);
         const content = this.textOf(text, place);
         if (sign) content.prepend(this.veilBeside(place));
-        replaceText(paragraph, content, sign ? { ...look, pictures: [sign] } : look);
+        replaceText(paragraph, content, sign ? lookOfSign(sign) : chapter.looks?.[place.paragraph]);
         raiseNoteNumbers(paragraph, this.doc!, place);
         if (this.found && isSameParagraph(place, this.found)) colourFound(paragraph, this.found);
       },
