@@ -88,6 +88,10 @@ it('enlarges a picture as far as it can be read, and leaves the wheel to it then
   await page.mouse.move(500, 600, { steps: 3 });
   await page.mouse.up();
   await expect.poll(top).toBeLessThan(scrolled);
+  const dragged = await top();
+  await page.evaluate(() => (window as unknown as ShellWindow).__fileChange.refresh());
+  expect(await size()).toEqual([500, 12_000]);
+  expect(Math.abs((await top()) - dragged)).toBeLessThan(2);
   await page.keyboard.press('Control+0');
   expect((await size())[1]).toBeLessThan(800);
   await expectShown('4 long', '4 / 7');

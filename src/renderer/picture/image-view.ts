@@ -10,6 +10,18 @@ export interface ImageViewContext extends FoggedPicturesContext {
   readonly onChange: () => void;
 }
 
+/** How a window shows a picture: read anew, the picture goes on with it. */
+export interface ImageLook {
+  readonly zoom: number;
+  readonly middle: Middle;
+}
+
+/** What is in the middle of the view, in shares of all there is to scroll. */
+interface Middle {
+  readonly across: number;
+  readonly down: number;
+}
+
 const IMAGE_UNIT = 0;
 const MARGIN_PX = 32;
 const SMALLEST_ROOM_PX = 160;
@@ -23,8 +35,8 @@ export class ImageView extends FoggedPictures {
   readonly #onChange: () => void;
   #zoom = 1;
 
-  /** `image` is decoded. */
-  constructor(context: ImageViewContext, image: HTMLImageElement) {
+  /** `image` is decoded. `before`: how the window has shown the same file until now. */
+  constructor(context: ImageViewContext, image: HTMLImageElement, before: ImageLook | null) {
     super(context);
     this.#onChange = context.onChange;
     this.#image = image;
@@ -33,7 +45,12 @@ export class ImageView extends FoggedPictures {
     const wrap = element('div', { className: 'image-wrap' }, image);
     this.#picture = { unit: IMAGE_UNIT, wrap, canvasClass: 'image-fog', source: image };
     this.host.append(wrap);
-    this.relayout();
+    if (before) this.#zoom = before.zoom;
+    this.relayout(before?.middle);
+  }
+
+  get look(): ImageLook {
+    return { zoom: this.#zoom, middle: this.#middle };
   }
 
   /** 1 shows the whole picture, and none larger than it is. */
@@ -62,12 +79,10 @@ export class ImageView extends FoggedPictures {
   resetZoom = (): void => this.setZoom(1);
 
   /** For the room there is now. What is in the middle of the view stays there. */
-  relayout(): void {
+  relayout({ across, down }: Middle = this.#middle): void {
     const { host } = this;
     const { wrap, source } = this.#picture;
     const scale = this.#fit * this.#zoom;
-    const across = (host.scrollLeft + host.clientWidth / 2) / host.scrollWidth;
-    const down = (host.scrollTop + host.clientHeight / 2) / host.scrollHeight;
     for (const { style } of [wrap, source]) {
       style.width = `${Math.max(1, Math.round(this.#image.naturalWidth * scale))}px`;
       style.height = `${Math.max(1, Math.round(this.#image.naturalHeight * scale))}px`;
@@ -92,6 +107,14 @@ export class ImageView extends FoggedPictures {
 
   protected override get pictures(): readonly FogPicture[] {
     return [this.#picture];
+  }
+
+  get #middle(): Middle {
+    const { scrollLeft, scrollTop, clientWidth, clientHeight, scrollWidth, scrollHeight } = this.host;
+    return {
+      across: (scrollLeft + clientWidth / 2) / scrollWidth,
+      down: (scrollTop + clientHeight / 2) / scrollHeight,
+    };
   }
 
   /** Scroll bars don't count: they would come and go with the size that depends on them. */

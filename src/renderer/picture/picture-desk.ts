@@ -13,7 +13,7 @@ import { fogContext, waitForPicture, zoomOf } from '../shell/pictured-file.ts';
 import { readBytes } from '../shell/sent-bytes.ts';
 import { moveByDragging } from './drag.ts';
 import { createFolderPictures } from './folder-pictures.ts';
-import { ImageView } from './image-view.ts';
+import { type ImageLook, ImageView } from './image-view.ts';
 
 export interface PictureDesk {
   /** Fails with a sentence for the person. */
@@ -26,6 +26,8 @@ export function createPictureDesk(page: FilePage): PictureDesk {
   const folder = createFolderPictures(page, page.positions.notifyPositionChanged);
   /** The open picture's. */
   let view: ImageView | null = null;
+  /** How the last one looked when it left the screen. */
+  let left: ImageLook | null = null;
   host.tabIndex = 0;
 
   const turns: PageTurns = {
@@ -50,20 +52,25 @@ export function createPictureDesk(page: FilePage): PictureDesk {
   new ResizeObserver(() => view?.relayout()).observe(host, { box: 'border-box' });
   page.onChange(['themeId'], () => view?.refreshFog());
 
+  const describe = ({ zoom }: ImageView) =>
+    page.describeFile(zoom === 1 ? '图片' : `图片 ${Math.round(zoom * 100)}%`);
+
   function showChange(): void {
     if (!view) return;
-    page.describeFile(view.zoom === 1 ? '图片' : `图片 ${Math.round(view.zoom * 100)}%`);
+    describe(view);
     page.positions.notifyPositionChanged();
   }
 
-  function enter(image: HTMLImageElement, { name, path }: BinaryOpen, { closed, options }: Entry): Picture {
-    const shown = new ImageView({ ...fogContext(page), host, path, onChange: showChange }, image);
+  function enter(image: HTMLImageElement, { name, path }: BinaryOpen, entry: Entry): Picture {
+    const { closed, options, isSame } = entry;
+    const context = { ...fogContext(page), host, path, onChange: showChange };
+    const shown = new ImageView(context, image, isSame ? left : null);
     view = shown;
     // An enlarged picture is scrolled.
     turnByWheel(host, turns, () => shown.zoom <= 1, closed);
     moveByDragging(host, () => shown.isLarger && shown.fogOptions.fog !== 'on', closed);
     shown.setFogOptions(options);
-    page.describeFile('图片');
+    describe(shown);
     folder.enter(path, closed);
     if (koviReader.testMode) {
       Object.assign(window, { __imageView: shown, __imageNeighbors: () => structuredClone(folder.now) });
@@ -87,6 +94,7 @@ export function createPictureDesk(page: FilePage): PictureDesk {
       goToPage: folder.goTo,
       zoom: zoomOf(shown),
       close() {
+        left = shown.look;
         page.describeFile('');
         shown.destroy();
         view = null;
