@@ -39,6 +39,7 @@ beforeAll(async () => {
   write('长夜.pdf', makePdf(pages, outline));
   write('large.pdf', makePdf(pages.slice(0, 40).map((each) => ({ ...each, picture: 2e6 }))));
   write('read in ranges.pdf', makePdf(pages.slice(0, 8).map((each) => ({ ...each, picture: 3e6 }))));
+  write('built.pdf', makePdf(pages.slice(0, 20)));
   const lines = Array.from({ length: 30 }, (_, i) => `第${i + 1}行`);
   // 24 points a line: to the twentieth.
   write(
@@ -199,12 +200,58 @@ it('lists what the outline leads to, and marks the place in it', async () => {
   await page.locator('#side-close').click();
 });
 
-it('follows a link to the very line', async () => {
+it('follows a link to the very line, and back to where it was followed', async () => {
   await open('links.pdf');
+  const scrolled = () => page.locator('#pdf-view').evaluate((view) => Math.round(view.scrollTop));
+  await page.locator('.pdf-link').waitFor();
+  await page.mouse.move(600, 400);
+  await page.mouse.wheel(0, 40);
+  await expect.poll(scrolled).toBe(40);
   await page.locator('.pdf-link').click();
   await expect.poll(() => page.textContent('#pager')).toBe('3 / 3');
   const line = page.locator('[data-page="2"]').getByText('第20行');
   await expect.poll(async () => (await line.boundingBox())!.y).toBeLessThan(100);
+  await page.keyboard.press('Alt+ArrowLeft');
+  await expect.poll(() => page.textContent('#pager')).toBe('1 / 3');
+  await expect.poll(scrolled).toBe(40);
+  await page.keyboard.press('Alt+ArrowLeft');
+  await expect.poll(async () => (await line.boundingBox())!.y).toBeLessThan(100);
+});
+
+it('goes on with its size, its place on the page and its search when it was built anew', async () => {
+  const file = files['built.pdf']!;
+  await open('built.pdf');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('lamp');
+  await page.locator('#pdf-search-count', { hasText: '20 页命中' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.locator('.pdf-match-active').waitFor();
+  await page.evaluate(async () => {
+    const { __pdfView: view } = window as unknown as PdfWindow;
+    await view.gotoPage(12);
+    await view.setZoom(1.5);
+    view.host.scrollBy(60, 333);
+  });
+  const look = () =>
+    page.evaluate(() => {
+      const { host } = (window as unknown as PdfWindow).__pdfView;
+      const box = document.querySelector('[data-page="11"]')?.getBoundingClientRect();
+      return {
+        page: document.querySelector('#pager')!.textContent,
+        spot: [box?.x, box?.y, box?.width].map((px) => Math.round(px ?? -1)),
+        field: document.querySelector<HTMLInputElement>('#pdf-search:not([hidden])')?.value,
+        marked: host.querySelectorAll('.pdf-match').length,
+        drawn: host.querySelectorAll('canvas.pdf-page').length,
+      };
+    });
+  await expect.poll(async () => (await look()).drawn).toBe(3);
+  const before = await look();
+  expect(before).toMatchObject({ page: '12 / 20', field: 'lamp' });
+  writeFileSync(file, makePdf(Array.from({ length: 21 }, (_, i) => ({ lines: linesOf(i + 1) }))));
+  await page.locator('#file-changed-refresh').click();
+  await page.locator('#pdf-search-count', { hasText: '21 页命中' }).waitFor();
+  await expect.poll(look).toEqual({ ...before, page: '12 / 21' });
+  await page.keyboard.press('Escape');
 });
 
 it('draws every page at any size, with its text where its letters are', async () => {

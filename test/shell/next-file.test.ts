@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { epubOf } from '../books/epub.ts';
 import { manual } from '../books/novel.ts';
 import { removeFolder, shareApp } from '../harness.ts';
+import { makePdf } from '../pdf/make-pdf.ts';
 import { makePng } from '../picture/make-png.ts';
 import { type ShellWindow, settled } from './window.ts';
 
@@ -71,6 +72,10 @@ const wordsOf = (page: Page) =>
       // How long the lines took to count is another number each time.
       status: texts('#text-status, #text-hits, #info').map((text) => text.replace(/ · 索引.*/, '')),
       place: texts('#text-pos, #pager'),
+      sought: all('#pdf-search, #pdf-search-count').map((each) => [
+        each.hidden,
+        (each as HTMLInputElement).value ?? each.textContent,
+      ]),
       chosen: texts('#text-bar [aria-pressed="true"]'),
       bars: texts('#stage [role="status"].on'),
       marked: texts('#stage mark'),
@@ -165,4 +170,26 @@ it('shows the next book with its own pictures, and without the fog, the found wo
   await opensAsInFreshWindow(page, ['next.epub', book(makePng(400, 300, 2))], (page) =>
     page.keyboard.press('Alt+ArrowLeft'),
   );
+});
+
+it('shows the next PDF file without the words, the size and the way back of the last one', async () => {
+  const pdf = (line: string) =>
+    makePdf(
+      Array.from({ length: 17 }, (_, n) => ({ lines: [`第${n + 1}页`, line], link: { page: 9, y: 700 } })),
+    );
+  const page = await app.open(write('last.pdf', pdf('雪落在渡口')));
+  await page.locator('.pdf-link').first().click();
+  await page.locator('#pager', { hasText: '10 / 17' }).waitFor();
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('渡口');
+  await page.locator('#pdf-search-count', { hasText: '17 页命中' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.locator('#pdf-search-count', { hasText: '第 11 页' }).waitFor();
+  await page.locator('#pdf-view').focus();
+  await page.keyboard.press('Control+=');
+  await opensAsInFreshWindow(page, ['next.pdf', pdf('江上没有风')], async (page) => {
+    await page.keyboard.press('Alt+ArrowLeft');
+    await page.keyboard.press('Control+f');
+    await page.locator('#pdf-search').waitFor();
+  });
 });

@@ -8,7 +8,10 @@ import type { PdfView } from './pdf-view.ts';
 
 export interface FindBox {
   readonly show: () => void;
-  readonly hide: () => void;
+  /** Another file shows: what was looked for in the last one is forgotten. */
+  readonly clear: () => void;
+  /** The same file was read again: tells how many of its pages hold the words now. */
+  readonly countAgain: () => void;
 }
 
 const TYPING_MS = 250;
@@ -34,7 +37,6 @@ export function wireFindBox(viewNow: () => PdfView | null): FindBox {
   }
 
   async function countPages(view: PdfView, query: string): Promise<string> {
-    view.highlightMatches(query);
     if (query.trim() === '') return '';
     const pages = await view.findAll(query);
     return pages.length > 0 ? `${pages.length} 页命中` : '无结果';
@@ -58,6 +60,7 @@ export function wireFindBox(viewNow: () => PdfView | null): FindBox {
   function hide(): void {
     clearTimeout(typing);
     asked++;
+    count.textContent = '';
     if (document.activeElement === field) elementById('pdf-view').focus({ preventScroll: true });
     setShown(false);
     viewNow()?.highlightMatches('');
@@ -67,7 +70,9 @@ export function wireFindBox(viewNow: () => PdfView | null): FindBox {
     clearTimeout(typing);
     typing = setTimeout(() => {
       const view = viewNow();
-      if (view) void tell(countPages(view, field.value));
+      if (!view) return;
+      view.highlightMatches(field.value);
+      void tell(countPages(view, field.value));
     }, TYPING_MS);
   });
   field.addEventListener('keydown', (press) => {
@@ -85,6 +90,13 @@ export function wireFindBox(viewNow: () => PdfView | null): FindBox {
       setShown(true);
       field.select();
     },
-    hide,
+    clear() {
+      hide();
+      field.value = '';
+    },
+    countAgain() {
+      const view = viewNow();
+      if (view && !field.hidden) void tell(countPages(view, field.value));
+    },
   };
 }

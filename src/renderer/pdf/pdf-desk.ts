@@ -5,11 +5,13 @@
 
 import type { BinaryOpen } from '../../bridge/families/files.ts';
 import { mayFail } from '../../core/app/faults.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
 import { elementById } from '../dom/element.ts';
 import { stemOf } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
-import { ctrl } from '../shell/keys/press.ts';
+import { withKeys } from '../shell/keys/names.ts';
+import { alt, ctrl } from '../shell/keys/press.ts';
 import { zoomKeys } from '../shell/keys/zoom.ts';
 import type { ContentsRow, Enter, Entry, PdfFile } from '../shell/open-file.ts';
 import { type Direction, moveKey, type PageTurns, pageKeys, turnByWheel } from '../shell/page-turns.ts';
@@ -18,7 +20,7 @@ import { readBytes } from '../shell/sent-bytes.ts';
 import { openDocument } from './document.ts';
 import { wireFindBox } from './find-box.ts';
 import { createPages, type PageDrawing, type Pages, roomOf } from './page-box.ts';
-import { PdfView } from './pdf-view.ts';
+import { type PdfLook, PdfView } from './pdf-view.ts';
 
 export interface PdfDesk {
   /** Fails with a sentence for the person. */
@@ -32,6 +34,8 @@ export function createPdfDesk(page: FilePage): PdfDesk {
   const host = elementById('pdf-view');
   /** The open file's. */
   let view: PdfView | null = null;
+  /** How the last one looked when it left the screen. */
+  let left: PdfLook | null = null;
   const findBox = wireFindBox(() => view);
   // The keyboard scrolls and selects there.
   host.tabIndex = 0;
@@ -54,6 +58,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
   const keys = [
     ...zoomKeys(() => state.file?.zoom),
     { meant: ctrl('a', 'A'), act: () => view?.selectPage() },
+    { meant: alt('ArrowLeft'), act: () => view?.goBack() },
     moveKey(host, hidden),
     ...pageKeys(turns),
   ];
@@ -66,6 +71,9 @@ export function createPdfDesk(page: FilePage): PdfDesk {
     resizing = setTimeout(() => view?.relayout(), RELAYOUT_DELAY_MS);
   }).observe(host, { box: 'device-pixel-content-box' });
   page.onChange(['themeId'], () => view?.refreshFog());
+  page.onChange(['file'], () => {
+    if (!view) findBox.clear();
+  });
 
   function showChange(): void {
     if (!view) return;
@@ -89,10 +97,14 @@ export function createPdfDesk(page: FilePage): PdfDesk {
     pages: Pages,
     first: PageDrawing,
     { name, path }: BinaryOpen,
-    { closed, options }: Entry,
+    { closed, options, isSame }: Entry,
   ): PdfFile {
-    const shown = new PdfView({ ...fogContext(page), host, path, onChange: showChange }, pages, first);
+    const onLeave = () => page.showStatus(withKeys('Alt+← 回到刚才读的地方'));
+    const context = { ...fogContext(page), host, path, onChange: showChange, onLeave };
+    const shown = new PdfView(context, pages, first, isSame ? left : null);
     view = shown;
+    if (isSame) findBox.countAgain();
+    else findBox.clear();
     turnByWheel(host, turns, isPaged, closed);
     shown.setFogOptions(options);
     if (koviReader.testMode) Object.assign(window, { __pdfView: shown });
@@ -107,7 +119,9 @@ export function createPdfDesk(page: FilePage): PdfDesk {
       async resume(stored) {
         void shown.restoreFog();
         // Unless the person has turned the page already.
-        if (stored?.kind === 'pdf' && shown.page === first.index) await shown.gotoPage(stored.page);
+        if (stored?.kind === 'pdf' && shown.page === first.index) {
+          await (stored.page === first.index + 1 ? shown.drawn() : shown.gotoPage(stored.page));
+        }
         void listOutline(shown, closed);
       },
       get options() {
@@ -122,7 +136,7 @@ export function createPdfDesk(page: FilePage): PdfDesk {
       zoom: zoomOf(shown),
       contentsRow: () => state.contents.findLastIndex(({ data }) => Number(data.page) <= shown.page),
       close() {
-        findBox.hide();
+        left = shown.look;
         page.describeFile('');
         shown.destroy();
         view = null;
@@ -138,8 +152,10 @@ export function createPdfDesk(page: FilePage): PdfDesk {
         koviReader.project.loadPosition(path).catch(mayFail),
       ]);
       const pages = createPages(opened);
-      const wanted = place?.kind === 'pdf' ? Math.min(place.page, pages.document.numPages) : 1;
-      const first = pages.draw(wanted - 1, roomOf(host, 1));
+      // Read again, it comes as it shows now.
+      const now = isSameFilePath(path, state.file?.path) ? view?.look : undefined;
+      const wanted = now ? now.spot.page + 1 : place?.kind === 'pdf' ? place.page : 1;
+      const first = pages.draw(Math.min(wanted, pages.document.numPages) - 1, roomOf(host, now?.zoom ?? 1));
       // An empty window gets white paper at once.
       await (state.file ? waitForPicture(first.box) : first.sheet());
       return (entry) => enter(pages, first, answer, entry);

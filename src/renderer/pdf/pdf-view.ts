@@ -16,6 +16,8 @@ import { type Destination, type PdfPlace, placeOf } from './place.ts';
 export interface PdfViewContext extends FoggedPicturesContext {
   /** Another page shows, or the same one at another size. */
   readonly onChange: () => void;
+  /** A link or the contents lead the reader away, and there is a way back. */
+  readonly onLeave: () => void;
 }
 
 export interface PageMatch {
@@ -30,6 +32,29 @@ export interface PageMatch {
 
 /** What of a page is at the top of the view, as a share of its height; or its end at the foot. */
 type PagePart = number | 'end';
+
+/** Where a reader is in a file, to the line. */
+interface Spot {
+  /** From 0. */
+  readonly page: number;
+  readonly part: PagePart;
+  /** What is in the middle of the view, as a share of all there is to scroll sideways. */
+  readonly across: number;
+}
+
+/** How a window shows a file: read anew, the file goes on with it. */
+export interface PdfLook {
+  readonly spot: Spot;
+  readonly zoom: number;
+  readonly found: Found;
+}
+
+/** What was looked for last, on which page, and which of its places there was gone to. */
+interface Found {
+  readonly page: number;
+  readonly query: string;
+  readonly active: number;
+}
 
 const ZOOM_STEP = 1.2;
 const ZOOM_MIN = 0.5;
@@ -48,11 +73,16 @@ const endOf = (page: HTMLElement, host: HTMLElement) =>
 export class PdfView extends FoggedPictures {
   readonly #pages: Pages;
   readonly #onChange: () => void;
+  readonly #onLeave: () => void;
   readonly #texts;
   readonly #boxes = new Map<number, PageBox>();
   #page: number;
-  /** With which part the current page comes. */
+  /** With which part the current page comes and stays, whatever is drawn around it, until the reader scrolls. */
   #part: PagePart = 0;
+  /** Null: the view stays where it is sideways. */
+  #across: number | null = null;
+  /** Where the reader was when a link led away, for the way back. */
+  #left: Spot | null = null;
   #zoom = 1;
   /** The page at the top of the view; the current one, once that is drawn. */
   #shown = -1;
@@ -60,7 +90,7 @@ export class PdfView extends FoggedPictures {
   #pass: Promise<void> | null = null;
   /** Lies there until the first page is drawn. */
   #sheet: HTMLElement | null = null;
-  #found = { page: 0, query: '', active: 0 };
+  #found: Found = { page: 0, query: '', active: 0 };
   /** Where the view was scrolled to by this class. */
   #scrolledTo = 0;
   readonly #closing = new AbortController();
@@ -69,14 +99,26 @@ export class PdfView extends FoggedPictures {
   #kept = 0;
   #tidying: ReturnType<typeof setTimeout> | undefined;
 
-  /** `first`: the page to begin with, which may be drawn already. */
-  constructor(context: PdfViewContext, pages: Pages, first: PageDrawing) {
+  /**
+   * `first`: the page to begin with, which may be drawn already. `before`: how the window has shown the same file until
+   * now.
+   */
+  constructor(context: PdfViewContext, pages: Pages, first: PageDrawing, before: PdfLook | null) {
     super(context);
     this.#onChange = context.onChange;
+    this.#onLeave = context.onLeave;
     this.#pages = pages;
     this.#texts = createPageTexts(pages.document);
     this.#page = first.index;
     this.#drawing = first;
+    if (before) {
+      const { spot, zoom, found } = before;
+      this.#page = Math.min(spot.page, this.pages - 1);
+      this.#part = spot.part;
+      this.#across = spot.across;
+      this.#zoom = zoom;
+      this.#found = found;
+    }
     const { signal } = this.#closing;
     this.host.addEventListener('scroll', () => this.#followScroll(), { passive: true, signal });
     void this.#draw();
@@ -101,12 +143,22 @@ export class PdfView extends FoggedPictures {
     return this.#shown === this.#page;
   }
 
+  get look(): PdfLook {
+    return { spot: this.#spot, zoom: this.#zoom, found: this.#found };
+  }
+
+  /** Done when the current page and its neighbours are drawn. */
+  drawn(): Promise<void> {
+    return this.#draw();
+  }
+
   // Turning pages
 
   /** `page` counts from 1. Done when the pages are drawn. */
-  gotoPage(page: number, part: PagePart = 0): Promise<void> {
+  gotoPage(page: number, part: PagePart = 0, across: number | null = null): Promise<void> {
     this.#page = Math.max(0, Math.min(page, this.pages) - 1);
     this.#part = part;
+    this.#across = across;
     this.liftStroke();
     this.#keepOnly((index) => index === this.#shown || this.#isWanted(index));
     if (this.#drawing && !this.#isWanted(this.#drawing.index)) this.#drawing.cancel();
@@ -114,13 +166,23 @@ export class PdfView extends FoggedPictures {
     return this.#draw();
   }
 
-  /** With the point at the top of the view. */
+  /** Where a link or the contents lead: with the point at the top of the view. */
   async goTo({ page, point }: PdfPlace): Promise<void> {
+    this.#left = this.#spot;
+    this.#onLeave();
     const proxy = point && (await this.#pages.document.getPage(page + 1).catch(mayFail));
     if (!point || !proxy) return this.gotoPage(page + 1);
     const viewport = proxy.getViewport({ scale: 1 });
     const [, down] = viewport.convertToViewportPoint(...point) as [number, number];
     await this.gotoPage(page + 1, Math.max(0, Math.min(1, down / viewport.height)));
+  }
+
+  /** To where the reader was when he was led away; the next time, to where he is now. */
+  goBack(): void {
+    if (!this.#left) return;
+    const { page, part, across } = this.#left;
+    this.#left = this.#spot;
+    void this.gotoPage(page + 1, part, across);
   }
 
   /** How many px of the current page lie below the view, or above it. */
@@ -321,12 +383,7 @@ export class PdfView extends FoggedPictures {
   #show(): void {
     this.#shown = this.#page;
     this.#keepOnly((index) => this.#isWanted(index));
-    const box = this.#boxes.get(this.#page)!.element;
-    this.host.scrollTop =
-      this.#part === 'end'
-        ? Math.max(topOf(box), endOf(box, this.host))
-        : topOf(box) + this.#part * box.offsetHeight;
-    this.#scrolledTo = this.host.scrollTop;
+    this.#scrollTo(this.#part, this.#across ?? this.#seenAcross);
     this.#onChange();
   }
 
@@ -342,16 +399,45 @@ export class PdfView extends FoggedPictures {
 
   /** Whatever the change does above the reader, the same spot of the page stays where it is. */
   #keepingPlace(change: () => void): void {
-    const { host } = this;
-    const shown = () => this.#boxes.get(this.#shown)?.element;
-    const before = shown();
-    const down = before ? (host.scrollTop - topOf(before)) / before.offsetHeight : 0;
-    const across = (host.scrollLeft + host.clientWidth / 2) / host.scrollWidth;
+    const part = this.isSettled && !this.#hasScrolled ? this.#part : this.#seenPart;
+    const across = this.#seenAcross;
     change();
-    const after = shown();
-    if (after) host.scrollTop = topOf(after) + down * after.offsetHeight;
+    this.#scrollTo(part, across);
+  }
+
+  /** Of the page at the top. */
+  #scrollTo(part: PagePart, across: number): void {
+    const { host } = this;
+    const page = this.#boxes.get(this.#shown)?.element;
+    if (page) {
+      host.scrollTop =
+        part === 'end' ? Math.max(topOf(page), endOf(page, host)) : topOf(page) + part * page.offsetHeight;
+    }
     host.scrollLeft = across * host.scrollWidth - host.clientWidth / 2;
     this.#scrolledTo = host.scrollTop;
+  }
+
+  /** Where the reader is, or is about to be. */
+  get #spot(): Spot {
+    const page = this.#page;
+    if (!this.isSettled) return { page, part: this.#part, across: this.#across ?? this.#seenAcross };
+    return { page, part: this.#hasScrolled ? this.#seenPart : this.#part, across: this.#seenAcross };
+  }
+
+  /** The view isn't where this class has scrolled it to. */
+  get #hasScrolled(): boolean {
+    return Math.abs(this.host.scrollTop - this.#scrolledTo) >= 2;
+  }
+
+  /** What of the page at the top is above the view, as a share. */
+  get #seenPart(): number {
+    const page = this.#boxes.get(this.#shown)?.element;
+    return page ? (this.host.scrollTop - topOf(page)) / page.offsetHeight : 0;
+  }
+
+  get #seenAcross(): number {
+    const { scrollLeft, clientWidth, scrollWidth } = this.host;
+    return (scrollLeft + clientWidth / 2) / scrollWidth;
   }
 
   /**
@@ -359,15 +445,17 @@ export class PdfView extends FoggedPictures {
    * current one, and the next one is drawn.
    */
   #followScroll(): void {
+    if (!this.isSettled || !this.#hasScrolled) return;
     const { scrollTop, clientHeight } = this.host;
-    if (!this.isSettled || Math.abs(scrollTop - this.#scrolledTo) < 2) return;
-    this.#scrolledTo = scrollTop;
     const middle = scrollTop + clientHeight / 2;
     const found = [...this.#boxes].find(([, { element }]) => {
       return element.offsetTop <= middle && middle < element.offsetTop + element.offsetHeight;
     });
-    if (!found || found[0] === this.#page) return;
-    this.#page = this.#shown = found[0];
+    const isOther = found !== undefined && found[0] !== this.#page;
+    if (isOther) this.#page = this.#shown = found[0];
+    this.#part = this.#seenPart;
+    this.#scrolledTo = scrollTop;
+    if (!isOther) return;
     this.#keepOnly((index) => this.#isWanted(index));
     this.#onChange();
     void this.#draw();
@@ -403,7 +491,7 @@ export class PdfView extends FoggedPictures {
     if (hit < 0) return null;
     await this.gotoPage(hit + 1);
     this.#found = { page: hit, query: wanted, active: 0 };
-    if (step < 0) this.#found.active = Math.max(0, this.#places.length - 1);
+    if (step < 0) this.#found = { ...this.#found, active: Math.max(0, this.#places.length - 1) };
     const totalOnPage = this.#reach();
     return { page: hit + 1, within: false, matchOnPage: this.#found.active + 1, totalOnPage };
   }
