@@ -206,6 +206,23 @@ describe('a refresh', () => {
   });
 });
 
+it('keeps the folds of JSON that has not changed, and none in another text', async () => {
+  const file = path.join(folder, 'folds.json');
+  writeFileSync(file, '{"a": [1, 2, 3], "b": [4], "c": 5}');
+  const page = await app.open(file);
+  await settled(page);
+  await page.evaluate(() => (window as unknown as ShellWindow).__textView.setViewMode('json'));
+  await page.locator('.json-fold-toggle').nth(1).click();
+  const rows = () => page.locator('#text-view .line').allTextContents();
+  const folded = await rows();
+  expect(folded).toHaveLength(8);
+  await refresh(page);
+  await expect.poll(rows).toEqual(folded);
+  writeFileSync(file, '{"b": [4], "a": [1, 2, 3], "c": 5}');
+  await refresh(page);
+  await expect.poll(rows).toHaveLength(11);
+});
+
 describe('an automatic refresh of a file that has only grown', () => {
   const growing = async (name: string, text: string): Promise<[Page, (text: string) => void]> => {
     const file = path.join(folder, name);

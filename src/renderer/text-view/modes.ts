@@ -23,6 +23,7 @@ import { type JsonLines, jsonRows, type Place } from './json/json-rows.ts';
 import type { ShapedLint } from './json/lint.ts';
 import { REASON, Refusal } from './json/refusal.ts';
 import { shapeOfStart } from './json/shape.ts';
+import { syncGutterWidth } from './line-count.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
 import type { JsonPart, TextSurface } from './seams.ts';
 import type { TextView } from './text-view.ts';
@@ -46,6 +47,9 @@ export interface ViewModeResult extends JsonFacts {
   readonly error?: string;
   readonly cancelled?: undefined;
 }
+
+/** The heads of what is folded, as lines of the whole expansion. */
+export type JsonFolded = JsonViewState['collapsed'];
 
 export type JsonLintResult = ShapedLint & { readonly cancelled?: undefined };
 
@@ -109,6 +113,11 @@ export class TextModes {
     return this.#coming;
   }
 
+  /** What is folded; nothing unless JSON is shown. */
+  get folds(): JsonFolded {
+    return new Set(this.#shownJson ? this.json.collapsed : []);
+  }
+
   // Places
 
   /** Where the reader is in the file, whatever the mode makes of its lines. */
@@ -138,8 +147,14 @@ export class TextModes {
 
   // Switching
 
-  /** `anew`: the file was read again, and the mode that shows is made from it. Refused, it ends. */
-  async setViewMode(wanted: string, { anew = false } = {}): Promise<ViewModeResult | Cancelled> {
+  /**
+   * `anew`: the file was read again, and the mode that shows is made from it. Refused, it ends. `folds`: those of the same
+   * JSON before.
+   */
+  async setViewMode(
+    wanted: string,
+    { anew = false, folds }: { readonly anew?: boolean; readonly folds?: JsonFolded } = {},
+  ): Promise<ViewModeResult | Cancelled> {
     const start = performance.now();
     const mode = normalizeMode(wanted);
     const turn = this.#switches.begin();
@@ -154,7 +169,7 @@ export class TextModes {
     if (mode === this.#surface.rows.mode && !anew) return resultOf(false, { ms: 0 });
     try {
       this.#coming = mode;
-      const show = await this.#prepare(mode, turn);
+      const show = await this.#prepare(mode, turn, folds);
       turn.check();
       const from = this.#placeToShow();
       const facts = show(from);
@@ -170,8 +185,8 @@ export class TextModes {
     }
   }
 
-  async #prepare(mode: SwitchableMode, turn: Turn): Promise<Show> {
-    if (mode === 'json') return this.#prepareJson(turn);
+  async #prepare(mode: SwitchableMode, turn: Turn, folds?: JsonFolded): Promise<Show> {
+    if (mode === 'json') return this.#prepareJson(turn, folds);
     if (mode === 'markdown') return this.#prepareDocument(turn);
     return (place) => this.#showPlain(place);
   }
@@ -199,13 +214,14 @@ export class TextModes {
     };
   }
 
-  async #prepareJson(turn: Turn): Promise<Show> {
+  async #prepareJson(turn: Turn, folds?: JsonFolded): Promise<Show> {
     const surface = this.#surface;
     const { json } = this;
     if (surface.rows.chosen) throw new Refusal(REASON.filteredJson);
     // Loaded with the first JSON that is shown.
     const { prepareJson } = await import('./json/entry.ts');
     const prepared = await prepareJson(this.#view, () => this.#placeToShow(), turn);
+    if (folds && prepared.state.expanded) prepared.state.collapsed = new Set(folds);
     return (place) => {
       this.markdown.hide();
       // The last check still holds for a whole text; line-wise JSON is marked anew while it is read.
@@ -214,6 +230,8 @@ export class TextModes {
       const lines = prepared.createLines(json);
       this.#jsonLines = lines;
       surface.show(jsonRows(surface.rows.lines, lines), { total: lines.total, row: lines.rowAt(place) });
+      // What is folded keeps its numbers.
+      if (json.expanded) syncGutterWidth(surface, json.expanded.lines.length);
       return prepared.facts;
     };
   }

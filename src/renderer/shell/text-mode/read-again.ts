@@ -9,6 +9,7 @@ import { mayFail } from '../../../core/app/faults.ts';
 import type { Rows } from '../../../core/app/reading.ts';
 import type { SwitchableMode } from '../../../core/view/modes.ts';
 import type { Place } from '../../text-view/json/json-rows.ts';
+import type { JsonFolded } from '../../text-view/modes.ts';
 import type { FileLine, ScreenRow } from '../../text-view/numberings.ts';
 import type { TextFile } from '../open-file.ts';
 import type { TextPage } from './text-page.ts';
@@ -24,6 +25,7 @@ export interface Standing {
   /** The row at the top, and how many pixels of it are above the edge. */
   readonly row: ScreenRow;
   readonly above: number;
+  readonly folds: JsonFolded;
 }
 
 export interface ReadAgain {
@@ -85,9 +87,10 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
     }
   }
 
-  async function showAgain({ mode, place, above }: Standing): Promise<void> {
+  async function showAgain({ mode, place, above, rows, folds }: Standing): Promise<void> {
     modes.returnTo(place);
-    if (mode !== 'plain') await viewModes.renewViewMode(mode);
+    const isUnchanged = rows !== null && rows.reading.id === textView.rows?.reading.id;
+    if (mode !== 'plain') await viewModes.renewViewMode(mode, isUnchanged ? folds : undefined);
     else if (above > 0) textView.list.scrollBy(above);
   }
 
@@ -104,6 +107,7 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
         line: textView.fileLine,
         row: textView.list.currentLine,
         above: textView.viewMode === 'plain' ? textView.pixelsAbove : 0,
+        folds: modes.folds,
       };
     },
     expect(closed, to) {

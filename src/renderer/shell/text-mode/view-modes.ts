@@ -16,7 +16,7 @@ import {
 import { type LensIntent, type ViewSegment, viewLensSegments } from '../../../core/view/segments.ts';
 import { isMarkdownFile } from '../../../parsers/markdown/source.ts';
 import { element } from '../../dom/element.ts';
-import type { Cancelled, ViewModeResult } from '../../text-view/modes.ts';
+import type { Cancelled, JsonFolded, ViewModeResult } from '../../text-view/modes.ts';
 import { withKeys } from '../keys/names.ts';
 import { optKey } from '../options/memory.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
@@ -34,8 +34,11 @@ export interface ViewModes {
   /** The mode in which the file was left, and the way back into it. */
   rememberedMode(meta: FileOpenMeta): SwitchableMode;
   restoreViewMode(meta: FileOpenMeta): Promise<void>;
-  /** The file was read again: the mode that the window has shown it in is made anew, without a word. */
-  renewViewMode(mode: SwitchableMode): Promise<void>;
+  /**
+   * The file was read again: the mode that the window has shown it in is made anew, without a word. `folds`: those that
+   * still fit.
+   */
+  renewViewMode(mode: SwitchableMode, folds?: JsonFolded): Promise<void>;
 }
 
 export function wireViewModes(page: TextPage): ViewModes {
@@ -136,9 +139,9 @@ export function wireViewModes(page: TextPage): ViewModes {
       page.change({ jsonShape: modes.detectJson({ sampleLines, name }) });
     },
     rememberedMode,
-    async renewViewMode(mode) {
+    async renewViewMode(mode, folds) {
       if (mode === 'plain') return;
-      const result = await modes.setViewMode(mode, { anew: true }).catch(failed);
+      const result = await modes.setViewMode(mode, { anew: true, folds }).catch(failed);
       if (!result.cancelled && result.error !== undefined) page.keepStatus(outcomeOf(mode, result));
       syncModeSeg();
     },

@@ -28,7 +28,7 @@ export interface SourceOffsets {
 export function createWholeLines(view: TextSurface, json: JsonViewState, offsets: SourceOffsets): JsonLines {
   const { lines, originalLineNumbers, depths } = json.expanded!;
   /** The expanded lines that show, in order; null while all do. */
-  let shown: readonly ExpandedLine[] | null = null;
+  let shown = linesInSight(json);
   let marks = notedLines(json, offsets.expanded);
 
   const expandedAt = (row: ScreenRow): ExpandedLine =>
@@ -37,8 +37,7 @@ export function createWholeLines(view: TextSurface, json: JsonViewState, offsets
   const rowOfExpanded = (line: ExpandedLine): ScreenRow => (shown ? lastUpTo(shown, line) : (line as number));
 
   function refold(head: ExpandedLine | null): void {
-    const mask = visibleMask(json);
-    shown = mask && Array.from(mask.keys()).filter((line) => mask[line]);
+    shown = linesInSight(json);
     const row = head === null ? view.list.currentLine : rowOfExpanded(head);
     view.show(jsonRows(view.rows.lines, self), { total: shown?.length ?? lines.length, row });
     // Rows keep their numbers in the whole text, which are longer than that of the last row may be.
@@ -59,7 +58,7 @@ export function createWholeLines(view: TextSurface, json: JsonViewState, offsets
   }
 
   const self: JsonLines = {
-    total: lines.length,
+    total: shown?.length ?? lines.length,
     fetch: (start, count) =>
       shown
         ? shown.slice(start, start + count).map((line) => lines[line]!)
@@ -99,6 +98,11 @@ export function createWholeLines(view: TextSurface, json: JsonViewState, offsets
     },
   };
   return self;
+}
+
+function linesInSight(json: JsonViewState): readonly ExpandedLine[] | null {
+  const mask = visibleMask(json);
+  return mask && Array.from(mask.keys()).filter((line) => mask[line]);
 }
 
 function notedLines({ notes, lint }: JsonViewState, offsets: readonly number[]) {
