@@ -97,13 +97,12 @@ async function buildPage() {
   return { outputFiles: [...builds.flatMap((each) => each.outputFiles), ...others] };
 }
 
-/** What the PDF renderer loads by itself: its worker, and the fonts, character maps and decoders that few files need. */
+/** What the PDF renderer loads by itself: the fonts, character maps and decoders that few files need. */
 function pdfParts() {
   const source = path.join(root, 'node_modules/pdfjs-dist');
   const parts = ['cmaps', 'standard_fonts', 'wasm', 'iccs'].flatMap((folder) =>
     readdirSync(path.join(source, folder)).map((name) => [`${folder}/${name}`, `${folder}/${name}`]),
   );
-  parts.push(['legacy/build/pdf.worker.min.mjs', 'pdf.worker.min.mjs']);
   return parts.map(([from, to]) => ({
     path: path.join(dist, 'page/pdf', to),
     contents: readFileSync(path.join(source, from)),

@@ -11,6 +11,8 @@ export interface PdfPage {
   readonly link?: { readonly page: number; readonly y: number };
   /** Bytes of the picture at its foot, which make the file as large as wanted. */
   readonly picture?: number;
+  /** Pixels a side that the picture says it has. */
+  readonly claimedSide?: number;
 }
 
 export interface OutlineRow {
@@ -42,26 +44,28 @@ export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[
   add(`<</Type/Catalog/Pages 2 0 R${outline.length > 0 ? `/Outlines ${outlineAt} 0 R` : ''}>>`);
   add(`<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, i) => `${pageAt(i)} 0 R`).join(' ')}]>>`);
   add(FONT);
-  pages.forEach(({ lines, size: [width, height] = A4, rotate = 0, red, link, picture = 0 }, i) => {
-    const at = pageAt(i);
-    const target = link && `/Dest[${pageAt(link.page)} 0 R/XYZ 0 ${link.y} 0]`;
-    const links = link
-      ? `/Annots[<</Subtype/Link/Rect[60 ${height - 84} 300 ${height - 66}]${target}>>]`
-      : '';
-    const side = Math.ceil(Math.sqrt(picture));
-    add(
-      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 ${width} ${height}]/Rotate ${rotate}/Contents ${at + 1} 0 R` +
-        `/Resources<</Font<</F 3 0 R>>/XObject<</P ${at + 2} 0 R>>>>${links}>>`,
-    );
-    const text = lines.map((line) => `<${hex(line)}> Tj T*`).join('\n');
-    const foot = side > 0 ? `q ${width - 120} 0 0 200 60 60 cm /P Do Q` : '';
-    const ground = red ? `1 0 0 rg 0 0 ${width} ${height} re f 0 g ` : '';
-    stream('', Buffer.from(`${ground}BT /F 14 Tf 24 TL 60 ${height - 80} Td\n${text}\nET\n${foot}`));
-    const grey = Buffer.alloc(side * side);
-    for (let n = 0; n < grey.length; n++) grey[n] = (n * 2654435761) >>> 24;
-    const kind = '/Type/XObject/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8';
-    stream(`${kind}/Width ${side}/Height ${side}`, grey);
-  });
+  pages.forEach(
+    ({ lines, size: [width, height] = A4, rotate = 0, red, link, picture = 0, claimedSide }, i) => {
+      const at = pageAt(i);
+      const target = link && `/Dest[${pageAt(link.page)} 0 R/XYZ 0 ${link.y} 0]`;
+      const links = link
+        ? `/Annots[<</Subtype/Link/Rect[60 ${height - 84} 300 ${height - 66}]${target}>>]`
+        : '';
+      const side = Math.ceil(Math.sqrt(picture));
+      add(
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 ${width} ${height}]/Rotate ${rotate}/Contents ${at + 1} 0 R` +
+          `/Resources<</Font<</F 3 0 R>>/XObject<</P ${at + 2} 0 R>>>>${links}>>`,
+      );
+      const text = lines.map((line) => `<${hex(line)}> Tj T*`).join('\n');
+      const foot = side > 0 ? `q ${width - 120} 0 0 200 60 60 cm /P Do Q` : '';
+      const ground = red ? `1 0 0 rg 0 0 ${width} ${height} re f 0 g ` : '';
+      stream('', Buffer.from(`${ground}BT /F 14 Tf 24 TL 60 ${height - 80} Td\n${text}\nET\n${foot}`));
+      const grey = Buffer.alloc(side * side);
+      for (let n = 0; n < grey.length; n++) grey[n] = (n * 2654435761) >>> 24;
+      const kind = '/Type/XObject/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8';
+      stream(`${kind}/Width ${claimedSide ?? side}/Height ${claimedSide ?? side}`, grey);
+    },
+  );
   if (outline.length > 0) addOutline(add, outline, outlineAt, pageAt);
 
   const head = Buffer.from('%PDF-1.7\n%\xe2\xe3\xcf\xd3\n', 'latin1');

@@ -39,6 +39,14 @@ beforeAll(async () => {
   write('长夜.pdf', makePdf(pages, outline));
   write('large.pdf', makePdf(pages.slice(0, 40).map((each) => ({ ...each, picture: 2e6 }))));
   write('read in ranges.pdf', makePdf(pages.slice(0, 8).map((each) => ({ ...each, picture: 3e6 }))));
+  const picture = { picture: 100 };
+  write(
+    'huge picture.pdf',
+    makePdf([
+      { ...pages[0]!, ...picture, claimedSide: 60_000 },
+      { ...pages[1]!, ...picture },
+    ]),
+  );
   write('built.pdf', makePdf(pages.slice(0, 20)));
   const lines = Array.from({ length: 30 }, (_, i) => `第${i + 1}行`);
   // 24 points a line: to the twentieth.
@@ -306,6 +314,18 @@ async function inkAndText({ number, zoom, density }: { number: number; zoom: num
     text: [rect.left - frame.left, rect.top - frame.top, rect.right - frame.left, rect.bottom - frame.top],
   };
 }
+
+it('leaves out a picture that would take gigabytes, and says so at any size', async () => {
+  await open('huge picture.pdf');
+  const note = page.locator('.pdf-lacking');
+  await note.waitFor();
+  expect(await note.textContent()).toBe('这一页有图片太大，没有显示');
+  await page.evaluate(() => (window as unknown as PdfWindow).__pdfView.setZoom(1.5));
+  await expect.poll(() => page.locator('[data-page="0"] .pdf-lacking').count()).toBe(1);
+  await page.keyboard.press('End');
+  await page.locator('[data-page="1"]').getByText('第2页').waitFor();
+  expect(await page.locator('[data-page="1"] .pdf-lacking').count()).toBe(0);
+});
 
 it('leaves the last file where it is when a PDF file can’t be opened', async () => {
   await open('note.txt');

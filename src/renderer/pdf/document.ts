@@ -1,5 +1,5 @@
 /**
- * Opens PDF files in the renderer, whose worker, fonts and character maps lie beside the page in `pdf/`. A large file is
+ * Opens PDF files in the renderer, whose fonts and character maps lie beside the page in `pdf/`. A large file is
  * read in ranges as its pages need them: the first page never waits for the rest.
  */
 
@@ -9,11 +9,15 @@ import {
   PDFDataRangeTransport,
   type PDFDocumentProxy,
   PDFWorker,
+  VerbosityLevel,
 } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import type { FileBytes } from '../../bridge/families/files.ts';
+import { countLeftOut, MOST_PICTURE_PIXELS } from './left-out.ts';
 
 export interface OpenDocument {
   readonly document: PDFDocumentProxy;
+  /** How many pictures were left out so far, for being too large. */
+  readonly leftOut: () => number;
   close(): void;
 }
 
@@ -26,10 +30,12 @@ const RANGE_BYTES = 256 * 1024;
 
 const partUrl = (name: string) => new URL(`pdf/${name}`, document.baseURI).href;
 
-GlobalWorkerOptions.workerSrc = partUrl('pdf.worker.min.mjs');
+GlobalWorkerOptions.workerSrc = new URL('./pdf.worker.js', import.meta.url).href;
+
+const startWorker = () => new PDFWorker({ verbosity: VerbosityLevel.WARNINGS });
 
 /** Each document has its worker, so that none waits for another. One that is free waits for the next document. */
-let freeWorker: PDFWorker | null = new PDFWorker();
+let freeWorker: PDFWorker | null = startWorker();
 
 /**
  * Fonts that a file only names come from the system. One that has none as wide as Helvetica would squeeze the letters of
@@ -65,7 +71,7 @@ async function load(
 ): Promise<OpenDocument | null> {
   const useSystemFonts = await hasHelvetica;
   given.throwIfAborted();
-  const worker = freeWorker ?? new PDFWorker();
+  const worker = freeWorker ?? startWorker();
   freeWorker = null;
   const loading = getDocument({
     ...source,
@@ -79,10 +85,13 @@ async function load(
     iccUrl: partUrl('iccs/'),
     useSystemFonts,
     isEvalSupported: false,
+    maxImageSize: MOST_PICTURE_PIXELS,
     verbosity: 0,
   });
 
+  const closing = new AbortController();
   async function close(): Promise<void> {
+    closing.abort();
     await loading.destroy();
     if (freeWorker) worker.destroy();
     else freeWorker = worker;
@@ -94,7 +103,7 @@ async function load(
     given.addEventListener('abort', close);
     // Without its bytes no page can be drawn any more: whoever waits for one is told so.
     source.range?.ended.addEventListener('abort', () => void loading.destroy());
-    return { document, close };
+    return { document, leftOut: countLeftOut(worker.port, closing.signal), close };
   } catch (error) {
     if (error === SCATTERED) {
       await close();

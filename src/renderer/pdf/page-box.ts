@@ -72,15 +72,28 @@ export interface Pages {
   close(): void;
 }
 
-export function createPages({ document, close }: OpenDocument): Pages {
+export function createPages({ document, leftOut, close }: OpenDocument): Pages {
   const canvases = createCanvases();
+  /** Pages without some of their pictures. The renderer says so only once, while it reads one for the first time. */
+  const lacking = new Set<number>();
+  async function draw(order: Order, cancelled: AbortSignal): Promise<PageBox> {
+    const before = leftOut();
+    const box = await drawBox(order, cancelled).finally(() => {
+      if (leftOut() > before) lacking.add(order.index);
+    });
+    if (lacking.has(order.index)) {
+      const textContent = '这一页有图片太大，没有显示';
+      box.element.append(element('p', { className: 'pdf-lacking', textContent }));
+    }
+    return box;
+  }
   return {
     document,
     draw(index, room) {
       const cancelling = new AbortController();
       const opened = document.getPage(index + 1);
       const box = opened.then(
-        (page) => drawBox({ page, index, room, canvases }, cancelling.signal),
+        (page) => draw({ page, index, room, canvases }, cancelling.signal),
         () => brokenBox(index, room),
       );
       // Whoever cancels waits for nothing.
