@@ -1,8 +1,6 @@
 /** What a drawing among a book's pictures says of itself, before it is shown as a picture. */
 
-export const DRAWING_TYPE = 'image/svg+xml';
-
-const XLINK = 'http://www.w3.org/1999/xlink';
+import { addressIn } from '../picture/drawing-budget.ts';
 
 export interface Drawing {
   /** It says only how it is shaped. */
@@ -12,13 +10,12 @@ export interface Drawing {
 }
 
 /** `name` is its own in the archive. */
-export function readDrawing(source: string, name: string): Drawing {
-  const { documentElement } = new DOMParser().parseFromString(source, DRAWING_TYPE);
-  const width = documentElement.getAttribute('width');
-  const pictures = documentElement.querySelectorAll('image');
+export function readDrawing(root: Element, name: string): Drawing {
+  const width = root.getAttribute('width');
+  const pictures = root.querySelectorAll('image');
   const [picture] = pictures;
-  const isFrame = pictures.length === 1 && documentElement.querySelector('text, path, use') === null;
-  const href = picture?.getAttribute('href') ?? picture?.getAttributeNS(XLINK, 'href');
+  const isFrame = pictures.length === 1 && root.querySelector('text, path, use') === null;
+  const href = picture && addressIn(picture);
   return {
     isSizeless: width === null || width.endsWith('%'),
     framed: isFrame && href && !/^\w+:/.test(href) ? nameBeside(name, href) : null,

@@ -7,7 +7,8 @@ import type { KoviReader } from '../../bridge/api.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { textToBytes } from '../bridge/byte-text.ts';
 import { element } from '../dom/element.ts';
-import { DRAWING_TYPE, readDrawing } from './drawing.ts';
+import { type CountedDrawing, countDrawing, DRAWING_TYPE } from '../picture/drawing-budget.ts';
+import { readDrawing } from './drawing.ts';
 
 /** Addresses kept; each holds a whole picture in memory. Large ones are fewer. */
 const ASSET_URL_LIMIT = 64;
@@ -21,6 +22,11 @@ interface Picture {
   readonly width: number;
   readonly height: number;
   readonly bytes: number;
+}
+
+interface PictureFile {
+  readonly blob: Blob;
+  readonly drawing: CountedDrawing | null;
 }
 
 export interface Figures {
@@ -44,11 +50,12 @@ export function createFigures(
   let sizes = new Map<string, Picture>();
 
   async function fetchPicture(from: string, asset: string): Promise<Picture | null> {
-    const blob = await fetchBlob(from, asset);
-    if (!blob) return null;
-    const drawing = blob.type.startsWith(DRAWING_TYPE) ? readDrawing(await blob.text(), asset) : null;
-    const framed = drawing?.framed ? await fetchBlob(from, drawing.framed) : null;
-    const probe = element('img', { src: URL.createObjectURL(framed ?? blob) });
+    const found = await fetchFile(from, asset);
+    if (!found) return null;
+    const drawing = found.drawing && readDrawing(found.drawing.root, asset);
+    const framed = drawing?.framed ? await fetchFile(from, drawing.framed) : null;
+    const { blob, drawing: drawn } = framed ?? found;
+    const probe = element('img', { src: URL.createObjectURL(blob) });
     try {
       await probe.decode();
     } catch {
@@ -56,8 +63,16 @@ export function createFigures(
       return null;
     }
     const scale = drawing?.isSizeless && !framed ? ANY_SIZE : 1;
-    const { size: bytes } = framed ?? blob;
+    const bytes = blob.size + (drawn?.bytes ?? 0);
     return { url: probe.src, width: scale * probe.naturalWidth, height: scale * probe.naturalHeight, bytes };
+  }
+
+  /** Null also for a drawing that comes to too much. */
+  async function fetchFile(from: string, asset: string): Promise<PictureFile | null> {
+    const blob = await fetchBlob(from, asset);
+    if (!blob?.type.startsWith(DRAWING_TYPE)) return blob && { blob, drawing: null };
+    const drawing = countDrawing(await blob.text());
+    return drawing && { blob, drawing };
   }
 
   async function fetchBlob(from: string, asset: string): Promise<Blob | null> {

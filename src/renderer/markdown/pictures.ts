@@ -11,6 +11,7 @@ import {
   PICTURE_PIECE_BYTES,
 } from '../../parsers/markdown/pictures.ts';
 import { element } from '../dom/element.ts';
+import { countDrawing, DRAWING_TYPE } from '../picture/drawing-budget.ts';
 
 const LOADED_AT_ONCE = 4;
 /** Of all pictures of a document together. */
@@ -43,7 +44,7 @@ function loadLocal(buttons: readonly HTMLButtonElement[], documentPath: string):
       if (!button.isConnected) return;
       try {
         const picture = await fetchPicture(documentPath, button.dataset.mdSrc!, bytesLeft);
-        bytesLeft -= picture.size;
+        bytesLeft -= picture.size + (await costOf(picture, bytesLeft));
         loadPicture(button, URL.createObjectURL(picture));
       } catch {
         showFailure(button);
@@ -52,6 +53,14 @@ function loadLocal(buttons: readonly HTMLButtonElement[], documentPath: string):
   }
 
   for (let i = 0; i < LOADED_AT_ONCE; i++) void load();
+}
+
+/** Bytes that a drawing takes beside its own. Fails when there are too many. */
+async function costOf(picture: Blob, most: number): Promise<number> {
+  if (!picture.type.startsWith(DRAWING_TYPE)) return 0;
+  const bytes = countDrawing(await picture.text())?.bytes;
+  if (bytes === undefined || bytes > most) throw new Error('The drawing comes to too much');
+  return bytes;
 }
 
 async function fetchPicture(documentPath: string, source: string, maxBytes: number): Promise<Blob> {
