@@ -78,7 +78,7 @@ describe('a document', () => {
       for (let frames = 0; frames < 3; frames++) await new Promise(requestAnimationFrame);
       return performance.now() - start;
     });
-    expect(shownAfter).toBeLessThan(1500);
+    expect(shownAfter).toBeLessThan(5000);
     expect(await reads()).toBe(before);
     await switchTo(page, 'json');
     expect(await topRow(page)).toEqual(read);

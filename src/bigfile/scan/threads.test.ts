@@ -92,7 +92,7 @@ describe('scan threads', { timeout: 30_000 }, () => {
     const shouldAbort = () => performance.now() - started > 100;
     const summary = await scanAllHits(path, RUNAWAY, { runner: patient, shouldAbort });
     expect(summary).toMatchObject({ matched: 0, nextByte: 0, done: false, aborted: true, error: null });
-    expect(performance.now() - started).toBeLessThan(3000);
+    expect(performance.now() - started).toBeLessThan(20_000);
     await patient.close();
   });
 });

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { processorMs } from '../../../test/processor-time.ts';
 import { findWords } from './word-places.ts';
 
 /** Numbers from 0 up to a limit, the same ones each time. */
@@ -35,11 +36,8 @@ it('finds what a search for each single word finds', () => {
 it('takes no longer for many words than for one', () => {
   const text = '水'.repeat(100_000);
   const words = new Set(Array.from({ length: 1000 }, (_, index) => `${'水'.repeat(index)}火`));
-  const msFor = (words: ReadonlySet<string>) => {
-    const started = performance.now();
-    expect(findWords(words, [text]).size).toBe(0);
-    return performance.now() - started;
-  };
+  const msFor = (words: ReadonlySet<string>) =>
+    processorMs(() => expect(findWords(words, [text]).size).toBe(0));
   const one = msFor(new Set(['水火']));
   expect(msFor(words)).toBeLessThan(50 * one + 200);
 });

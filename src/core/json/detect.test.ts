@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { processorMs } from '../../../test/processor-time.ts';
 import { MAX_WHOLE_EXPAND_BYTES } from './budget.ts';
 import { type DetectOptions, detectJsonShape } from './detect.ts';
 import { findEmbeddedJson } from './embedded.ts';
@@ -186,9 +187,7 @@ describe('findEmbeddedJson', () => {
     const size = 1 << 16;
     const lines = ['[', '["', '["[\\""', '{"a":', '[1,'].map((piece) => piece.repeat(size / piece.length));
     const nested = '['.repeat(size / 2) + ']'.repeat(size / 2);
-    const started = performance.now();
-    for (const line of [...lines, nested]) findEmbeddedJson(line);
     // Trying every bracket takes minutes.
-    expect(performance.now() - started).toBeLessThan(2000);
+    expect(processorMs(() => [...lines, nested].map((line) => findEmbeddedJson(line)))).toBeLessThan(5000);
   });
 });

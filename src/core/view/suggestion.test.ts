@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { processorMs } from '../../../test/processor-time.ts';
 import { sniffContent, suggestPreset } from './suggestion.ts';
 
 const repeat = (count: number, line: (i: number) => string) =>
@@ -59,9 +60,7 @@ describe('two pairs in a row', () => {
     (piece) => {
       // A few milliseconds; time that grows with the square of the length would be many seconds.
       const line = piece.repeat(2 ** 18 / piece.length);
-      const start = performance.now();
-      sniffContent([line]);
-      expect(performance.now() - start).toBeLessThan(2000);
+      expect(processorMs(() => sniffContent([line]))).toBeLessThan(2000);
     },
   );
 });

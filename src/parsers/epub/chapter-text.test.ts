@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { processorMs } from '../../../test/processor-time.ts';
 import { xhtmlToBlocks } from './chapter-text.ts';
 
 /** One line a block: its kind, its text, and its picture. */
@@ -234,9 +235,7 @@ it('reads a document without a body whole', () => {
 it('takes no longer for tags that never end', () => {
   const timeOf = (piece: string) => {
     const source = piece.repeat(20_000);
-    const started = performance.now();
-    xhtmlToBlocks(source);
-    return performance.now() - started;
+    return processorMs(() => xhtmlToBlocks(source));
   };
   const closed = timeOf("<p class='a'>b");
   expect(timeOf("<p class='a' b")).toBeLessThan(20 * closed);

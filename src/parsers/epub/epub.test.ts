@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { processorMs } from '../../../test/processor-time.ts';
 import { parseEpub } from './epub.ts';
 
 /** The texts of a book from its chapters, by file name in reading order; `files` are added or replace others. */
@@ -307,9 +308,7 @@ it('takes no longer for a book whose tags are never closed, or that repeats itse
   const timeOf = (body: string, list = '', spine = '') => {
     const files = entries({ 'a.xhtml': `<body><p>a</p>${body}</body>` }, nav(list));
     const book = files.get('OEBPS/a.opf')!.replace('</spine>', `${spine}</spine>`);
-    const started = performance.now();
-    parseEpub(new Map([...files, ['OEBPS/a.opf', book]]));
-    return performance.now() - started;
+    return processorMs(() => parseEpub(new Map([...files, ['OEBPS/a.opf', book]])));
   };
   const honest = timeOf('<p>a</p>'.repeat(20_000));
   const size = 'style="font-size:9px"';
