@@ -3,14 +3,6 @@
  * values from slips of the hand. The first one is a default; a person can always choose another.
  */
 
-import {
-  AMBIGUITY_MARGIN,
-  FIT_GATE,
-  holdsSeparator,
-  isAnalysable,
-  SEPARATOR_MAX_CANDIDATES,
-  SEPARATOR_MIN_COUNT,
-} from './budget.ts';
 import { type Forms, formsOf } from './forms.ts';
 import {
   type AtomType,
@@ -23,6 +15,15 @@ import {
   specName,
 } from './grammar.ts';
 import { generateMutants } from './mutants.ts';
+import { holdsSeparator, isAnalysable } from './separators.ts';
+
+/** Values that must hold a character for it to be a separator: a count, since few values may have more than one part. */
+const SEPARATOR_MIN_COUNT = 2;
+const SEPARATOR_MAX_CANDIDATES = 6;
+/** The share of a column's values that a grammar must read. */
+const FIT_GATE = 0.98;
+/** Two structures that tell mistakes from values about equally well are a question to the person. */
+const AMBIGUITY_MARGIN = 0.02;
 
 export interface SeparatorObservation {
   readonly ch: string;

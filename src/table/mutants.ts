@@ -3,7 +3,7 @@
  * something; one that reads both says nothing. The set is fixed, since scores are relative to it.
  */
 
-import { MUTANT_CAP } from './budget.ts';
+const MUTANT_CAP = 200;
 
 export interface Mutator {
   readonly name: string;

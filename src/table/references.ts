@@ -3,14 +3,15 @@
  * meant. Names only say which columns are looked at.
  */
 
-import {
-  MIN_DOMAIN_SIZE_FOR_REF,
-  REF_CATCH_ALL_RATIO,
-  REF_COVERAGE_STRONG,
-  REF_COVERAGE_SUSPECT,
-  REF_LOCAL_DENSITY,
-} from './budget.ts';
 import { isDigits } from './numbers.ts';
+
+const MIN_DOMAIN_SIZE_FOR_REF = 8;
+/** Shares of a column's values that are keys of the other table. */
+const REF_COVERAGE_STRONG = 0.9;
+const REF_COVERAGE_SUSPECT = 0.5;
+/** A table with so many times more keys than values, which fill so much of the numbers between them, holds anything. */
+const REF_CATCH_ALL_RATIO = 10;
+const REF_LOCAL_DENSITY = 0.6;
 
 /** "insufficient": too few values to tell, or a table that holds any number. */
 export type RefVerdict = 'confirmed' | 'suspect' | 'insufficient' | 'none';

@@ -3,9 +3,19 @@
  * header is found by what the cells look like, and a person's own setting always wins.
  */
 
-import { BODY_SAMPLE, HEADER_MATCH_THRESHOLD, HEADER_PROBE_ROWS, MAX_TABLE_COLUMNS } from './budget.ts';
 import { splitRow } from './cells.ts';
 import { isMissing, isWhole, readAmount } from './numbers.ts';
+
+/** The largest file that is read whole, and so shown as a table. */
+export const MAX_TABLE_BYTES = 8 * 1024 * 1024;
+/** As many as spreadsheets have. What has more is text with many commas. */
+const MAX_TABLE_COLUMNS = 16_384;
+/** Rows at the top of a table that are looked at for its header. */
+const HEADER_PROBE_ROWS = 12;
+/** The share of columns in which a row must look like the body to be its first row. */
+const HEADER_MATCH_THRESHOLD = 0.7;
+/** The rows that tell what the body looks like. */
+const BODY_SAMPLE = { START: 20, COUNT: 60, MIN_ROWS: 3 } as const;
 
 /** What a person may set for one file. */
 export interface SchemaOverride {

@@ -3,8 +3,13 @@
  * a long comparison into short ones, in a time that grows only with the lines.
  */
 
-import { GRAM_WINDOW, MAX_GRAM_LINES, MIN_GRAM_RANGE } from './budget.ts';
 import { NO_PAIRS, type Pairs, type Range } from './matching.ts';
+
+/** Lines of a window, which serves as an anchor where no single line is unique, as in dialogues. */
+const GRAM_WINDOW = 8;
+/** Lines of each side of a range: below, the search alone is cheap enough; above, the windows cost too much. */
+const MIN_GRAM_RANGE = 512;
+export const MAX_GRAM_LINES = 300_000;
 
 const REPEATED = -1;
 

@@ -3,9 +3,13 @@
  * and line by line what lies in two blocks that differ, as far as the limit allows.
  */
 
-import { BLOCK_ALIGN_LINES, MAX_BLOCK_DETAIL_ROWS } from './budget.ts';
 import { commonLines } from './common-lines.ts';
 import type { Pairs, Range } from './matching.ts';
+
+/** Lines of one block. */
+const BLOCK_ALIGN_LINES = 1_000;
+/** Rows of both sides, in changed blocks, that are aligned line by line. */
+const MAX_BLOCK_DETAIL_ROWS = 100_000;
 
 export interface BlockLimits {
   readonly blockLines?: number;

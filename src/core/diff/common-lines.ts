@@ -4,8 +4,10 @@
  */
 
 import { Anchors } from './anchors.ts';
-import { MAX_ALIGN_EDIT_DISTANCE, MAX_ALIGN_WORK, MAX_ANCHOR_DEPTH } from './budget.ts';
+import { MAX_ALIGN_EDIT_DISTANCE, MAX_ALIGN_WORK } from './budget.ts';
 import { myersMatchesIn, NO_PAIRS, type Pairs, type Range, type Work } from './matching.ts';
+
+const MAX_ANCHOR_DEPTH = 64;
 
 export interface CommonLinesOptions {
   readonly maxDistance?: number;

@@ -3,8 +3,12 @@
  * that have too little in common, get their common beginning and end instead.
  */
 
-import { MAX_INLINE_DIFF_CHARS, MAX_INLINE_EDIT_DISTANCE, MAX_INLINE_WORK } from './budget.ts';
 import { myersMatches } from './matching.ts';
+
+/** UTF-16 units of each side of a changed line whose words are compared. */
+const MAX_INLINE_DIFF_CHARS = 600;
+const MAX_INLINE_EDIT_DISTANCE = 256;
+const MAX_INLINE_WORK = 2_000_000;
 
 export const INLINE_KIND = Object.freeze({ EQUAL: 'eq', DELETE: 'del', INSERT: 'ins' });
 export type InlineKind = (typeof INLINE_KIND)[keyof typeof INLINE_KIND];

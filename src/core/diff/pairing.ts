@@ -3,8 +3,14 @@
  * changed row, in the order of both files, so that a line put between edited ones doesn't shift all others.
  */
 
-import { MAX_PAIR_CANDIDATES, MAX_PAIR_CHARS, MIN_PAIR_SIMILARITY } from './budget.ts';
 import { type DiffRuns, RunWriter, runsFrom } from './runs.ts';
+
+/** Pairs of removed and added lines of one run that are looked at; in larger runs lines are paired in their order. */
+const MAX_PAIR_CANDIDATES = 4_096;
+/** The share of words that two lines must have in common to be one changed line. */
+const MIN_PAIR_SIMILARITY = 0.3;
+/** UTF-16 units of a line. Its beginning tells as well which line it is, in a thousandth of the time. */
+export const MAX_PAIR_CHARS = 10_000;
 
 export interface PairingOptions {
   readonly pairing?: 'similarity' | 'position';

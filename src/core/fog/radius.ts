@@ -1,8 +1,13 @@
-// The radius of the reveal circle. It is kept in em, so that it covers as many characters at any size of text, and
-// becomes a share of the width on a picture. As an option value it is a level's name or a decimal number of em;
-// values come from disk, and none of them may fail or silently turn into another radius.
-import { FOG_RADIUS_EM, REGION_RADIUS_RATIO_PER_EM } from './budget.ts';
+/**
+ * The radius of the reveal circle. It is kept in em, so that it covers as many characters at any size of text, and
+ * becomes a share of the width on a picture. As an option value it is a level's name or a decimal number of em;
+ * values come from disk, and none of them may fail or silently turn into another radius.
+ */
 
+/** The levels of the reveal radius, in em of the body font. Medium covers what is read finely on each side. */
+const FOG_RADIUS_EM = { small: 1.2, medium: 2.0, large: 3.0 } as const;
+/** Turns em into a fraction of a picture's width. */
+const REGION_RADIUS_RATIO_PER_EM = 0.025;
 const WHEEL_PX_PER_NOTCH = 100;
 const WHEEL_EM_PER_NOTCH = 0.1;
 const WHEEL_LINE_PX = 16;

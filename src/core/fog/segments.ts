@@ -1,7 +1,12 @@
 // How a fogged text is drawn: the one rule by which every view tells clear, half-veiled and veiled text apart, so
 // that they always agree. The grain takes no part in it.
-import { PREVIEW_MIN_CHARS } from './budget.ts';
 import { NO_RANGES, type RangeList } from './ranges.ts';
+
+/**
+ * The shortest band of half-veiled characters after the reading frontier: a skilled reader of Chinese takes in two to
+ * three characters behind the one looked at. Not an option: less would slow reading.
+ */
+const PREVIEW_MIN_CHARS = 3;
 
 export type FogKind = 'clear' | 'half' | 'veil';
 

@@ -1,9 +1,10 @@
 /** What a page asks of a finished comparison. Without a result the answers are empty and not ready. */
 
 import type { DiffHunks, DiffHunksOptions, DiffRows, DiffStatuses } from '../../bridge/families/diff.ts';
-import { MAX_STATUS_ROWS } from '../../core/diff/budget.ts';
 import { hunksOf, statusesOf, totalOf } from '../../core/diff/runs.ts';
 import { readDiffRows, type ShownResult } from './rows.ts';
+
+const MAX_STATUS_ROWS = 200_000;
 
 interface Asked {
   readonly shown: ShownResult | null;

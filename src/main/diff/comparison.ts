@@ -23,7 +23,7 @@ import { mayFail } from '../../core/app/faults.ts';
 import { type FileVersion, isSameVersion } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { DEFAULT_DIFF_IGNORE } from '../../core/diff/ignore.ts';
-import { DEFAULT_DIFF_COMPARE } from '../../table/diff/budget.ts';
+import { DEFAULT_DIFF_COMPARE } from '../../table/diff/same-cells.ts';
 import type { FileSettings } from '../../table/profile.ts';
 import { DiffFind, type FindNotices } from './find.ts';
 import { HeldPair, type HoldingRegistry } from './held-pair.ts';

@@ -12,18 +12,18 @@ import type {
   DiffSearchStarted,
 } from '../../bridge/families/diff.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
-import {
-  MAX_SEARCH_MATCHES,
-  MAX_SEARCH_SCAN_ROWS,
-  SEARCH_BATCH_MATCHES,
-  SEARCH_PROGRESS_WINDOWS,
-  SEARCH_SCAN_WINDOW,
-} from '../../core/diff/budget.ts';
 import { collectRowMatches, createMatcher } from '../../core/diff/find.ts';
 import { readRuns, totalOf } from '../../core/diff/runs.ts';
 import { cellLayout } from '../../table/diff/layout.ts';
 import { fillRows, type ShownResult } from './rows.ts';
 import { LONGEST_TEXT } from './texts.ts';
+
+const MAX_SEARCH_MATCHES = 5_000;
+const MAX_SEARCH_SCAN_ROWS = 2_000_000;
+const SEARCH_SCAN_WINDOW = 512;
+const SEARCH_BATCH_MATCHES = 200;
+/** Windows without a hit after which the progress is told all the same. */
+const SEARCH_PROGRESS_WINDOWS = 16;
 
 type Told<Event> = Omit<Event, 'pathA' | 'pathB'>;
 

@@ -2,8 +2,14 @@
 
 import type { LineIndex } from '../../bigfile/line-index.ts';
 import type { EditLoadFailure, EditWindow, EditWindowRequest } from '../../bridge/families/edit.ts';
-import { EDIT_INITIAL } from '../../core/edit/budget.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
+
+/** How much of a file one request for lines to edit may bring. */
+const EDIT_INITIAL = {
+  /** UTF-16 units, one more for each line. */
+  chars: 700_000,
+  lines: 20_000,
+} as const;
 
 type EditLines = Omit<EditWindow, 'path' | 'stamp' | 'encoding'>;
 

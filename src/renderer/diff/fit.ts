@@ -1,6 +1,7 @@
 /** How much text fits the window. Widths are characters, as the style sheet has them. */
 
-import { INLINE_ARROW_SIDE_MAX_CHARS } from '../../core/diff/budget.ts';
+/** Characters of each side where old and new stand beside each other. */
+const INLINE_ARROW_SIDE_MAX_CHARS = 240;
 
 const SIGN = 2.4;
 const FOLD_COLUMN = 1.6;

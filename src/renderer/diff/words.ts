@@ -4,7 +4,6 @@
  */
 
 import type { DiffSide } from '../../bridge/families/diff.ts';
-import { INLINE_INTERLEAVE_MIN_RATE } from '../../core/diff/budget.ts';
 import { type HitRange, mergeHitRanges, sliceHitRanges } from '../../core/diff/find.ts';
 import {
   INLINE_KIND,
@@ -17,6 +16,9 @@ import {
 import { cutText, type Stretch } from '../../core/diff/long-lines.ts';
 import { element } from '../dom/element.ts';
 import type { ReadRow } from './row-cache.ts';
+
+/** The share of common text from which both sides are shown as one line. */
+const INLINE_INTERLEAVE_MIN_RATE = 0.34;
 
 /** What a find has found, as far as drawing needs it. */
 export interface FindMarks {

@@ -1,6 +1,10 @@
-// The right-button hold that turns clearing into covering. A press shorter than the hold does nothing at all and
-// leaves the click to whatever else wants it. Touches no element.
-import { COVER_HOLD_MS } from '../../core/fog/budget.ts';
+/**
+ * The right-button hold that turns clearing into covering. A press shorter than the hold does nothing at all and
+ * leaves the click to whatever else wants it. Touches no element.
+ */
+
+/** How long the right button is held before a press covers instead of being a click. */
+const COVER_HOLD_MS = 320;
 
 export interface FogCoverOptions {
   readonly holdMs?: number;

@@ -1,7 +1,6 @@
 // Binds fog progress to the veils of pictures: a PDF page, an opened picture, a book's figure. A pointer step cuts
 // out or covers single circles; the whole veil is painted anew only when covers fell, and the picture is blurred
 // again only when its size, the density or the paper changed.
-import { PDF_FOG_TINT } from '../../core/fog/budget.ts';
 import { REGION_GRID } from '../../core/fog/keys.ts';
 import type { FogState } from '../../core/fog/progress.ts';
 import {
@@ -23,6 +22,13 @@ import {
   punchInto,
   stampsAlong,
 } from './region-fog.ts';
+
+/** Density of fog on pictures: opacity of the paper over the blurred content, and the blur in CSS px. */
+const PDF_FOG_TINT = {
+  light: { alpha: 0.62, blur: 2 },
+  medium: { alpha: 0.82, blur: 3 },
+  heavy: { alpha: 0.94, blur: 5 },
+} as const;
 
 /** One picture on the page. */
 export interface FogPicture {

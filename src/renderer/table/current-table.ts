@@ -4,7 +4,7 @@
  */
 
 import type { TableDescriptionReply } from '../../bridge/families/table.ts';
-import { MAX_TABLE_BYTES } from '../../table/budget.ts';
+import { MAX_TABLE_BYTES } from '../../table/schema.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { TextFile } from '../shell/open-file.ts';
 import type { TextMode } from '../shell/text-mode/text-mode.ts';

@@ -3,8 +3,8 @@
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitRow } from '../cells.ts';
 import { type CompareMode, type DecimalMarks, equalUnder } from '../compare.ts';
-import type { DiffCompare } from './budget.ts';
 import type { MatchedColumn } from './columns.ts';
+import type { DiffCompare } from './same-cells.ts';
 
 /** How both sides of a column write decimals. */
 export type MarksOf = (column: MatchedColumn, place: number) => DecimalMarks;

@@ -8,14 +8,19 @@ import type { PassedOver } from '../../core/diff/passed-over.ts';
 import type { DiffStats } from '../../core/diff/rows.ts';
 import { type DiffRuns, RunWriter, statsOf } from '../../core/diff/runs.ts';
 import { visualWidth } from '../widths.ts';
-import { type DiffCompare, MAX_HEADER_DEPTH_GAP, MIN_COLUMN_OVERLAP } from './budget.ts';
 import { cellsOfLine } from './cells.ts';
 import { alignColumns, type ColumnAlignment } from './columns.ts';
 import { type TablePair, underOneHeader, withColumnsBehind } from './header.ts';
 import { chooseKey, chooseKeyByName, type KeyChoice, pairByKey } from './keys.ts';
 import { ColumnMarks } from './marks.ts';
 import { type ComparedRows, RowComparison, rowTextsOf } from './row-comparison.ts';
+import type { DiffCompare } from './same-cells.ts';
 import { type ComparedTable, dataLines } from './table.ts';
+
+/** The share of common columns among all: tables that have less in common are better compared as text. */
+const MIN_COLUMN_OVERLAP = 0.5;
+/** Header rows that one side has more than the other. */
+const MAX_HEADER_DEPTH_GAP = 2;
 
 export interface TableKey {
   /** −1 for none. */

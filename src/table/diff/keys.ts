@@ -6,9 +6,11 @@ import { splitColumn } from '../cells.ts';
 import { columnIsUnique, detectKeyColumn, looksLikeForeignKey } from '../references.ts';
 import { isBlankRow } from '../schema.ts';
 import { visualWidth } from '../widths.ts';
-import { MAX_TABLE_KEYS } from './budget.ts';
 import { cellsOfLine } from './cells.ts';
 import { type ComparedTable, dataLines, dataRowCount } from './table.ts';
+
+/** Keys of each side, beyond which large tables are compared by their lines. */
+const MAX_TABLE_KEYS = 2_000_000;
 
 export interface KeyChoice {
   /** −1 for none. */

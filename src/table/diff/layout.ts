@@ -4,8 +4,13 @@
  */
 
 import { visualWidth } from '../widths.ts';
-import { CELL_ARROW_SIDE_MAX_CHARS, CELL_SR_MAX_COLS, CELL_SR_VALUE_MAX_CHARS } from './budget.ts';
 import type { ColumnPair, ColumnStatus } from './columns.ts';
+
+/** UTF-16 units of each value of a changed cell. */
+const CELL_ARROW_SIDE_MAX_CHARS = 60;
+/** Columns that the spoken description of a row names. */
+const CELL_SR_MAX_COLS = 2;
+const CELL_SR_VALUE_MAX_CHARS = 24;
 
 export interface CellLayoutEntry {
   readonly name: string;

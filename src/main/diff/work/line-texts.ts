@@ -6,7 +6,7 @@
 import { decode } from '../../../bigfile/decoder.ts';
 import type { HashedLines, Stretch } from '../../../bigfile/line-hashes.ts';
 import { readAt } from '../../../bigfile/reads.ts';
-import { MAX_PAIR_CHARS } from '../../../core/diff/budget.ts';
+import { MAX_PAIR_CHARS } from '../../../core/diff/pairing.ts';
 
 interface TextSource {
   readonly stretch: Stretch;
