@@ -82,6 +82,14 @@ describe('work that is not saved', () => {
       await expect.poll(() => saying(page, 'dirty-state')).toBe('已保存');
     }
     expect(readFileSync(file, 'utf8')).toBe('xa\nb');
+
+    // Once the window knows of it, it says so, and asks before the text is left.
+    rmSync(file);
+    await expect.poll(() => saying(page, 'dirty-state'), { timeout: 5000 }).toBe('未保存');
+    await page.keyboard.press('Escape');
+    await answer(page, 'save');
+    await page.locator('#edit-view').waitFor({ state: 'hidden' });
+    expect(readFileSync(file, 'utf8')).toBe('xa\nb');
   });
 
   it('is saved together with what another program has appended', async () => {

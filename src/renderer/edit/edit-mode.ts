@@ -75,6 +75,7 @@ export class EditMode {
       'book:content-replaced': (_file, { stamp }) => {
         const run = this.#run;
         if (!run?.facts || run.isSaving) return;
+        run.isGone = false;
         run.isStale ||= !haveSameLines(stamp, run.facts.stamp);
         changed();
       },
@@ -181,7 +182,11 @@ export class EditMode {
 
   /** What is gone can be written again, and what was appended stays when the edits are saved. */
   async #fileChanged(run: EditRun, reason: 'changed' | 'gone'): Promise<string | null> {
-    if (reason === 'gone') return '';
+    run.isGone = reason === 'gone';
+    if (run.isGone) {
+      this.#showStatus();
+      return '';
+    }
     await this.#saving.settled;
     if (this.#run !== run || !run.facts) return null;
     await run.readFacts();
@@ -204,7 +209,7 @@ export class EditMode {
     const run = this.#run;
     if (!run || run.isLeaving) return [];
     return [
-      ...(this.field.hasEdits() ? ['编辑模式有未保存的改动'] : []),
+      ...(this.field.hasEdits() || run.isGone ? ['编辑模式有未保存的改动'] : []),
       ...(run.isSaving ? ['编辑内容正在保存'] : []),
     ];
   }
@@ -213,7 +218,7 @@ export class EditMode {
     const run = this.#run;
     if (run?.isSaving) await this.#saving.settled;
     if (!run || this.#run !== run) return true;
-    return !this.field.hasEdits() || (await this.saveEditMode()).ok;
+    return this.#unsaved().length === 0 || (await this.saveEditMode()).ok;
   }
 
   // Moving

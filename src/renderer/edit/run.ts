@@ -24,6 +24,8 @@ export class EditRun {
   facts: Facts | null = null;
   /** The file is no longer the one whose lines are edited: a save would be refused. */
   isStale = false;
+  /** There is no file any more, so nothing of the text is saved. */
+  isGone = false;
   savedOnce = false;
   lastError: SaveFault | null = null;
   readonly file: TextFile;

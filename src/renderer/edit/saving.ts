@@ -95,6 +95,7 @@ export class Saving {
         await this.#showRefused(plan, result.line, result.samples);
       return this.#failed(run, result);
     }
+    run.isGone = false;
     if (!result.saved) {
       field.saved(plan, plan.baseLineCount, text);
       return result;
