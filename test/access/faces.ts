@@ -63,6 +63,7 @@ export const FACES: readonly Face[] = [
   { name: 'the welcome page', shown: '#welcome:not([hidden])' },
   { name: 'the settings', shown: '#settings-modal', reach: press('Control+,') },
   { name: 'a text', file: 'poem.txt', shown: '#text-view .line' },
+  { name: 'the files beside it', file: 'poem.txt', shown: '.ft-row.sel', reach: press('Control+b') },
   { name: 'a menu', file: 'poem.txt', shown: '.menu.open', reach: press('Alt', 'ArrowDown') },
   { name: 'its style', file: 'poem.txt', shown: '#opt-body button', reach: press('Control+,') },
   { name: 'hits in it', file: 'poem.txt', shown: '.hit-item.on', reach: find },

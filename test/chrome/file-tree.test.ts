@@ -1,6 +1,7 @@
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { ROOT } from '../launch.ts';
 import { type Markup, startMarkup } from '../markup.ts';
 import type * as TreePage from './file-tree-page.ts';
 
@@ -21,7 +22,7 @@ const openRoot = (root: string) =>
 const asked = () => page.evaluate(() => treePage.questions.map(({ root, dir }) => `${root}:${dir}`));
 const answer = (folders: Record<string, readonly string[]>) =>
   page.evaluate((folders) => treePage.answerFrom(folders), folders);
-const shown = () => page.locator('#file-tree-list > *').allTextContents();
+const shown = () => page.locator('#file-tree-list :is(.ft-row, .ft-note):not(:empty)').allTextContents();
 const press = (...keys: readonly string[]) =>
   keys.reduce((before, key) => before.then(() => page.keyboard.press(key)), Promise.resolve());
 
@@ -87,4 +88,48 @@ it('finds files in folders that nobody has opened, and says where it stopped loo
   await filter.fill('书');
   for (let i = 0; i < 239; i++) await answer({ 目录7: ['书.txt'] });
   await expect.poll(shown).toEqual(['▸目录7', '▸书.txt', '只检索了前 240 个目录，深层可能未包含']);
+});
+
+it('draws the rows near the window alone, and the selected one wherever it stands', async () => {
+  await page.addStyleTag({ path: path.join(ROOT, 'src/renderer/styles/file-tree.css') });
+  await page.addStyleTag({ content: '#file-tree { height: 600px }' });
+  const files = Array.from({ length: 5000 }, (_, n) => `${n}.txt`);
+  await openRoot('/书');
+  await answer({ '': ['小说/', ...files] });
+  const rows = page.locator('#file-tree-list .ft-row');
+  const list = page.locator('#file-tree-list');
+  /** What a screen reader is told, and whether it can be seen. */
+  const selected = () =>
+    list.evaluate((list) => {
+      const row = document.getElementById(list.getAttribute('aria-activedescendant')!)!;
+      const [box, { top, bottom }] = [row.getBoundingClientRect(), list.getBoundingClientRect()];
+      const isSeen = box.top >= top && box.bottom <= bottom;
+      return `${row.title} ${row.ariaPosInSet}/${row.ariaSetSize}${isSeen ? '' : ' out of sight'}`;
+    });
+  await list.focus();
+  await press('ArrowDown', 'ArrowRight');
+  await answer({ 小说: ['渡口.txt', '长夜.txt'] });
+  await press('ArrowDown', 'ArrowDown', 'ArrowDown');
+  expect(await selected()).toBe('0.txt 2/5001');
+
+  const before = await rows.elementHandles();
+  await press('ArrowDown');
+  const after = await rows.elementHandles();
+  const isSame = await page.evaluate(([a, b]) => a!.every((row, i) => row === b![i]), [before, after]);
+  expect([before.length < 200, after.length, isSame]).toEqual([true, before.length, true]);
+
+  await list.evaluate((list) => list.scrollTo(0, 60_000));
+  await list.getByText('2300.txt').waitFor();
+  expect(await selected()).toBe('1.txt 3/5001 out of sight');
+  expect(await rows.count()).toBeLessThan(200);
+  await press('ArrowDown');
+  expect(await selected()).toBe('2.txt 4/5001');
+
+  // What is found begins at the top, and then the tree shows again where one was.
+  await list.evaluate((list) => list.scrollTo(0, 60_000));
+  await page.locator('#ft-filter').fill('99');
+  await list.getByText('99.txt', { exact: true }).waitFor();
+  await answer({});
+  await page.locator('#ft-filter').fill('');
+  expect(await selected()).toBe('2.txt 4/5001');
 });

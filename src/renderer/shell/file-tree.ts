@@ -4,11 +4,12 @@
  */
 
 import { isSameFilePath } from '../../core/project/identity.ts';
+import type { DirEntry } from '../../core/project/listing.ts';
 import type { FilePage } from './file-page.ts';
-import { drawItem } from './file-tree/draw.ts';
 import { TreeFolders } from './file-tree/folders.ts';
 import { bindTreeKeys } from './file-tree/keys.ts';
-import { treeItems } from './file-tree/tree.ts';
+import { RowList } from './file-tree/row-list.ts';
+import type { Tree } from './file-tree/tree.ts';
 import { focusReading } from './keys/focus.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -23,6 +24,7 @@ export class FileTree {
   readonly #page: TreePage;
   readonly #panel: HTMLElement;
   readonly #list: HTMLElement;
+  readonly #rows: RowList;
   readonly #narrow = matchMedia(`(width < ${FT_NARROW_PX}px)`);
   #folders: TreeFolders;
   #shownPath: string | null = null;
@@ -32,17 +34,19 @@ export class FileTree {
     this.#page = page;
     this.#panel = elements['file-tree'];
     this.#list = elements['file-tree-list'];
+    this.#rows = new RowList(this.#list);
     this.#folders = this.#foldersOf(null);
 
     const filter = elements['ft-filter'];
     this.#list.addEventListener('click', ({ target }) => {
       const row = target instanceof Element && target.closest<HTMLElement>('.ft-row');
-      if (row) this.#activate(row);
+      const item = row && this.#rows.find(({ rel }) => rel === row.dataset.rel);
+      if (item) this.#activate(item.entry);
     });
-    bindTreeKeys(this.#list, filter, {
+    bindTreeKeys(this.#list, filter, this.#rows, {
       select: (rel) => this.#select(rel),
       toggleDir: (rel) => this.#folders.toggle(rel),
-      activate: (row) => this.#activate(row),
+      activate: (entry) => this.#activate(entry),
       leave: () => (this.#narrow.matches ? this.setFileTree(false) : focusReading(elements.stage)),
     });
     const applyFilter = () => this.#folders.filter(filter.value);
@@ -69,13 +73,17 @@ export class FileTree {
     onChange(['file'], () => void this.#followFile());
   }
 
+  get tree(): Tree {
+    return this.#folders.tree;
+  }
+
   setFileTree(open: boolean): void {
     if (!open) this.#readOn();
     this.#panel.hidden = !open;
     this.#page.change({ treeOpen: open });
     this.#showAffordances();
     this.#render();
-    this.#showSelected();
+    this.#showSelection();
     this.#refresh();
   }
 
@@ -118,7 +126,7 @@ export class FileTree {
   }
 
   async #reveal(path: string): Promise<void> {
-    if (await this.#folders.reveal(path)) this.#showSelected();
+    if (await this.#folders.reveal(path)) this.#showSelection();
   }
 
   #refresh(): void {
@@ -127,28 +135,26 @@ export class FileTree {
 
   // Rows
 
-  /** A closed tree waits until it opens: a folder of thousands would be drawn anew with every file. */
+  /** A closed tree waits until it opens. */
   #render(): void {
-    if (this.#page.state.treeOpen) this.#list.replaceChildren(...treeItems(this.#folders.tree).map(drawItem));
+    if (this.#page.state.treeOpen) this.#rows.show(this.tree);
   }
 
   #select(rel: string): void {
-    this.#folders.select(rel);
-    this.#showSelected();
+    this.tree.selected = rel;
+    this.#showSelection();
   }
 
-  #showSelected(): void {
-    this.#list.querySelector('.sel')?.scrollIntoView({ block: 'nearest' });
+  #showSelection(): void {
+    if (this.#page.state.treeOpen) this.#rows.select();
   }
 
-  #activate({ dataset }: HTMLElement): void {
-    const rel = dataset.rel!;
-    if (dataset.type === 'dir') {
-      this.#folders.tree.selected = rel;
+  #activate({ rel, type }: DirEntry): void {
+    this.#select(rel);
+    if (type === 'dir') {
       this.#folders.toggle(rel);
       return;
     }
-    this.#folders.select(rel);
     void this.#openFile(rel);
     if (this.#narrow.matches) this.setFileTree(false);
   }

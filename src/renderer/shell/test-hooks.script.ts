@@ -26,6 +26,7 @@ import { editHooks } from './editing-hooks.ts';
 import type { FileActions } from './file-actions.ts';
 import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
+import { treeItems } from './file-tree/tree.ts';
 import type { FileTree } from './file-tree.ts';
 import { optKey } from './options/memory.ts';
 import type { TextMode } from './text-mode/text-mode.ts';
@@ -159,21 +160,18 @@ function testHooks(page: HooksPage) {
     __fileTree: {
       openProject(root: string) {
         // Whoever waits for the rows of the new folder must not find those of the old one.
-        elements['file-tree-list'].replaceChildren();
+        page.fileTree.tree.loaded.clear();
+        page.fileTree.tree.selected = null;
+        page.fileTree.setFileTree(state.treeOpen);
         void page.workspace.openFolder(root);
       },
       toggle: () => page.fileTree.setFileTree(!state.treeOpen),
       setOpen: (open: boolean) => page.fileTree.setFileTree(open),
       getRows: () =>
-        [...elements['file-tree-list'].querySelectorAll<HTMLElement>('.ft-row')].map(
-          ({ dataset, ariaLevel }) => ({
-            rel: dataset.rel,
-            type: dataset.type,
-            depth: Number(ariaLevel) - 1,
-          }),
+        treeItems(page.fileTree.tree).flatMap((item) =>
+          item.kind === 'entry' ? [{ rel: item.entry.rel, type: item.entry.type, depth: item.depth }] : [],
         ),
-      getSelected: () =>
-        elements['file-tree-list'].querySelector<HTMLElement>('.ft-row.sel')?.dataset.rel ?? null,
+      getSelected: () => page.fileTree.tree.selected,
       isOpen: () => state.treeOpen,
       isOverlay: () => elements['file-tree'].classList.contains('ft-overlay'),
     },

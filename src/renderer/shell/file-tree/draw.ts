@@ -14,7 +14,14 @@ function drawNote({ text }: NoteItem): HTMLElement {
   return element('div', { className: 'ft-note' }, text);
 }
 
-function drawEntry({ entry, depth, isExpanded, isSelected, query }: EntryItem): HTMLElement {
+/** The tree names its selected row by the id. */
+export function markSelected(row: HTMLElement, isSelected: boolean): void {
+  row.classList.toggle('sel', isSelected);
+  row.ariaSelected = String(isSelected);
+  row.id = isSelected ? 'ft-selected' : '';
+}
+
+function drawEntry({ entry, depth, position, siblings, isExpanded, query }: EntryItem): HTMLElement {
   const row = element(
     'div',
     {
@@ -22,15 +29,14 @@ function drawEntry({ entry, depth, isExpanded, isSelected, query }: EntryItem): 
       title: entry.name,
       role: 'treeitem',
       ariaLevel: String(depth + 1),
-      ariaSelected: String(isSelected),
+      ariaPosInSet: String(position),
+      ariaSetSize: String(siblings),
+      ariaSelected: 'false',
     },
     element('span', { className: 'ft-arrow', ariaHidden: 'true' }, '▸'),
     entry.type === 'file' && query ? markedName(entry.name, query) : shortenableName(entry.name),
   );
   row.classList.toggle('expanded', isExpanded);
-  row.classList.toggle('sel', isSelected);
-  // The list names it as its current row.
-  if (isSelected) row.id = 'ft-selected';
   row.dataset.rel = entry.rel;
   row.dataset.type = entry.type;
   if (entry.type === 'dir') row.ariaExpanded = String(isExpanded);

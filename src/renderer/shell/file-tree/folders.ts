@@ -33,23 +33,20 @@ export class TreeFolders {
     }
   }
 
-  select(rel: string): void {
-    this.tree.selected = rel;
-    this.#changed();
-  }
-
-  /** Opens the folders that lead to a file, and selects it. False where it lies elsewhere. */
+  /** Selects a file, and opens the folders that lead to it. False where it lies elsewhere. */
   async reveal(path: string): Promise<boolean> {
-    const { root, expanded } = this.tree;
+    const { root, expanded, loaded } = this.tree;
     const rel = root === null ? null : relativeInProject(root, path);
     if (!rel) return false;
-    const folders = rel.split('/').slice(0, -1);
-    for (let depth = 1; depth <= folders.length; depth++) {
-      const folder = folders.slice(0, depth).join('/');
+    this.tree.selected = rel;
+    const names = rel.split('/').slice(0, -1);
+    const folders = names.map((_, depth) => names.slice(0, depth + 1).join('/'));
+    const closed = folders.filter((folder) => !expanded.has(folder) || !loaded.has(folder));
+    for (const folder of closed) {
       expanded.add(folder);
       await this.#fetch(folder);
     }
-    this.select(rel);
+    if (closed.length > 0) this.#changed();
     return true;
   }
 
@@ -73,9 +70,9 @@ export class TreeFolders {
     if (!loaded.has('')) return;
     const old = [...loaded.keys()];
     const folders = ['', ...expanded].filter((rel) => loaded.has(rel));
-    const before = JSON.stringify(folders.map((rel) => loaded.get(rel)));
+    const before = folders.map((rel) => loaded.get(rel)!);
     const listings = await Promise.all(folders.map((rel) => this.#listDir(rel)));
-    const isChanged = JSON.stringify(listings) !== before;
+    const isChanged = !listings.every((listing, i) => isSameListing(listing, before[i]!));
     // What a filter has found stands in folders that nobody has opened.
     if (!isChanged && queryOf(this.tree) !== '') return;
     for (const rel of old) loaded.delete(rel);
@@ -107,4 +104,12 @@ export class TreeFolders {
   #changed(): void {
     this.#world.changed(this);
   }
+}
+
+function isSameListing(a: DirListing, b: DirListing): boolean {
+  return (
+    a.status === b.status &&
+    a.entries.length === b.entries.length &&
+    a.entries.every(({ rel, type }, i) => rel === b.entries[i]!.rel && type === b.entries[i]!.type)
+  );
 }

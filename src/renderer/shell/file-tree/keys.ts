@@ -1,9 +1,12 @@
 /** The keys of the file tree, in its list and in the field above it. Other keys are the window's. */
 
+import type { DirEntry } from '../../../core/project/listing.ts';
+import type { RowList } from './row-list.ts';
+
 export interface TreeActions {
   readonly select: (rel: string) => void;
   readonly toggleDir: (rel: string) => void;
-  readonly activate: (row: HTMLElement) => void;
+  readonly activate: (entry: DirEntry) => void;
   /** Gives the keyboard back to what is read. */
   readonly leave: () => void;
 }
@@ -11,46 +14,42 @@ export interface TreeActions {
 export function bindTreeKeys(
   list: HTMLElement,
   filter: HTMLElement,
+  rows: RowList,
   { select, toggleDir, activate, leave }: TreeActions,
 ): void {
-  const rowsOf = () => [...list.querySelectorAll<HTMLElement>('.ft-row')];
-  const isSelected = (row: HTMLElement) => row.classList.contains('sel');
-
   answer(list, (): KeyActions => {
-    const rows = rowsOf();
-    const now = rows.findIndex(isSelected);
-    const row = rows[Math.max(now, 0)];
-    if (!row) return { Escape: leave };
-    const isFolder = row.dataset.type === 'dir';
-    const isExpanded = row.classList.contains('expanded');
-    const goTo = (at: number) => select(rows[Math.min(Math.max(at, 0), rows.length - 1)]!.dataset.rel!);
+    const { selected } = rows;
+    const current = selected ?? rows.find(() => true);
+    if (!current) return { Escape: leave };
+    const { entry, isExpanded } = current;
+    const step = (by: -1 | 1) => select(((selected && rows.beside(by)) ?? current).entry.rel);
     return {
       Escape: leave,
-      ArrowDown: () => goTo(now + 1),
-      ArrowUp: () => goTo(now - 1),
+      ArrowDown: () => step(1),
+      ArrowUp: () => step(-1),
       Enter() {
-        if (now >= 0) activate(row);
+        if (selected) activate(entry);
       },
       ArrowRight() {
-        if (!isFolder || isExpanded) return goTo(now + 1);
-        select(row.dataset.rel!);
-        toggleDir(row.dataset.rel!);
+        if (entry.type === 'file' || isExpanded) return step(1);
+        select(entry.rel);
+        toggleDir(entry.rel);
       },
       ArrowLeft() {
-        if (isExpanded) toggleDir(row.dataset.rel!);
+        if (isExpanded) toggleDir(entry.rel);
       },
     };
   });
 
   answer(filter, () => ({
     ArrowDown() {
-      const rows = rowsOf();
       list.focus();
-      if (rows[0] && !rows.some(isSelected)) select(rows[0].dataset.rel!);
+      const first = rows.find(() => true);
+      if (first && !rows.selected) select(first.entry.rel);
     },
     Enter() {
-      const first = rowsOf().find(({ dataset }) => dataset.type === 'file');
-      if (first) activate(first);
+      const first = rows.find(({ type }) => type === 'file');
+      if (first) activate(first.entry);
     },
   }));
 }

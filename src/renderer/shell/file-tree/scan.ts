@@ -30,8 +30,7 @@ export async function scanForFilter(tree: Tree, world: ScanWorld): Promise<void>
     if (!world.isWanted()) return;
     read++;
     if (status === 'ok' && depth < FT_FILTER_MAX_DEPTH) {
-      const folders = entries.filter(({ type }) => type === 'dir');
-      queue.push(...folders.map((entry) => ({ rel: entry.rel, depth: depth + 1 })));
+      for (const { type, rel } of entries) if (type === 'dir') queue.push({ rel, depth: depth + 1 });
     }
     if (read % REPORT_EVERY === 0) world.onProgress();
   }

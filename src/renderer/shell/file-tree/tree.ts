@@ -26,12 +26,15 @@ export interface EntryItem {
   readonly kind: 'entry';
   readonly entry: DirEntry;
   readonly depth: number;
+  /** Counted from 1, among the `siblings`: those of its folder that show. */
+  readonly position: number;
+  readonly siblings: number;
   readonly isExpanded: boolean;
-  readonly isSelected: boolean;
   /** What a filter looks for in the name; "" without one. */
   readonly query: string;
 }
 
+/** Says below an expanded folder why nothing else is there. */
 export interface NoteItem {
   readonly kind: 'note';
   readonly text: string;
@@ -55,18 +58,19 @@ export function queryOf(tree: Tree): string {
   return tree.filter.trim().toLowerCase();
 }
 
-/** Everything the list shows, from top to bottom. */
+/** All rows of the list, from top to bottom. Which one is selected changes none of them. */
 export function treeItems(tree: Tree): TreeItem[] {
-  if (tree.root === null) return [];
-  const root = tree.loaded.get('');
-  if (!root) return [note('加载中…')];
-  if (root.status !== 'ok') return [note(troubleOf(root))];
+  return itemsIn(tree, '', 0, queryOf(tree));
+}
 
-  const query = queryOf(tree);
-  const rows = query === '' ? expandedRows(tree, '', 0) : matchingRows(tree, query, '', 0);
-  if (rows.length === 0) return [note(query === '' ? '空目录' : NOTHING_FOUND[tree.scan])];
-  const rest = query === '' ? null : STILL_TO_COME[tree.scan];
-  return rest === null ? rows : [...rows, note(rest)];
+/** What is to be said below so many rows, or in their place; "" for nothing. */
+export function wordsBelow(tree: Tree, rows: number): string {
+  if (tree.root === null) return '还没有打开文件夹';
+  const root = tree.loaded.get('');
+  if (!root) return '加载中…';
+  if (root.status !== 'ok') return troubleOf(root);
+  if (queryOf(tree) !== '') return (rows === 0 ? NOTHING_FOUND : STILL_TO_COME)[tree.scan];
+  return rows === 0 ? troubleOf(root) : '';
 }
 
 const NOTHING_FOUND = {
@@ -76,43 +80,35 @@ const NOTHING_FOUND = {
 } as const;
 
 const STILL_TO_COME = {
-  none: null,
+  none: '',
   running: '正在检索其余目录…',
   truncated: `只检索了前 ${FT_FILTER_MAX_DIRS} 个目录，深层可能未包含`,
 } as const;
 
-function expandedRows(tree: Tree, folder: string, depth: number): TreeItem[] {
-  return entriesOf(tree, folder).flatMap((entry) => {
-    const row = rowOf(tree, entry, depth, '');
-    if (!row.isExpanded) return [row];
-    const listing = tree.loaded.get(entry.rel);
-    const trouble = listing && (listing.status !== 'ok' || listing.entries.length === 0);
-    if (trouble) return [row, note(troubleOf(listing), depth + 1)];
-    return [row, ...expandedRows(tree, entry.rel, depth + 1)];
+/** With a query: files by their name, and the folders that lead to them, as far as the listings are there. */
+function itemsIn(tree: Tree, folder: string, depth: number, query: string): TreeItem[] {
+  const all = tree.loaded.get(folder)?.entries ?? [];
+  const shown = all
+    .map((entry) => ({ entry, below: itemsBelow(tree, entry, depth + 1, query) }))
+    .filter(({ entry, below }) =>
+      entry.type === 'file' ? entry.name.toLowerCase().includes(query) : query === '' || below.length > 0,
+    );
+  return shown.flatMap(({ entry, below }, index): TreeItem[] => {
+    const isExpanded = entry.type === 'dir' && tree.expanded.has(entry.rel);
+    const place = { depth, position: index + 1, siblings: shown.length };
+    return [{ kind: 'entry', entry, ...place, isExpanded, query }, ...below];
   });
 }
 
-/** Files by their name, and the folders that lead to them, as far as the listings are there. */
-function matchingRows(tree: Tree, query: string, folder: string, depth: number): TreeItem[] {
-  return entriesOf(tree, folder).flatMap((entry) => {
-    const row = rowOf(tree, entry, depth, query);
-    if (entry.type === 'file') return entry.name.toLowerCase().includes(query) ? [row] : [];
-    const inside = matchingRows(tree, query, entry.rel, depth + 1);
-    return inside.length > 0 ? [row, ...inside] : [];
-  });
-}
+const NOTHING: readonly TreeItem[] = [];
 
-function entriesOf(tree: Tree, folder: string): readonly DirEntry[] {
-  return tree.loaded.get(folder)?.entries ?? [];
-}
-
-function rowOf(tree: Tree, entry: DirEntry, depth: number, query: string): EntryItem {
-  const isExpanded = entry.type === 'dir' && tree.expanded.has(entry.rel);
-  return { kind: 'entry', entry, depth, isExpanded, isSelected: entry.rel === tree.selected, query };
-}
-
-function note(text: string, depth = 0): NoteItem {
-  return { kind: 'note', text, depth };
+function itemsBelow(tree: Tree, { type, rel }: DirEntry, depth: number, query: string): readonly TreeItem[] {
+  if (type === 'file') return NOTHING;
+  if (query !== '') return itemsIn(tree, rel, depth, query);
+  const listing = tree.expanded.has(rel) && tree.loaded.get(rel);
+  if (!listing) return NOTHING;
+  const hasEntries = listing.status === 'ok' && listing.entries.length > 0;
+  return hasEntries ? itemsIn(tree, rel, depth, query) : [{ kind: 'note', text: troubleOf(listing), depth }];
 }
 
 function troubleOf({ status }: DirListing): string {
