@@ -1,11 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import {
-  columnValues,
-  detectDelimiter,
-  inferHeaderDepth,
-  schemaOfLines,
-  syntheticColumnNames,
-} from './schema.ts';
+import { detectDelimiter } from './delimiter.ts';
+import { columnValues, inferHeaderDepth, schemaOfLines, syntheticColumnNames } from './schema.ts';
 
 /** Lines as people have them, with the delimiter and the depth that a person would name. */
 const rowsOf = (count: number, row: (n: number) => string) => Array.from({ length: count }, (_, n) => row(n));

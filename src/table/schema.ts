@@ -4,6 +4,7 @@
  */
 
 import { splitRow } from './cells.ts';
+import { detectDelimiter } from './delimiter.ts';
 import { isMissing, isWhole, readAmount } from './numbers.ts';
 
 /** The largest file that is read whole, and so shown as a table. */
@@ -47,32 +48,7 @@ export interface TableSchema {
   readonly dataRows: readonly (readonly string[])[];
 }
 
-const DELIMITERS = [',', '\t', ';', '|'] as const;
-const DELIMITER_SAMPLE = 40;
-
 export const isBlankRow = (cells: readonly string[]) => cells.every((cell) => cell.trim() === '');
-
-export function detectDelimiter(lines: readonly string[]): string {
-  const sample: string[] = [];
-  for (const line of lines) {
-    if (line.trim() !== '') sample.push(line);
-    if (sample.length === DELIMITER_SAMPLE) break;
-  }
-  const scored = DELIMITERS.map((delim) => {
-    const counts = sample.map((line) => splitRow(line, delim).length);
-    const mean = counts.reduce((sum, count) => sum + count, 0) / counts.length;
-    const variance = counts.reduce((sum, count) => sum + (count - mean) ** 2, 0) / counts.length;
-    const score = mean >= 2 ? Math.min(mean / 4, 1) / (1 + variance) : 0;
-    // The names of the columns are cut by the delimiter: decimal commas below them are none.
-    return { delim, score: round(score, 3), isInHeader: counts[0]! > 1 };
-  });
-  const likely = scored.filter(({ score, isInHeader }) => score > 0 && isInHeader);
-  const nothing = { delim: ',', score: 0 };
-  return (likely.length > 0 ? likely : scored).reduce(
-    (best, each) => (each.score > best.score ? each : best),
-    nothing,
-  ).delim;
-}
 
 // Shapes
 

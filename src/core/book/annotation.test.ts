@@ -3,12 +3,11 @@ import {
   type Annotation,
   type AnnotationDraft,
   createAnnotation,
-  excerptName,
-  exportMarkdown,
   isAnchorValid,
   mergeOverlaps,
   patchAnnotation,
 } from './annotation.ts';
+import { excerptName, exportMarkdown } from './notes-export.ts';
 
 const BOOK = { title: '故乡', chapters: [{ title: '一', paragraphs: ['我冒了严寒', '回到故乡'] }] };
 

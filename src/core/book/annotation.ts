@@ -125,33 +125,3 @@ export function groupByParagraph(annotations: readonly Annotation[]): Map<string
   }
   return groups;
 }
-
-/** The name proposed for an excerpt. A title can hold what no file name may. */
-export function excerptName(title: string): string {
-  return `${title.replace(/[/\\:*?"<>|\p{Cc}]+/gu, ' ').trim()}-批注.md`;
-}
-
-/** All annotations of a book, in its order, as an excerpt in Markdown. */
-export function exportMarkdown(
-  annotations: readonly Annotation[],
-  { title, chapters }: DocumentModel,
-): string {
-  const lines = [`# ${title} — 批注摘录`, ''];
-  const inOrder = annotations.toSorted(
-    (a, b) => a.chapter - b.chapter || a.paragraph - b.paragraph || a.start - b.start,
-  );
-  let last: number | undefined;
-  for (const annotation of inOrder) {
-    let { chapter } = annotation;
-    while (chapter > 0 && chapters[chapter]?.continues) chapter--;
-    if (chapter !== last) {
-      last = chapter;
-      lines.push(`## ${chapters[chapter]?.title ?? `第 ${chapter + 1} 章`}`, '');
-    }
-    lines.push(`> ${annotation.text ?? ''}`);
-    // Wide spaces: others are too narrow beside Chinese text, and some renderers drop them.
-    if (annotation.note) lines.push('', `\u3000\u3000—— ${annotation.note}`);
-    lines.push('');
-  }
-  return lines.join('\n');
-}

@@ -3,7 +3,7 @@ import {
   clearPositionRowFor,
   describeNarrationPosition,
   emptyNarration,
-  MAX_POSITIONS,
+  MAX_NARRATIONS,
   parseNarrationFile,
   recordPosition,
   sameNarrationEntry,
@@ -53,11 +53,11 @@ describe('a narration record', () => {
 
   it('pushes out the one updated longest ago', () => {
     let table = emptyNarration();
-    for (let i = 0; i < MAX_POSITIONS; i++)
+    for (let i = 0; i < MAX_NARRATIONS; i++)
       table = recordPosition(table, `f${i}`, { domain: 'text' }, 1000 - i);
     table.positions.f7 = { domain: 'text' };
     table = recordPosition(table, 'new', { domain: 'text' }, 2000);
-    expect(Object.keys(table.positions)).toHaveLength(MAX_POSITIONS);
+    expect(Object.keys(table.positions)).toHaveLength(MAX_NARRATIONS);
     expect('f7' in table.positions).toBe(false);
     expect('new' in recordPosition(table, 'next', { domain: 'text' }, 3000).positions).toBe(true);
   });

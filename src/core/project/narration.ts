@@ -7,7 +7,7 @@ import { fileText, isRecord, parseJson, type StoredMap, storedMap, versionOf } f
 
 export const NARRATION_VERSION = 1;
 /** Records a workspace keeps; beyond it those updated longest ago go first. */
-export const MAX_POSITIONS = 500;
+export const MAX_NARRATIONS = 500;
 
 /** The place of one narrated sentence of a book. */
 export interface DocAnchor {
@@ -111,10 +111,10 @@ function lineNumber(value: unknown): number {
 
 export function trimNarration(table: NarrationTable): NarrationTable {
   const keys = Object.keys(table.positions);
-  if (keys.length <= MAX_POSITIONS) return table;
+  if (keys.length <= MAX_NARRATIONS) return table;
   const positions = storedMap(table.positions);
   const byAge = keys.sort((a, b) => updateTime(positions[a]) - updateTime(positions[b]));
-  for (const key of byAge.slice(0, keys.length - MAX_POSITIONS)) delete positions[key];
+  for (const key of byAge.slice(0, keys.length - MAX_NARRATIONS)) delete positions[key];
   return { version: NARRATION_VERSION, positions };
 }
 

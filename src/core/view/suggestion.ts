@@ -4,6 +4,8 @@
  * time in proportion to its line, since a line may be the whole first screen.
  */
 
+import { namesLevel } from '../text/log-levels.ts';
+
 interface Signal {
   readonly name: string;
   readonly weight: number;
@@ -54,7 +56,7 @@ const LOG_SIGNALS: readonly Signal[] = [
   {
     name: 'level',
     weight: 2,
-    matches: pattern(/\b(?:TRACE|DEBUG|INFO|WARN|WARNING|ERROR|FATAL|CRITICAL|NOTICE)\b/),
+    matches: namesLevel,
   },
   { name: 'json', weight: 3, matches: (line) => line.trim().startsWith('{') && line.trim().endsWith('}') },
   { name: 'logger', weight: 1, matches: pattern(/[[(][\w.$-]+(?:\[\d+\])?[\])]\s/) },

@@ -8,12 +8,11 @@ import {
   type AnnotationType,
   createAnnotation,
   drawnWith,
-  excerptName,
-  exportMarkdown,
   isAnnotation,
   patchAnnotation,
 } from '../../core/book/annotation.ts';
 import type { DocumentModel } from '../../core/book/document.ts';
+import { excerptName, exportMarkdown } from '../../core/book/notes-export.ts';
 import { specOf } from '../../core/text/domains.ts';
 import { TOC_SECTION } from '../../core/view/side-tabs.ts';
 import type { ConflictActions } from '../shell/conflict-banner.ts';

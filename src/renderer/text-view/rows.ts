@@ -7,25 +7,12 @@
 
 import { isEnglish, isRagged } from '../../core/paper/passage.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
+import { levelOf } from '../../core/text/log-levels.ts';
 import type { LineMatch } from '../../core/text/query.ts';
 import { drawRuns } from './long-lines.ts';
 import { appendHighlighted, appendMarked } from './marks.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
 import type { CellHighlighter, LineRun, TablePart, TextSurface } from './seams.ts';
-
-/** Whole words, also right behind the code of a terminal's colour: "[31mERROR". */
-const levelOf = (words: string) => new RegExp(`(?:\\b|\\[[\\d;]*m)(?:${words})\\b`);
-
-/** The first log level that occurs colours the line. */
-const LEVEL_STYLE = [
-  [levelOf('ERROR|FATAL|CRITICAL'), 'lv-error'],
-  [levelOf('WARN|WARNING'), 'lv-warn'],
-  [levelOf('DEBUG|TRACE'), 'lv-debug'],
-  [levelOf('INFO'), 'lv-info'],
-] as const;
-
-/** A level stands at a line's beginning: a line of a million characters isn't searched for one. */
-const LEVEL_WITHIN = 2000;
 
 export function renderLine(view: TextSurface, lineText: string, row: ScreenRow): HTMLElement {
   const { parts, look, highlight, rows } = view;
@@ -52,9 +39,8 @@ export function renderLine(view: TextSurface, lineText: string, row: ScreenRow):
   const body = document.createElement('span');
   body.className = 'line-body';
   if (look.options.accent === 'on') {
-    const start = text.slice(0, LEVEL_WITHIN);
-    const level = LEVEL_STYLE.find(([words]) => words.test(start));
-    if (level) body.classList.add(level[1]);
+    const level = levelOf(text);
+    if (level) body.classList.add(`lv-${level}`);
   }
 
   const table = shownTable(view);

@@ -1,0 +1,28 @@
+/** Which character parts the cells of a table, told from its first lines. */
+
+import { splitRow } from './cells.ts';
+
+const DELIMITERS = [',', '\t', ';', '|'] as const;
+const DELIMITER_SAMPLE = 40;
+
+export function detectDelimiter(lines: readonly string[]): string {
+  const sample: string[] = [];
+  for (const line of lines) {
+    if (line.trim() !== '') sample.push(line);
+    if (sample.length === DELIMITER_SAMPLE) break;
+  }
+  const scored = DELIMITERS.map((delim) => {
+    const counts = sample.map((line) => splitRow(line, delim).length);
+    const mean = counts.reduce((sum, count) => sum + count, 0) / counts.length;
+    const variance = counts.reduce((sum, count) => sum + (count - mean) ** 2, 0) / counts.length;
+    const score = mean >= 2 ? Math.min(mean / 4, 1) / (1 + variance) : 0;
+    // The names of the columns are cut by the delimiter: decimal commas below them are none.
+    return { delim, score: Math.round(score * 1000) / 1000, isInHeader: counts[0]! > 1 };
+  });
+  const likely = scored.filter(({ score, isInHeader }) => score > 0 && isInHeader);
+  const nothing = { delim: ',', score: 0 };
+  return (likely.length > 0 ? likely : scored).reduce(
+    (best, each) => (each.score > best.score ? each : best),
+    nothing,
+  ).delim;
+}
