@@ -133,3 +133,36 @@ it('draws the rows near the window alone, and the selected one wherever it stand
   await page.locator('#ft-filter').fill('');
   expect(await selected()).toBe('2.txt 4/5001');
 });
+
+it('sets the letters of a name as those of any text, whatever their script', async () => {
+  await page.addStyleTag({ path: path.join(ROOT, 'src/renderer/styles/base.css') });
+  const names = ['مرحبا.txt', 'ספר 12.txt', 'Chloé 12.txt'.normalize('NFD'), '한국어책.txt'.normalize('NFD')];
+  await openRoot('/书');
+  await answer({ '': names });
+  const isWhole = await page.locator('.file-name').evaluateAll((shown) => {
+    /** Where each character stands, in px from the leftmost. */
+    const places = (name: Element) => {
+      const texts = document.createTreeWalker(name, NodeFilter.SHOW_TEXT);
+      const range = document.createRange();
+      const found: number[] = [];
+      while (texts.nextNode()) {
+        const text = texts.currentNode as Text;
+        for (let at = 0; at < text.length; at++) {
+          range.setStart(text, at);
+          range.setEnd(text, at + 1);
+          found.push(range.getBoundingClientRect().left);
+        }
+      }
+      return found.map((left) => left - Math.min(...found));
+    };
+    return shown.map((name) => {
+      const plain = document.createElement('p');
+      Object.assign(plain, { dir: 'auto', textContent: name.textContent });
+      plain.style.textAutospace = 'no-autospace';
+      document.body.append(plain);
+      const wanted = places(plain);
+      return places(name).every((left, at) => Math.abs(left - wanted[at]!) < 1);
+    });
+  });
+  expect(isWhole).toEqual(names.map(() => true));
+});

@@ -47,5 +47,11 @@ function drawEntry({ entry, depth, position, siblings, isExpanded, query }: Entr
 function markedName(name: string, query: string): HTMLElement {
   const at = name.toLowerCase().indexOf(query);
   const hit = element('mark', {}, name.slice(at, at + query.length));
-  return element('span', { className: 'ft-match' }, name.slice(0, at), hit, name.slice(at + query.length));
+  return element(
+    'span',
+    { className: 'ft-match', dir: 'auto' },
+    name.slice(0, at),
+    hit,
+    name.slice(at + query.length),
+  );
 }
