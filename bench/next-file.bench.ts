@@ -31,7 +31,7 @@ export async function run(): Promise<void> {
     const few = await openingMs(page, path.join(folder, 'few'));
     const many = await openingMs(page, path.join(folder, 'many'));
     const again = await openingMs(page, path.join(folder, 'few'));
-    const ratio = many / Math.max(few, again);
+    const ratio = (2 * many) / (few + again);
     console.log(
       `  ${ratio.toFixed(1)} times as long as in one of 20 (aim: at most 2); ${many.toFixed(0)} ms`,
     );
