@@ -83,6 +83,15 @@ it('carries a text of 30 MB each way', async () => {
   expect(same).toBe(true);
 });
 
+it('takes a text in slices for one, also when it is empty', async () => {
+  const texts = ['', 'a'];
+  const answer = page.evaluate(
+    (value) => window.koviReader.prefs.set({ do: 'inSlices', value } as never) as unknown,
+    texts,
+  );
+  expect(await answer).toEqual(texts);
+});
+
 it('fails a request with the message of its handler', async () => {
   await expect(perform(page, 'fail')).rejects.toThrow('没有做成');
 });

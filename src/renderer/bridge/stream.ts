@@ -47,12 +47,12 @@ export function connectMainProcess(start: string, speak: (text: string) => void)
     textToBytes,
     board: (value) => (typeof value === 'string' ? boarded.push(value) - 1 : undefined),
     meet(passenger) {
-      const text = longTexts.get(passenger)?.join('');
+      // No piece comes of an empty text.
+      const text = longTexts.get(passenger) ?? [];
+      const input = fileInputs.get(passenger);
       longTexts.delete(passenger);
-      if (text !== undefined) return text;
-      const file = fileInputs.get(passenger)?.files?.[0];
       fileInputs.delete(passenger);
-      return file;
+      return input ? input.files?.[0] : text.join('');
     },
   });
   function send(message: ToMain): void {
