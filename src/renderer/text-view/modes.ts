@@ -21,6 +21,7 @@ import { MarkdownView } from '../markdown/markdown-view.ts';
 import type { JsonFacts } from './json/entry.ts';
 import { type JsonLines, jsonRows, type Place } from './json/json-rows.ts';
 import type { ShapedLint } from './json/lint.ts';
+import type { ReadBytes } from './json/long-text.ts';
 import { REASON, Refusal } from './json/refusal.ts';
 import { shapeOfStart } from './json/shape.ts';
 import { syncGutterWidth } from './line-count.ts';
@@ -66,6 +67,7 @@ export class TextModes {
   readonly markdown: MarkdownView;
   readonly #view: TextView;
   readonly #surface: TextSurface;
+  readonly #readBytes: ReadBytes;
   readonly #switches: Turns;
   readonly #lints: Turns;
   #jsonLines: JsonLines | null = null;
@@ -73,7 +75,8 @@ export class TextModes {
   /** The last switch: the place it was made for, and where that led. */
   #last: { readonly from: Place; readonly to: Place } | null = null;
 
-  constructor(view: TextView) {
+  constructor(view: TextView, readBytes: ReadBytes) {
+    this.#readBytes = readBytes;
     const { surface, parts } = view;
     this.#view = view;
     this.#surface = surface;
@@ -220,7 +223,7 @@ export class TextModes {
     if (surface.rows.chosen) throw new Refusal(REASON.filteredJson);
     // Loaded with the first JSON that is shown.
     const { prepareJson } = await import('./json/entry.ts');
-    const prepared = await prepareJson(this.#view, () => this.#placeToShow(), turn);
+    const prepared = await prepareJson(this.#view, () => this.#placeToShow(), turn, this.#readBytes);
     if (folds && prepared.state.expanded) prepared.state.collapsed = new Set(folds);
     return (place) => {
       this.markdown.hide();

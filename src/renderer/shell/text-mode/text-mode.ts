@@ -20,6 +20,7 @@ import { TextView } from '../../text-view/text-view.ts';
 import type { FilePage } from '../file-page.ts';
 import type { KeyRow } from '../keys/press.ts';
 import type { Entry, TextFile } from '../open-file.ts';
+import { readBytes } from '../sent-bytes.ts';
 import { wireGoToLine } from './go-to-line.ts';
 import { type JsonCheck, wireJsonCheck } from './json-check.ts';
 import { createTextKeys, type TextKeys } from './keys.ts';
@@ -262,7 +263,8 @@ function createViews({ elements, koviReader }: FilePage): TextViews {
   );
   const textFog = createTextFog(textView, koviReader.project);
   textView.parts.fog = textFog;
-  return { textView, minimap, textFog, modes: new TextModes(textView) };
+  const modes = new TextModes(textView, (path, read) => readBytes({ koviReader }, path, read));
+  return { textView, minimap, textFog, modes };
 }
 
 /** Where the reader is, in the words that fit what is shown. */

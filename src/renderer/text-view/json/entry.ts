@@ -4,7 +4,8 @@
  * its first rows.
  */
 
-import { canExpandWhole, SNIFF_LINES } from '../../../core/json/budget.ts';
+import { mayFail } from '../../../core/app/faults.ts';
+import { canExpandWhole, fitsViewLineBudget, SNIFF_LINES } from '../../../core/json/budget.ts';
 import type { JsonShapeDetection } from '../../../core/json/detect.ts';
 import type { SourceRow } from '../../../core/json/lint.ts';
 import { createJsonState, type JsonViewState } from '../../../core/json/state.ts';
@@ -18,6 +19,7 @@ import type { TextView } from '../text-view.ts';
 import type { Turn } from '../turns.ts';
 import { createBlockReader } from './blocks.ts';
 import type { JsonLines, Place } from './json-rows.ts';
+import { hasTooManyLines, type ReadBytes } from './long-text.ts';
 import { findPlaces, lastUpTo } from './places.ts';
 import { awaitRowCount, createBreath, readAllRows, readSomeRows, rowsAtHand } from './reading.ts';
 import { REASON, Refusal } from './refusal.ts';
@@ -46,6 +48,7 @@ export async function prepareJson(
   text: TextView,
   placeToShow: () => Place,
   turn: Turn,
+  readBytes: ReadBytes,
 ): Promise<PreparedJson> {
   const { surface: view } = text;
   const total = await awaitRowCount(text, turn.check);
@@ -53,6 +56,7 @@ export async function prepareJson(
   if (total <= 0) throw new Refusal(REASON.noRows);
   const { path, bytes } = view.file;
   const file = { name: path ?? '', byteSize: bytes };
+  if (await isTooLong(text, total, turn, readBytes)) throw new Refusal(REASON.tooManyLines);
   const sample = rowsAtHand(view, total) ?? (await readSomeRows(view, 0, SNIFF_LINES, turn.check));
   if (sample.length === 0) throw new Refusal(REASON.unreadable(total));
   const texts = sample.map((row) => row.text);
@@ -68,6 +72,22 @@ export async function prepareJson(
   return whole.expansion
     ? prepareWhole(view, whole.detect, rows, whole.expansion, turn)
     : prepareWindow(view, whole.detect, total, place, turn);
+}
+
+async function isTooLong(
+  { surface: { file }, rows }: TextView,
+  total: number,
+  { check }: Turn,
+  readBytes: ReadBytes,
+): Promise<boolean> {
+  // A line has two characters at least.
+  if (!file.path || !rows || !canExpandWhole(file.bytes) || fitsViewLineBudget(file.bytes / 2)) return false;
+  const source = { name: file.path, encoding: rows.reading.encoding, isOneRow: total === 1 };
+  const answer = readBytes(file.path, (bytes) => hasTooManyLines(bytes, source, check));
+  // Bytes that can't be read are no reason to refuse the text.
+  const isTooLong = (await answer.catch(mayFail)) ?? false;
+  check();
+  return isTooLong;
 }
 
 function checkShape(detect: JsonShapeDetection): void {

@@ -1,6 +1,6 @@
 /** Why a person doesn't get the view or the check that was asked for: sentences with the reason and the next step. */
 
-import { MAX_WHOLE_EXPAND_BYTES } from '../../../core/json/budget.ts';
+import { MAX_VIEW_LINES_PER_SOURCE, MAX_WHOLE_EXPAND_BYTES } from '../../../core/json/budget.ts';
 import type { FormatError } from '../../../core/json/format.ts';
 import { fmtNum } from '../../../core/text/numbers.ts';
 
@@ -27,6 +27,7 @@ export const REASON = {
     `第 ${line} 行第 ${col} 列：${message} —— 先处理这个错误再展开`,
   tooLargeToExpand: (bytes: number) =>
     `${tooLarge(bytes, ' JSON 整体展开')}；整体展开要把全文读进内存，已保持原文显示`,
+  tooManyLines: `展开后超过 ${fmtNum(MAX_VIEW_LINES_PER_SOURCE)} 行的预算，已保持原文显示`,
   tooLargeToLint: (bytes: number) => `${tooLarge(bytes, '整体校验')}；整体校验要把全文读成一份文本，已取消`,
   shortRead: (read: number, total: number) =>
     `只读取到 ${fmtNum(read)} / ${fmtNum(total)} 行，已取消以避免显示不完整内容`,
