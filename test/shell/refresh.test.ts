@@ -223,6 +223,26 @@ it('keeps the folds of JSON that has not changed, and none in another text', asy
   await expect.poll(rows).toHaveLength(11);
 });
 
+it('tells of a growing log below its last line, also to who reads that', async () => {
+  const file = path.join(folder, 'told.log');
+  writeFileSync(file, Array.from({ length: 900 }, (_, n) => `line ${n}`).join('\n'));
+  const page = await app.open(file);
+  await settled(page);
+  await page.keyboard.press('End');
+  const last = page.getByText('line 899');
+  await last.waitFor();
+  const before = (await last.boundingBox())!;
+  appendFileSync(file, '\nnew');
+  const bar = page.locator('#file-changed-bar.on');
+  await bar.waitFor();
+  const bottom = async () => (await last.boundingBox())!.y + before.height;
+  const barTop = (await bar.boundingBox())!.y;
+  await expect.poll(bottom).toBeLessThanOrEqual(barTop);
+  expect(await bottom()).toBeGreaterThan(barTop - 2 * before.height);
+  await page.locator('#file-changed-dismiss').click();
+  await expect.poll(async () => (await last.boundingBox())!.y).toBe(before.y);
+});
+
 describe('an automatic refresh of a file that has only grown', () => {
   const growing = async (name: string, text: string): Promise<[Page, (text: string) => void]> => {
     const file = path.join(folder, name);

@@ -26,12 +26,13 @@ const LOSES_EDITS = '刷新会丢弃未保存的编辑';
 
 export function wireFileChanges(
   page: FilePage & {
-    readonly text: Pick<TextMode, 'news'>;
+    readonly text: Pick<TextMode, 'news' | 'textView'>;
     readonly changeModes: ChangeModes;
     readonly tables: () => Tables | null;
   },
 ): FileChanges {
   const { state, koviReader, elements, changeModes } = page;
+  const { textView } = page.text;
   const bar = elements['file-changed-bar'];
   /** Of a log that is followed every line is a change: who has waved one aside means them all. */
   let ignoresGrowth = false;
@@ -50,7 +51,11 @@ export function wireFileChanges(
     told = reason;
     elements['file-changed-text'].textContent = text;
     elements['file-changed-refresh'].hidden = reason === 'gone' || reason === null;
+    if (bar.classList.contains('on')) return;
+    const isAtEnd = state.file?.kind === 'text' && textView.list.isAtEnd;
     bar.classList.add('on');
+    // The text has less room now, and whoever reads its end goes on seeing it.
+    if (isAtEnd) textView.gotoEnd();
   }
 
   const hideFileChangedBar = () => bar.classList.remove('on');
