@@ -29,7 +29,7 @@ import {
 } from '../../core/minimap/geometry.ts';
 import { MAX_ELEMENT_HEIGHT_PX } from '../../core/text/budgets.ts';
 import type { FileLine, ScreenRow } from '../text-view/numberings.ts';
-import type { Lines } from '../text-view/shown-rows.ts';
+import type { Lines } from '../text-view/served-lines.ts';
 import { type Band, drawBand, type Frame, type Quality } from './picture.ts';
 
 export interface MinimapCallbacks {

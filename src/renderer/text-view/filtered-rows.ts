@@ -5,7 +5,7 @@ import { mayFail } from '../../core/app/faults.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { chosenRows } from './chosen-rows.ts';
 import { regardedHit } from './current-hit.ts';
-import { setTotal } from './line-count.ts';
+import { setTotal } from './gutter-width.ts';
 import type { FileLine } from './numberings.ts';
 import type { TextSurface } from './seams.ts';
 import { ServedLines } from './served-lines.ts';

@@ -1,5 +1,6 @@
 /** What is searched for: its matches are marked wherever text is drawn, and the reader may stand at one of them. */
 
+import type { KoviReader } from '../../bridge/api.ts';
 import type { SearchPage } from '../../bridge/families/lines.ts';
 import { nameOf } from '../../core/app/reading.ts';
 import {
@@ -10,9 +11,18 @@ import {
   type QueryLike,
   type QuerySpec,
 } from '../../core/text/query.ts';
+import type { VirtualList } from '../virtual-list/virtual-list.ts';
 import { createMatcher, type Matcher } from './matcher.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
-import type { TextSurface } from './seams.ts';
+import type { ShownRows } from './shown-rows.ts';
+
+export interface SearchedView {
+  readonly api: Pick<KoviReader['bigfile'], 'search'>;
+  readonly list: VirtualList<string>;
+  readonly file: { readonly path: string | null };
+  readonly rows: ShownRows;
+  readonly notify: (sentence: string) => void;
+}
 
 /** The match that a search step stands on: one of its line's, counted from 0. */
 export interface CurrentHit {
@@ -25,12 +35,12 @@ export interface CurrentHit {
 }
 
 export class Highlight {
-  readonly #view: TextSurface;
+  readonly #view: SearchedView;
   #query: QuerySpec | null = null;
   #matcher: Matcher | null = null;
   #current: CurrentHit | null = null;
 
-  constructor(view: TextSurface) {
+  constructor(view: SearchedView) {
     this.#view = view;
   }
 

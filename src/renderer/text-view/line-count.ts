@@ -1,7 +1,4 @@
-/** How many lines the file has, and the room that their numbers take. */
-
-import { gutterDigits } from '../../core/text/gutter.ts';
-import type { TextSurface } from './seams.ts';
+/** How many lines the file has: an estimate until they are counted. */
 
 export class LineCount {
   #lines = 0;
@@ -31,19 +28,5 @@ export class LineCount {
   settle(lines: number): void {
     this.#lines = lines;
     this.#isExact = true;
-  }
-}
-
-/** Sets the width of the line numbers first, so that the paint that follows is laid out only once. */
-export function setTotal(view: TextSurface, total: number, keepPosition = true): void {
-  syncGutterWidth(view, total);
-  view.list.setTotalLines(total, { keepPosition });
-}
-
-export function syncGutterWidth({ host, list, count, rows }: TextSurface, viewTotal = list.totalLines): void {
-  const numbers = { totalLines: viewTotal, sourceLines: count.lines, filtered: rows.chosen !== null };
-  const digits = String(gutterDigits(numbers));
-  if (host.style.getPropertyValue('--gutter-digits') !== digits) {
-    host.style.setProperty('--gutter-digits', digits);
   }
 }

@@ -18,13 +18,13 @@ import {
 import { normalizeMode, type SwitchableMode } from '../../core/view/modes.ts';
 import { isMarkdownFile } from '../../parsers/markdown/source.ts';
 import { MarkdownView } from '../markdown/markdown-view.ts';
+import { syncGutterWidth } from './gutter-width.ts';
 import type { JsonFacts } from './json/entry.ts';
 import { type JsonLines, jsonRows, type Place } from './json/json-rows.ts';
 import type { ShapedLint } from './json/lint.ts';
 import type { ReadBytes } from './json/long-text.ts';
 import { REASON, Refusal } from './json/refusal.ts';
 import { shapeOfStart } from './json/shape.ts';
-import { syncGutterWidth } from './line-count.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
 import type { JsonPart, TextSurface } from './seams.ts';
 import type { TextView } from './text-view.ts';

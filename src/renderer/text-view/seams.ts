@@ -10,7 +10,8 @@ import type { Highlight } from './highlight.ts';
 import type { LineCount } from './line-count.ts';
 import type { Look } from './look.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
-import type { Lines, ShownRows } from './shown-rows.ts';
+import type { Lines } from './served-lines.ts';
+import type { ShownRows } from './shown-rows.ts';
 import type { SoughtLine } from './sought-line.ts';
 import type { LongLineStore, ReadingStore, WrappedStore } from './stores.ts';
 

@@ -4,15 +4,14 @@
  * tells that for every question about them.
  */
 
+import type { KoviReader } from '../../bridge/api.ts';
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { InForce } from '../../bridge/families/in-force.ts';
 import type { LinesReply } from '../../bridge/families/lines.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
-import { setTotal } from './line-count.ts';
-import type { FileLine, ViewRow } from './numberings.ts';
-import type { TextSurface } from './seams.ts';
-import type { Lines } from './shown-rows.ts';
+import { type NumberedView, setTotal } from './gutter-width.ts';
+import type { FileLine, ScreenRow, ViewRow } from './numberings.ts';
 
 /** The most lines of one request. */
 const MAX_LINES_PER_READ = 2000;
@@ -39,11 +38,31 @@ const knob = (name: keyof Knobs, normal: number): number => {
 /** `firstLineCut`: the last of these lines is not whole. */
 type FirstScreen = Pick<FileOpenMeta, 'firstLines' | 'firstLineCut'>;
 
+/**
+ * Line texts: at once when they are at hand, which puts them on the screen in the same frame, else later. Null: the
+ * lines have changed while they were read, so whoever still wants them asks again.
+ */
+export type Lines = readonly string[] | Promise<readonly string[] | null>;
+
+/** What the lines need of the view that shows them. */
+export interface ServedView extends NumberedView {
+  readonly api: Pick<KoviReader['bigfile'], 'readLines'>;
+  readonly file: { readonly path: string | null };
+  readonly rows: {
+    readonly chosen: unknown;
+    readonly formatted: unknown;
+    lineOf(row: ScreenRow): FileLine | null;
+  };
+  readonly unsaved: { readonly pending: Pick<ReadonlyMap<FileLine, string>, 'get'> | null };
+  readonly textsChanged: () => void;
+  readonly refused: (rows: Rows) => void;
+}
+
 export class ServedLines {
   /** Of each text view those in force: older ones are asked for nothing any more. */
-  static readonly #newest = new WeakMap<TextSurface, ServedLines>();
+  static readonly #newest = new WeakMap<ServedView, ServedLines>();
 
-  readonly #view: TextSurface;
+  readonly #view: ServedView;
   /** As on disk, in the order in which they first came. */
   readonly #texts = new Map<ViewRow, string>();
   /** File lines of the rows read; rows of the first screen have no entry. */
@@ -61,7 +80,7 @@ export class ServedLines {
   #onScreen = { start: 0, end: 0 };
 
   /** From now on these are the rows in force. `served`: as the main process has told them; null for lines that come from elsewhere. */
-  constructor(view: TextSurface, served: Rows | null, first: FirstScreen | null = null) {
+  constructor(view: ServedView, served: Rows | null, first: FirstScreen | null = null) {
     this.#view = view;
     this.#served = served;
     ServedLines.#newest.set(view, this);

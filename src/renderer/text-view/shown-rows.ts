@@ -6,13 +6,7 @@
 
 import type { SwitchableMode } from '../../core/view/modes.ts';
 import type { ExpandedLine, FileLine, ScreenRow } from './numberings.ts';
-import type { ServedLines } from './served-lines.ts';
-
-/**
- * Line texts: at once when they are at hand, which puts them on the screen in the same frame, else later. Null: the
- * lines have changed while they were read, so whoever still wants them asks again.
- */
-export type Lines = readonly string[] | Promise<readonly string[] | null>;
+import type { Lines, ServedLines } from './served-lines.ts';
 
 export interface ShownRows {
   readonly mode: SwitchableMode;

@@ -4,10 +4,14 @@
  * the last screen, which can't stand at the top, is still the one he is at.
  */
 
-import type { Align } from '../virtual-list/virtual-list.ts';
+import type { Align, VirtualList } from '../virtual-list/virtual-list.ts';
 import type { FileLine } from './numberings.ts';
-import type { TextSurface } from './seams.ts';
 import type { ShownRows } from './shown-rows.ts';
+
+export interface ScrolledRows {
+  readonly list: VirtualList<string>;
+  readonly rows: ShownRows;
+}
 
 /** It holds as long as these are the rows, and the list's `moves` is the same number. */
 interface SoughtPlace {
@@ -18,10 +22,10 @@ interface SoughtPlace {
 }
 
 export class SoughtLine {
-  readonly #view: TextSurface;
+  readonly #view: ScrolledRows;
   #sought: SoughtPlace | null = null;
 
-  constructor(view: TextSurface) {
+  constructor(view: ScrolledRows) {
     this.#view = view;
   }
 

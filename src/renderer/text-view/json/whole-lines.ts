@@ -12,7 +12,7 @@ import {
   toViewLine,
   visibleMask,
 } from '../../../core/json/view.ts';
-import { syncGutterWidth } from '../line-count.ts';
+import { syncGutterWidth } from '../gutter-width.ts';
 import type { ExpandedLine, ScreenRow } from '../numberings.ts';
 import type { TextSurface } from '../seams.ts';
 import { type JsonLines, jsonRows } from './json-rows.ts';

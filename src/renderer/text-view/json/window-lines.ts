@@ -19,7 +19,7 @@ import {
   windowTrim,
 } from '../../../core/json/view.ts';
 import type { WindowPlan } from '../../../core/json/window.ts';
-import { syncGutterWidth } from '../line-count.ts';
+import { syncGutterWidth } from '../gutter-width.ts';
 import type { FileLine, ScreenRow } from '../numberings.ts';
 import type { TextSurface } from '../seams.ts';
 import { type BlockReader, createBlockReader } from './blocks.ts';
