@@ -1,6 +1,6 @@
 /** One changed line of a big log, saved in place as the main process does it: to a copy on the disk that takes its place. */
 
-import { createFileRegistry } from '../src/main/files/registry.ts';
+import { createFileRegistry } from '../src/main/files/open-files.ts';
 import { createSaves } from '../src/main/save/in-place.ts';
 import { race, withBigLog } from './big-log.ts';
 

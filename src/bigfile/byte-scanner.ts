@@ -3,7 +3,7 @@
  * never overlap, wherever a read ends: none begins before the end of the last one taken.
  */
 
-import { SCAN_CHUNK_BYTES } from '../core/text/budgets.ts';
+import { SCAN_CHUNK_BYTES } from '../core/text/large-file-limits.ts';
 import { type FileSource, readAt } from './reads.ts';
 import { borrowBlock, HITS_AT_ONCE, type Needle, returnBlock } from './simd/byte-block.ts';
 

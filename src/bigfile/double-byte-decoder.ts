@@ -5,9 +5,9 @@
  */
 
 import { isAscii } from 'node:buffer';
-import { SCAN_CHUNK_BYTES } from '../core/text/budgets.ts';
 import { charactersByCode } from '../core/text/double-byte.ts';
 import type { Decoder } from '../core/text/encodings.ts';
+import { SCAN_CHUNK_BYTES } from '../core/text/large-file-limits.ts';
 
 const LINE_FEED = 0x0a;
 /** Building the tables takes 10 ms: the first screen of a file doesn't wait for them. */

@@ -6,8 +6,13 @@
 
 import { close, closeSync, fstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { ANCHOR_DENSITY, ESTIMATE, FIRST_SCREEN_BYTES, SCAN_CHUNK_BYTES } from '../core/text/budgets.ts';
 import { DEFAULT_ENCODING, type EncodingId, isLfSafe } from '../core/text/encodings.ts';
+import {
+  ANCHOR_DENSITY,
+  ESTIMATE,
+  FIRST_SCREEN_BYTES,
+  SCAN_CHUNK_BYTES,
+} from '../core/text/large-file-limits.ts';
 import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
 import { type LongLine, readLongLine } from './long-line.ts';

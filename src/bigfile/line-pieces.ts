@@ -3,7 +3,11 @@
  * needles, only the lines that hold one of them come out. A line longer than a read is gathered and comes alone.
  */
 
-import { canReadWholeAsString, SCAN_CHUNK_BYTES, V8_MAX_STRING_CHARS } from '../core/text/budgets.ts';
+import {
+  canReadWholeAsString,
+  SCAN_CHUNK_BYTES,
+  V8_MAX_STRING_CHARS,
+} from '../core/text/large-file-limits.ts';
 import { type FileSource, LINE_FEED, readAt } from './reads.ts';
 import { type ByteBlock, borrowBlock, type Needle, returnBlock } from './simd/byte-block.ts';
 

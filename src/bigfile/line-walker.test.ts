@@ -1,7 +1,7 @@
 import { closeSync, openSync, truncateSync } from 'node:fs';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { SCAN_CHUNK_BYTES } from '../core/text/budgets.ts';
 import { type EncodingId, selectableEncodings } from '../core/text/encodings.ts';
+import { SCAN_CHUNK_BYTES } from '../core/text/large-file-limits.ts';
 import { bytePositions } from './character-bytes.ts';
 import { decode } from './decoder.ts';
 import { lineStartFrom } from './line-pieces.ts';

@@ -1,8 +1,8 @@
 import { appendFileSync, readFileSync, truncateSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import type { HitBatch, ReplaceSample, SearchHit } from '../bridge/families/lines.ts';
-import { V8_MAX_STRING_CHARS } from '../core/text/budgets.ts';
 import { type EncodingId, selectableEncodings } from '../core/text/encodings.ts';
+import { V8_MAX_STRING_CHARS } from '../core/text/large-file-limits.ts';
 import { compileQuery, findMatches, type QueryLike } from '../core/text/query.ts';
 import { bytePositions } from './character-bytes.ts';
 import { decode } from './decoder.ts';

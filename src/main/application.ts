@@ -10,7 +10,7 @@ import { registerDiffChannels } from './diff/channels.ts';
 import { registerFileChannels } from './files/channels.ts';
 import { answerLocalPicture } from './local-pictures.ts';
 import { registerProjectChannels } from './project/channels.ts';
-import { recordLastWindow, registerRecentChannels } from './recent/activity.ts';
+import { recordLastWindow, registerRecentChannels } from './recent/window-activity.ts';
 import type { Run } from './run-channel.ts';
 import { registerEditChannels } from './save/channels.ts';
 import { createShutdown } from './shutdown.ts';

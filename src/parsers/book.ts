@@ -5,7 +5,7 @@ import type { ParserKind } from '../core/text/domains.ts';
 import { parseDocx } from './docx/docx.ts';
 import { parseEpub } from './epub/epub.ts';
 import { isZipKind, unsupportedReason } from './kind.ts';
-import { parseText } from './text.ts';
+import { parseText } from './text-as-book.ts';
 
 export interface BookPayload {
   /** The archive's text entries by their full name. */

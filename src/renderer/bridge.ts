@@ -4,8 +4,8 @@
  */
 import { createKoviReader, type KoviReader } from '../bridge/api.ts';
 import { BINDING, START_ELEMENT } from '../bridge/wire/messages.ts';
+import { keepWindowsToOurselves } from './bridge/browser-defaults.ts';
 import { keepBrowserKeysAway } from './bridge/browser-keys.ts';
-import { keepWindowsToOurselves } from './bridge/links.ts';
 import { relaySpeechPort } from './bridge/speech-port.ts';
 import { connectMainProcess } from './bridge/stream.ts';
 import { reportWindow } from './bridge/window-reports.ts';

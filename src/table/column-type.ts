@@ -3,7 +3,7 @@
  * decimals further down. Whatever checks cells asks here which are right.
  */
 
-import { analyseColumn, type ColumnAnalysis } from './candidates.ts';
+import { analyseColumn, type ColumnAnalysis } from './cell-structures.ts';
 import { type ColumnSpec, parseBy } from './grammar.ts';
 import { type Amount, isMissing, isWhole, readAmount } from './numbers.ts';
 

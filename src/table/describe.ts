@@ -1,6 +1,6 @@
 /** One table as its window needs it: header, widths, and how the cells of each column are read. Never the cells themselves. */
 
-import type { ColumnAnalysis, SpecCandidate, Verdict } from './candidates.ts';
+import type { ColumnAnalysis, SpecCandidate, Verdict } from './cell-structures.ts';
 import { analyseValues, isRight, MAX_SAMPLE_PER_COLUMN } from './column-type.ts';
 import { columnName, columnSettings, fileSettings, isSettled, type TableFile } from './folder.ts';
 import { type ColumnSpec, parseBy } from './grammar.ts';

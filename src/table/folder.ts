@@ -4,7 +4,7 @@
  */
 
 import type { EncodingId } from '../core/text/encodings.ts';
-import type { ColumnAnalysis } from './candidates.ts';
+import type { ColumnAnalysis } from './cell-structures.ts';
 import { analyseValues, MAX_SAMPLE_PER_COLUMN } from './column-type.ts';
 import type { ColumnSpec } from './grammar.ts';
 import {

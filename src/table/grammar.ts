@@ -3,7 +3,7 @@
  * interpreter reads and writes them. That a value can't be read is an ordinary answer and never an exception.
  */
 
-import { CODECS, type CodecName } from './codecs.ts';
+import { CODECS, type CodecName } from './encoded-cells.ts';
 
 const ATOM_TYPES = ['int', 'float', 'bool', 'uuid', 'string'] as const;
 export type AtomType = (typeof ATOM_TYPES)[number];

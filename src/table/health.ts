@@ -3,7 +3,7 @@
  * was merely found it is worth a look, and what is undecided is a question.
  */
 
-import type { SpecCandidate, Verdict } from './candidates.ts';
+import type { SpecCandidate, Verdict } from './cell-structures.ts';
 import { isNumberIn } from './column-type.ts';
 import { defaultCompareMode, roundTrip } from './compare.ts';
 import { collectLocales, type FolderTables, type LocaleTable, type ScanColumn } from './folder.ts';

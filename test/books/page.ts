@@ -4,7 +4,7 @@ import type { AssetReply } from '../../src/bridge/families/files.ts';
 import { type Annotation, type AnnotationType, createAnnotation } from '../../src/core/book/annotation.ts';
 import { changedFog, type FogChange } from '../../src/core/fog/change.ts';
 import { getTheme, hexToRgb } from '../../src/core/paper/theme.ts';
-import type { OptionSet } from '../../src/core/view/registry.ts';
+import type { OptionSet } from '../../src/core/view/display-options.ts';
 import { wireCloserLook } from '../../src/renderer/book/closer-look.ts';
 import { wireFootnotes } from '../../src/renderer/book/footnotes.ts';
 import { ReaderView } from '../../src/renderer/book/reader-view.ts';

@@ -1,10 +1,10 @@
 /** The file tree alone, on the application's own markup: the test answers its questions, when and in the order it likes. */
 
-import type { DirListing } from '../../src/core/project/listing.ts';
+import type { DirListing } from '../../src/core/project/shown-entries.ts';
+import { FileTree } from '../../src/renderer/file-tree/file-tree.ts';
 import { createCommands } from '../../src/renderer/shell/commands.ts';
 import { findElements } from '../../src/renderer/shell/elements.ts';
 import type { FilePage } from '../../src/renderer/shell/file-page.ts';
-import { FileTree } from '../../src/renderer/shell/file-tree.ts';
 import { createStateStore } from '../../src/renderer/shell/state.ts';
 import { wireWorkspace } from '../../src/renderer/shell/workspace.ts';
 

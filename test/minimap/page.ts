@@ -1,5 +1,5 @@
 // The minimap beside the text view, bound to it as the application binds them.
-import { MINIMAP_WIDTH_PX } from '../../src/core/minimap/budget.ts';
+import { MINIMAP_WIDTH_PX } from '../../src/core/minimap/minimap-numbers.ts';
 import { getTheme } from '../../src/core/paper/theme.ts';
 import { applyPreset } from '../../src/core/view/presets.ts';
 import { showLinePreview } from '../../src/renderer/minimap/line-preview.ts';

@@ -1,8 +1,8 @@
 /** The panels on the application's own markup, beside a book that is only told of: the test is its reader. */
 
 import { DOMAIN, type Domain } from '../../src/core/text/domains.ts';
+import type { OptionSet } from '../../src/core/view/display-options.ts';
 import { applyPreset } from '../../src/core/view/presets.ts';
-import type { OptionSet } from '../../src/core/view/registry.ts';
 import { wireContents } from '../../src/renderer/panels/contents.ts';
 import { wireReadingBar } from '../../src/renderer/panels/reading-bar.ts';
 import { wireSidePanel } from '../../src/renderer/panels/side-panel.ts';

@@ -1,7 +1,7 @@
 // Hosts the text view for the browser tests and for reading by hand.
 import { getTheme } from '../../src/core/paper/theme.ts';
+import type { OptionSet } from '../../src/core/view/display-options.ts';
 import { applyPreset } from '../../src/core/view/presets.ts';
-import type { OptionSet } from '../../src/core/view/registry.ts';
 import { TextView } from '../../src/renderer/text-view/text-view.ts';
 import { type Delays, lineApi, openRecord } from './api.ts';
 import { files, type GeneratedFile } from './files.ts';

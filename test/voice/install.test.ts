@@ -17,7 +17,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { InstallEvent } from '../../src/bridge/families/voices.ts';
-import type { VoicePackage } from '../../src/core/speech/catalog.ts';
+import type { VoicePackage } from '../../src/core/voice/catalog.ts';
 import { installVoice } from '../../src/main/voice/install.ts';
 import { createInstallTracker } from '../../src/main/voice/install-state.ts';
 import { whyNotUnpacked } from '../../src/main/voice/voice-downloader.ts';

@@ -11,7 +11,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { VoiceManifest } from '../../src/bridge/families/voices.ts';
-import { BUILTIN_CATALOG, type VoicePackage } from '../../src/core/speech/catalog.ts';
+import { BUILTIN_CATALOG, type VoicePackage } from '../../src/core/voice/catalog.ts';
 
 const SAMPLE_RATE = 24000;
 const SAMPLES_PER_WORD = 2400;

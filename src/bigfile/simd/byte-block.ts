@@ -4,7 +4,7 @@
  * long for the same work. A block belongs to one user from `borrowBlock` to `returnBlock`.
  */
 
-import { SCAN_CHUNK_BYTES } from '../../core/text/budgets.ts';
+import { SCAN_CHUNK_BYTES } from '../../core/text/large-file-limits.ts';
 import program from './byte-block.wat';
 
 export interface Needle {

@@ -3,7 +3,7 @@
  * nothing. Two different lines get the same 64 bits once in some 10^19 pairs.
  */
 
-import { SCAN_CHUNK_BYTES } from '../../core/text/budgets.ts';
+import { SCAN_CHUNK_BYTES } from '../../core/text/large-file-limits.ts';
 import program from './line-hash.wat';
 
 export interface LineHasher {

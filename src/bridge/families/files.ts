@@ -2,7 +2,7 @@
 
 import type { FileStamp } from '../../core/app/file-version.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';
-import type { RenderPath } from '../../core/text/budgets.ts';
+import type { RenderPath } from '../../core/text/large-file-limits.ts';
 import { method, nothing, one, payload, reply } from '../contract.ts';
 import type { EncodingInfo } from './encoding.ts';
 import type { Failure } from './replies.ts';

@@ -3,7 +3,7 @@
 import type { FileStamp } from '../../core/app/file-version.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
-import type { SpecCandidate, Verdict } from '../../table/candidates.ts';
+import type { SpecCandidate, Verdict } from '../../table/cell-structures.ts';
 import type { CandidateMenu, TableDescription } from '../../table/describe.ts';
 import type { ColumnFacet } from '../../table/facet.ts';
 import type { ColumnSpec } from '../../table/grammar.ts';

@@ -1,7 +1,7 @@
 /** What the page and the main process tell each other about voices and narration, and the page and the speech engine. */
 
 import type { DocAnchor, NarrationRecord } from '../../core/project/narration.ts';
-import type { Voice, VoicePackage } from '../../core/speech/catalog.ts';
+import type { Voice, VoicePackage } from '../../core/voice/catalog.ts';
 import { method, nothing, one, payload, reply } from '../contract.ts';
 import type { Done } from './replies.ts';
 

@@ -1,6 +1,6 @@
 /** The preferences that all windows share, and what is accepted as one. */
 
-import { isRecord } from '../project/json.ts';
+import { isRecord } from '../project/stored-json.ts';
 
 /** An absent key leaves the choice to the page. */
 export interface AppPrefs {

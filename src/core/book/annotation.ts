@@ -3,7 +3,7 @@
  * or width moves it, and keeps the words it was made for, by which one that no longer fits is told.
  */
 
-import { isRecord } from '../project/json.ts';
+import { isRecord } from '../project/stored-json.ts';
 import type { BookRange, DocumentModel } from './document.ts';
 
 export const ANNOTATION_TYPES = ['highlight', 'underline', 'note'] as const;

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { type AlignOptions, alignLines } from './align.ts';
-import { MAX_ALIGN_LINES } from './budget.ts';
+import { MAX_ALIGN_LINES } from './alignment-limits.ts';
 import { normalizeLine } from './ignore.ts';
 import { type DiffRuns, readRuns, statsOf, totalOf } from './runs.ts';
 

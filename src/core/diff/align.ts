@@ -4,7 +4,7 @@
  * says so.
  */
 
-import { alignLimitMessage, MAX_ALIGN_LINES } from './budget.ts';
+import { alignLimitMessage, MAX_ALIGN_LINES } from './alignment-limits.ts';
 import { type CommonLinesOptions, commonLines } from './common-lines.ts';
 import { type DiffIgnore, normalizeLine } from './ignore.ts';
 import { Numbering } from './matching.ts';

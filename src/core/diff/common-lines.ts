@@ -3,8 +3,8 @@
  * anchor the rest, and between two anchors a search within limits.
  */
 
+import { MAX_ALIGN_EDIT_DISTANCE, MAX_ALIGN_WORK } from './alignment-limits.ts';
 import { Anchors } from './anchors.ts';
-import { MAX_ALIGN_EDIT_DISTANCE, MAX_ALIGN_WORK } from './budget.ts';
 import { myersMatchesIn, NO_PAIRS, type Pairs, type Range, type Work } from './matching.ts';
 
 const MAX_ANCHOR_DEPTH = 64;

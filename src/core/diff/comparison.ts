@@ -1,7 +1,7 @@
 /** What comparing lines answers, and how it is done for texts that are in memory. */
 
 import { alignLines } from './align.ts';
-import { MAX_ALIGN_CHARS, MAX_ALIGN_LINES } from './budget.ts';
+import { MAX_ALIGN_CHARS, MAX_ALIGN_LINES } from './alignment-limits.ts';
 import { type DiffIgnore, normalizeLine } from './ignore.ts';
 import { type DiffRuns, RunWriter } from './runs.ts';
 

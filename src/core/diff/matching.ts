@@ -3,7 +3,7 @@
  * work. Everything that is compared becomes a number first, the same number for what counts as equal.
  */
 
-import { MAX_ALIGN_EDIT_DISTANCE } from './budget.ts';
+import { MAX_ALIGN_EDIT_DISTANCE } from './alignment-limits.ts';
 
 /** Places in A and B that belong together. Both lists rise. */
 export interface Pairs {

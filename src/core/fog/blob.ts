@@ -1,7 +1,7 @@
 // Fog progress as it is stored: rows of whole numbers, a head and then pairs of range starts and ends. The head is
 // the key in an unlock row and -(key + 1) in a cover row, so that key 0 can be covered too. The same progress always
 // gives the same rows; reading never fails, it skips what it can't understand.
-import { isIndex } from './keys.ts';
+import { isIndex } from './fog-keys.ts';
 import { createFogState, type FogState, relock, unlock } from './progress.ts';
 import type { RangeList } from './ranges.ts';
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { deserializeFog, type FogBlob, serializeFog } from './blob.ts';
 import { applyFogChange, changedFog, fogChangeSince, fogLayersOf } from './change.ts';
-import { encodeRegionAnchor } from './keys.ts';
+import { encodeRegionAnchor } from './fog-keys.ts';
 import { dropVeil, type FogState, relock, resetFog, unlock } from './progress.ts';
 
 it('leads from any state to the one that the strokes have made', () => {

@@ -1,7 +1,7 @@
 // What a reader has done to the fog of one file since some moment. Laid over any state of that file, such as another
 // window has left it, it changes only what the reader has touched: the later stroke counts.
 import { deserializeFog, type FogBlob, serializeFog } from './blob.ts';
-import type { FogKey } from './keys.ts';
+import type { FogKey } from './fog-keys.ts';
 import { createFogState, type FogState, forget, relock, resetFog, unlock } from './progress.ts';
 import { NO_RANGES, type RangeList, subtractRange } from './ranges.ts';
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { deserializeFog, serializeFog } from './blob.ts';
-import { encodeRegionAnchor } from './keys.ts';
+import { encodeRegionAnchor } from './fog-keys.ts';
 import { createFogState, type FogState, relock, resetFog, unlock, unlockedOf, veiledOf } from './progress.ts';
 import { mergeRange, type RangeList, subtractRange } from './ranges.ts';
 

@@ -1,7 +1,7 @@
 // The fog progress of one file: which characters of each line, paragraph or picture circle the reader has unlocked,
 // and which were covered again. No character is both. A key's list is replaced exactly when its contents change, so
 // whoever kept the earlier list tells by identity whether to repaint.
-import { type FogKey, REGION_KEY_BASE } from './keys.ts';
+import { type FogKey, REGION_KEY_BASE } from './fog-keys.ts';
 import { lengthOf, mergeRange, NO_RANGES, type RangeList, subtractRange } from './ranges.ts';
 
 export interface FogState {

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { decodeRegionAnchor, encodeParagraphAnchor, encodeRegionAnchor } from './keys.ts';
+import { decodeRegionAnchor, encodeParagraphAnchor, encodeRegionAnchor } from './fog-keys.ts';
 import { createFogState, unlock } from './progress.ts';
 import {
   quantizeRegionPoint,

@@ -10,7 +10,7 @@ import {
   REGION_CELLS,
   REGION_GRID,
   REGION_KEY_BASE,
-} from './keys.ts';
+} from './fog-keys.ts';
 import { dropVeil, type FogState, relock, unlock, unlockedOf, veiledOf } from './progress.ts';
 import type { RangeList } from './ranges.ts';
 

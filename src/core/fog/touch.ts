@@ -1,5 +1,5 @@
 // What one pointer step does to one line or paragraph once its touched characters are known.
-import type { FogKey } from './keys.ts';
+import type { FogKey } from './fog-keys.ts';
 import { type FogState, relock, unlock } from './progress.ts';
 import type { CharRange } from './ranges.ts';
 import { expandToUnits, type Grain } from './units.ts';

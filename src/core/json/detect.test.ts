@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { processorMs } from '../../../test/processor-time.ts';
-import { MAX_WHOLE_EXPAND_BYTES } from './budget.ts';
 import { type DetectOptions, detectJsonShape } from './detect.ts';
 import { findEmbeddedJson } from './embedded.ts';
+import { MAX_WHOLE_EXPAND_BYTES } from './json-limits.ts';
 import { parseJson } from './parser.ts';
 
 const LOG = '2026-01-02 INFO {"user":"a","action":"open"}';

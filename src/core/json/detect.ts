@@ -3,10 +3,10 @@
  * screen changes by it. The content decides; a file's extension only makes a guess more confident.
  */
 
-import { canExpandWhole, JSONL_HIT_RATE, SNIFF_LINES } from './budget.ts';
 import { findEmbeddedJson } from './embedded.ts';
 import { JsonSyntaxError } from './faults.ts';
 import type { FormatError } from './format.ts';
+import { canExpandWhole, JSONL_HIT_RATE, SNIFF_LINES } from './json-limits.ts';
 import { parseJson } from './parser.ts';
 
 /**

@@ -3,7 +3,7 @@
  * as well, yet the time grows with the length of the text alone: one reading settles all the containers it passes.
  */
 
-import { MAX_PARSE_DEPTH, MIN_EMBEDDED_CHARS } from './budget.ts';
+import { MAX_PARSE_DEPTH, MIN_EMBEDDED_CHARS } from './json-limits.ts';
 
 export interface JsonFragment {
   readonly start: number;

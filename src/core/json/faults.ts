@@ -3,7 +3,7 @@
  * says what is wrong and how to mend it.
  */
 
-import { MAX_PARSE_DEPTH, MAX_VIEW_LINES_PER_SOURCE } from './budget.ts';
+import { MAX_PARSE_DEPTH, MAX_VIEW_LINES_PER_SOURCE } from './json-limits.ts';
 
 /** The first fault ends a parse: what follows an unclosed bracket would only repeat the damage. */
 export class JsonSyntaxError extends Error {

@@ -3,8 +3,8 @@
  * space changes. A text that would give too many lines is refused before the first line is built.
  */
 
-import { fitsViewLineBudget, INDENT_WIDTH, MAX_EXPAND_DEPTH } from './budget.ts';
 import { ERROR_TEXT, type JsonErrorCode, type JsonNote, JsonSyntaxError } from './faults.ts';
+import { fitsViewLineBudget, INDENT_WIDTH, MAX_EXPAND_DEPTH } from './json-limits.ts';
 import { isContainer, type JsonNode, keyMarks, placeAfter, type Tape } from './node.ts';
 import { type ParsedJson, parseJson } from './parser.ts';
 

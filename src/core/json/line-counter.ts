@@ -3,7 +3,7 @@
  * before its end. It takes standard JSON for granted. What a text really is, the parser says.
  */
 
-import { MAX_EXPAND_DEPTH } from './budget.ts';
+import { MAX_EXPAND_DEPTH } from './json-limits.ts';
 
 const QUOTE = 34;
 const COMMA = 44;

@@ -4,7 +4,6 @@
  * each. The first fault ends the parse. Time grows with the length of the text, whatever stands in it.
  */
 
-import { MAX_PARSE_DEPTH } from './budget.ts';
 import {
   type DialectCode,
   ERROR_TEXT,
@@ -14,6 +13,7 @@ import {
   JsonSyntaxError,
   NOTE_TEXT,
 } from './faults.ts';
+import { MAX_PARSE_DEPTH } from './json-limits.ts';
 import { decodeKey, type JsonNode, nodeAt } from './node.ts';
 import { lineColAt, lineColOf, lineStartsOf } from './position.ts';
 

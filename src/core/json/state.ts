@@ -6,7 +6,7 @@
 import type { JsonShapeDetection } from './detect.ts';
 import type { FoldRanges } from './fold.ts';
 import type { JsonIssue, JsonLintResult } from './lint.ts';
-import type { JsonProjection } from './project.ts';
+import type { JsonProjection } from './view-lines.ts';
 import type { JsonWindowState } from './window.ts';
 
 export type StoredLint = JsonLintResult & { readonly shape: string };

@@ -5,8 +5,8 @@
 
 import { type FoldRanges, foldRanges, visibleLines } from './fold.ts';
 import { type JsonIssue, type JsonLintResult, lintJson, lintJsonLines, type SourceRow } from './lint.ts';
-import { type JsonProjection, projectJson, type ViewLines } from './project.ts';
 import { addIssues, createJsonState, type JsonViewState } from './state.ts';
+import { type JsonProjection, projectJson, type ViewLines } from './view-lines.ts';
 import type { WholeExpansion } from './whole.ts';
 import {
   anchorAt,

@@ -3,11 +3,11 @@
  * text of tens of megabytes, and gives plain data, so that a worker can do it.
  */
 
-import { MAX_EXPAND_DEPTH } from './budget.ts';
 import { type DetectOptions, detectJsonShape, type JsonShapeDetection } from './detect.ts';
+import { MAX_EXPAND_DEPTH } from './json-limits.ts';
 import type { SourceRow } from './lint.ts';
-import { type JsonProjection, projectJson } from './project.ts';
 import { verifyRoundtrip } from './roundtrip.ts';
+import { type JsonProjection, projectJson } from './view-lines.ts';
 
 export interface WholeExpansion {
   readonly projection: JsonProjection;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { ViewLines } from './project.ts';
+import type { ViewLines } from './view-lines.ts';
 import {
   anchorAt,
   anchorToViewLine,

@@ -4,8 +4,8 @@
  * block that was ever expanded keeps its exact number of view lines, the others are estimated from the rows seen so far.
  */
 
-import { JSON_WINDOW_BLOCK_ROWS, JSON_WINDOW_MIN_SAMPLE_ROWS } from './budget.ts';
-import type { ViewLines } from './project.ts';
+import { JSON_WINDOW_BLOCK_ROWS, JSON_WINDOW_MIN_SAMPLE_ROWS } from './json-limits.ts';
+import type { ViewLines } from './view-lines.ts';
 
 export type WindowShape = 'lines' | 'embedded';
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { MAX_ELEMENT_HEIGHT_PX } from '../text/budgets.ts';
+import { MAX_ELEMENT_HEIGHT_PX } from '../text/large-file-limits.ts';
 import {
   describeMinimap,
   landmarksInView,

@@ -4,9 +4,9 @@
  * line, at the bottom for the last screen. Lines are 0-based; y is in CSS pixels. Numbers in, numbers out.
  */
 
-import { OVERSCAN } from '../text/budgets.ts';
-import { clamp, fmtNum } from '../text/numbers.ts';
-import { MINIMAP_LINE_PX } from './budget.ts';
+import { clamp, fmtNum } from '../text/format-numbers.ts';
+import { OVERSCAN } from '../text/large-file-limits.ts';
+import { MINIMAP_LINE_PX } from './minimap-numbers.ts';
 
 export interface MinimapGeometry {
   /** Height of the column: compressed when it would pass the given limit. */

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { checkTexture, fitsWithoutBreakingMeasure, MINIMAP_COLS } from './budget.ts';
+import { checkTexture, fitsWithoutBreakingMeasure, MINIMAP_COLS } from './minimap-numbers.ts';
 import { lineInk, textureStats } from './texture.ts';
 
 describe('the ink of a line', () => {

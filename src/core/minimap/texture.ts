@@ -3,7 +3,7 @@
  * character. It is read from the real characters, so that indents, columns and blank lines keep their shape.
  */
 
-import { MINIMAP_COLS, type TextureStats } from './budget.ts';
+import { MINIMAP_COLS, type TextureStats } from './minimap-numbers.ts';
 
 /** One number a cell, always as many as there are columns. */
 export type InkRow = readonly number[];

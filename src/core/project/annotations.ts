@@ -4,7 +4,7 @@
  */
 
 import { payloadDigest } from './digest.ts';
-import { fileText, isRecord, parseJson, type ReadState, scalarOf, versionOf } from './json.ts';
+import { fileText, isRecord, parseJson, type ReadState, scalarOf, versionOf } from './stored-json.ts';
 
 const ANNOTATION_FILE_VERSION = 1;
 

@@ -1,6 +1,6 @@
 /** Reads the file that keeps the fog progress of a folder's files (`fog.json`). The progress itself is opaque here. */
 
-import { isRecord, parseJson, type StoredMap, storedMap, versionOf } from './json.ts';
+import { isRecord, parseJson, type StoredMap, storedMap, versionOf } from './stored-json.ts';
 
 export const FOG_FILE_VERSION = 1;
 

@@ -3,7 +3,7 @@
  * position: it has coordinates, writers and a pace of its own.
  */
 
-import { fileText, isRecord, parseJson, type StoredMap, storedMap, versionOf } from './json.ts';
+import { fileText, isRecord, parseJson, type StoredMap, storedMap, versionOf } from './stored-json.ts';
 
 export const NARRATION_VERSION = 1;
 /** Records a workspace keeps; beyond it those updated longest ago go first. */

@@ -4,8 +4,8 @@
  */
 
 import { type BookPlace, isBookPlace } from '../book/document.ts';
-import { isRecord, parseJson, type StoredMap, storedMap, versionOf } from './json.ts';
-import { isPlausibleRelKey } from './keys.ts';
+import { isPlausibleRelKey } from './file-keys.ts';
+import { isRecord, parseJson, type StoredMap, storedMap, versionOf } from './stored-json.ts';
 
 export const POSITIONS_VERSION = 1;
 /** Dropped entries that get a message of their own. */

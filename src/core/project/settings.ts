@@ -3,7 +3,7 @@
  * field and a message, never the file.
  */
 
-import { fileText, isRecord, parseJson, scalarOf } from './json.ts';
+import { fileText, isRecord, parseJson, scalarOf } from './stored-json.ts';
 
 const PROJECT_VERSION = 1;
 

@@ -4,7 +4,7 @@
  */
 
 import { payloadDigest } from './digest.ts';
-import { isRecord, parseJson, type StoredMap, storedMap } from './json.ts';
+import { isRecord, parseJson, type StoredMap, storedMap } from './stored-json.ts';
 
 export interface ParsedViews {
   readonly map: StoredMap;

@@ -3,7 +3,7 @@
  * other lines as an expression, or when case counts. Lists are never changed, each change gives a new one.
  */
 
-import { isRecord } from '../project/json.ts';
+import { isRecord } from '../project/stored-json.ts';
 import { normalizeQuery, type QueryLike, type QuerySpec } from '../text/query.ts';
 
 /** One more is refused, never silently dropped. */

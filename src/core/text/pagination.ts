@@ -3,7 +3,7 @@
  * once; the number of pages depends on the line count and says how certain it is. Paging never asks for the total.
  */
 
-import { fmtNum } from './numbers.ts';
+import { fmtNum } from './format-numbers.ts';
 
 const PAGE_COUNT_STATE = { EXACT: 'exact', ESTIMATED: 'estimated', PENDING: 'pending' } as const;
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { elementHeightLimit } from './budgets.ts';
+import { elementHeightLimit } from './large-file-limits.ts';
 import {
   computeWindow,
   currentLineAt,

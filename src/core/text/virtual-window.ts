@@ -4,8 +4,8 @@
  * position 0 shows the first line and the last position exactly the last screen. Numbers in, numbers out.
  */
 
-import { MAX_ELEMENT_HEIGHT_PX, OVERSCAN } from './budgets.ts';
-import { clamp } from './numbers.ts';
+import { clamp } from './format-numbers.ts';
+import { MAX_ELEMENT_HEIGHT_PX, OVERSCAN } from './large-file-limits.ts';
 
 export interface ScrollMap {
   /** One scroll pixel stands for several real ones. */

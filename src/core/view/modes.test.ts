@@ -7,7 +7,7 @@ import {
   presetAllowedIn,
   suggestsMode,
 } from './modes.ts';
-import { autoloadModeFor, lensIsSelectable, presetsForView, viewLensSegments } from './segments.ts';
+import { autoloadModeFor, lensIsSelectable, presetsForView, viewLensSegments } from './view-switch.ts';
 
 const WHOLE = { shape: 'whole', confident: true, valid: true };
 

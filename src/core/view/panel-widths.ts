@@ -3,10 +3,10 @@
  * text needs at the moment caps the width in use, so a window once narrowed never costs the user their width.
  */
 
-import { columnWidthRange, MARGIN } from '../paper/layout.ts';
+import { columnWidthRange, MARGIN } from '../paper/line-length.ts';
 import { DEFAULT_FONT_SIZE } from '../paper/typography.ts';
-import { parseJson } from '../project/json.ts';
-import { clamp } from '../text/numbers.ts';
+import { parseJson } from '../project/stored-json.ts';
+import { clamp } from '../text/format-numbers.ts';
 
 /** In px. */
 export const PANEL_WIDTH = {

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { allDomains, specOf } from '../text/domains.ts';
-import { defaults } from './options.ts';
+import { defaults } from './option-rules.ts';
 import {
   applyPreset,
   diffFromPreset,

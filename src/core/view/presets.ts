@@ -3,8 +3,8 @@
  * stored of a file is its preset and only the values that differ, so later options and defaults reach it too.
  */
 
-import { collect, normalize, pickValid, type RawOptions } from './options.ts';
-import { type OptionSet, optionSpecs, styleOptionIds } from './registry.ts';
+import { type OptionSet, optionSpecs, styleOptionIds } from './display-options.ts';
+import { collect, normalize, pickValid, type RawOptions } from './option-rules.ts';
 
 /** In the order in which `matchPreset` tries them. "plain" stays empty: it is the state without any choice. */
 export const PRESETS = {

@@ -4,8 +4,8 @@
  */
 
 import { DOMAIN, type DomainSpec, specOf } from '../text/domains.ts';
-import { availability } from './options.ts';
-import { type OptionSet, type OptionSpec, optionSpecs } from './registry.ts';
+import { type OptionSet, type OptionSpec, optionSpecs } from './display-options.ts';
+import { availability } from './option-rules.ts';
 
 export const CHIP_KIND = { SWITCH: 'switch', ACTION: 'action' } as const;
 

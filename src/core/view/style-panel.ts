@@ -4,7 +4,7 @@
  */
 
 import { specOf } from '../text/domains.ts';
-import { OPTION_GROUPS, type OptionSpec, optionSpecs } from './registry.ts';
+import { OPTION_GROUPS, type OptionSpec, optionSpecs } from './display-options.ts';
 
 export interface PanelGroup {
   readonly id: string;

@@ -8,10 +8,10 @@ import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/app/faults.ts';
 import { type AppPrefs, samePrefs, sanitizePrefs } from '../../core/app/prefs.ts';
 import { getTheme } from '../../core/paper/theme.ts';
-import { STORED_MAX_BYTES } from '../../core/project/files.ts';
+import { STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
 import type { AppContext } from '../context.ts';
 import { readOrdinarySync } from '../ordinary-file.ts';
-import { writeJSONAtomic } from '../stored/json.ts';
+import { writeJSONAtomic } from '../stored/json-record.ts';
 
 export type PrefsContext = Pick<AppContext, 'userDataDir' | 'handlers' | 'desktop'>;
 

@@ -10,7 +10,7 @@ import { fileSettings } from '../../table/folder.ts';
 import type { FileSettings } from '../../table/profile.ts';
 import { POLL_INTERVAL_MS } from '../app/file-watch.ts';
 import { fileNameOf } from '../files/names.ts';
-import type { FileRegistry } from '../files/registry.ts';
+import type { FileRegistry } from '../files/open-files.ts';
 import type { ProjectStore } from '../project/store.ts';
 import type { Workspaces } from '../project/workspaces.ts';
 import { PageRecords } from '../windows/records.ts';

@@ -4,7 +4,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
 import { replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { DiffRow, DiffSummary } from '../../bridge/families/diff.ts';
-import { MAX_ALIGN_LINES } from '../../core/diff/budget.ts';
+import { MAX_ALIGN_LINES } from '../../core/diff/alignment-limits.ts';
 import { compared, nextEnd, testDiffs } from './test-support.ts';
 
 const shown = (rows: readonly DiffRow[]) =>

@@ -3,7 +3,7 @@
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { fileNameOf } from '../files/names.ts';
-import type { FileRegistry } from '../files/registry.ts';
+import type { FileRegistry } from '../files/open-files.ts';
 import type { BigFileSession } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
 import type { Both, ComparedFile } from './work/job.ts';

@@ -1,7 +1,7 @@
 /** How a pair of files can be compared, decided by their names, and by their beginnings whether they may be JSON. */
 
 import type { DiffMode } from '../../bridge/families/diff.ts';
-import { MAX_SOURCE_BYTES } from '../../core/diff/json.ts';
+import { MAX_SOURCE_BYTES } from '../../core/diff/json-as-lines.ts';
 import { DOMAIN, domainOf } from '../../core/text/domains.ts';
 import { fileNameOf } from '../files/names.ts';
 import type { BigFileSession } from '../files/session.ts';

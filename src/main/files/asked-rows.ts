@@ -7,10 +7,10 @@ import type { Asked } from '../../bridge/families/in-force.ts';
 import type { Failure } from '../../bridge/families/replies.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';
-import type { FileRegistry } from './registry.ts';
+import type { FileView } from './file-view.ts';
+import type { FileRegistry } from './open-files.ts';
 import { replyOf } from './replies.ts';
 import type { BigFileSession } from './session.ts';
-import type { FileView } from './view.ts';
 
 interface InForce {
   readonly rows?: Rows;

@@ -7,13 +7,13 @@ import { stat } from 'node:fs/promises';
 import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
-import { canReadWholeAsString } from '../../core/text/budgets.ts';
 import { detectKind } from '../../core/text/domains.ts';
+import { canReadWholeAsString } from '../../core/text/large-file-limits.ts';
 import { BookRefusal, EMPTY_BOOK, unsupportedReason } from '../../parsers/kind.ts';
 import { readOrdinary } from '../ordinary-file.ts';
 import type { BookPictures } from './book-pictures.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
-import type { FileRegistry } from './registry.ts';
+import type { FileRegistry } from './open-files.ts';
 
 export interface OpeningContext {
   readonly registry: Pick<FileRegistry, 'openBigFile'>;

@@ -10,7 +10,7 @@ import { type AskedRows, createAskedRows } from './asked-rows.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
 import type { RunFileWork } from './file-work.ts';
 import { openAnyFile } from './open-any-file.ts';
-import { createFileRegistry, type FileRegistry, type RegistryContext } from './registry.ts';
+import { createFileRegistry, type FileRegistry, type RegistryContext } from './open-files.ts';
 import { createScanJobs, type ScanJobs } from './scan-jobs.ts';
 
 export interface ServiceContext extends RegistryContext {

@@ -37,13 +37,6 @@ import type {
 import { mayFail } from '../../core/app/faults.ts';
 import { type FileStamp, type FileVersion, isSameVersion, stampOf } from '../../core/app/file-version.ts';
 import type { Reading } from '../../core/app/reading.ts';
-import {
-  canReadWholeAsString,
-  chooseRenderPath,
-  FIRST_SCREEN_BYTES,
-  OPEN_BUDGET,
-  SCAN_CHUNK_BYTES,
-} from '../../core/text/budgets.ts';
 import { detectEncoding, type EncodingDetection } from '../../core/text/encoding-detection.ts';
 import {
   canReuseIndex,
@@ -54,6 +47,13 @@ import {
   searchCostOf,
   unsupportedReason,
 } from '../../core/text/encodings.ts';
+import {
+  canReadWholeAsString,
+  chooseRenderPath,
+  FIRST_SCREEN_BYTES,
+  OPEN_BUDGET,
+  SCAN_CHUNK_BYTES,
+} from '../../core/text/large-file-limits.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 

@@ -20,9 +20,9 @@ import {
   parseAnnotations,
   serializeAnnotations,
 } from '../../core/project/annotations.ts';
-import { ANNOTATIONS_DIR, STORED_MAX_BYTES } from '../../core/project/files.ts';
-import type { ReadState } from '../../core/project/json.ts';
-import { annotationFileName } from '../../core/project/keys.ts';
+import { annotationFileName } from '../../core/project/file-keys.ts';
+import { ANNOTATIONS_DIR, STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
+import type { ReadState } from '../../core/project/stored-json.ts';
 import type { StoredFile } from '../stored/stored-folder.ts';
 import type { StoreFrame } from './frame.ts';
 

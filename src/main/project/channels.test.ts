@@ -161,7 +161,7 @@ describe('importing from another folder', () => {
     await project.saveView(join(source, 'a.epub'), { preset: 'read', diff: {} });
     await project.saveView(join(source, 'damaged.epub'), 7 as never);
     const notes = join(source, '.kovi-reader', 'annotations');
-    const { annotationFileName } = await import('../../core/project/keys.ts');
+    const { annotationFileName } = await import('../../core/project/file-keys.ts');
     await writeFile(join(notes, annotationFileName('old.epub')), '[{"id":"o"}]');
     await writeFile(join(notes, 'lost.json'), '[{"id":"l"}]');
     await writeFile(join(notes, 'evil.json'), '{"__rel":"../evil.epub","annotations":[{"id":"e"}]}');

@@ -6,8 +6,8 @@
 import { join } from 'node:path';
 import type { BackupReply } from '../../bridge/families/project.ts';
 import { messageOf } from '../../core/app/faults.ts';
-import { STORED_MAX_BYTES } from '../../core/project/files.ts';
-import { parseJson } from '../../core/project/json.ts';
+import { STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
+import { parseJson } from '../../core/project/stored-json.ts';
 import { type StoredFile, storedFolder } from '../stored/stored-folder.ts';
 
 export interface ConflictBackupRecord {

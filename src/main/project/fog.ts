@@ -2,8 +2,8 @@
 
 import type { FogBlob } from '../../core/fog/blob.ts';
 import { changedFog, type FogChange } from '../../core/fog/change.ts';
-import { FOG_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import { FOG_FILE_VERSION, parseFogFile } from '../../core/project/fog-file.ts';
+import { FOG_FILENAME, STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
 import type { StoreFrame } from './frame.ts';
 import { type MapKind, mapFile } from './map-file.ts';
 

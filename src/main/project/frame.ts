@@ -7,9 +7,9 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../core/app/faults.ts';
-import { PROJECT_DIR, STATE_DIR, STATE_LOOSE } from '../../core/project/files.ts';
-import { looseKey } from '../../core/project/keys.ts';
+import { looseKey } from '../../core/project/file-keys.ts';
 import { foldCase, relativeInProject, toPosix } from '../../core/project/paths.ts';
+import { PROJECT_DIR, STATE_DIR, STATE_LOOSE } from '../../core/project/stored-files.ts';
 import type { StoreIo } from '../stored/io.ts';
 import { type Decision, type StoredFile, type StoredFolder, storedFolder } from '../stored/stored-folder.ts';
 

@@ -5,10 +5,10 @@
 
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { type ImportError, type ImportReport, importList } from '../../core/project/import.ts';
-import { entryOf } from '../../core/project/json.ts';
-import { annotationFileName, isImportRelSafe } from '../../core/project/keys.ts';
+import { annotationFileName, isImportRelSafe } from '../../core/project/file-keys.ts';
+import { type ImportError, type ImportReport, importList } from '../../core/project/import-rules.ts';
 import { relativeInProject } from '../../core/project/paths.ts';
+import { entryOf } from '../../core/project/stored-json.ts';
 import type { ScannedAnnotations } from './annotations.ts';
 import { listProjectFiles } from './listing.ts';
 import type { FileRecords } from './records.ts';

@@ -6,8 +6,8 @@
 
 import type { AnnotationsReply } from '../../bridge/families/project.ts';
 import { type Annotation, annotationKey } from '../../core/project/annotations.ts';
-import { MergedList } from '../../core/project/import.ts';
-import { turns } from '../stored/turns.ts';
+import { MergedList } from '../../core/project/import-rules.ts';
+import { turns } from '../stored/slices.ts';
 import type { AnnotationOperations } from './annotations.ts';
 
 export type FileMarks = Omit<AnnotationOperations, 'noteTakenOver' | 'readAllAnnotationsWithState'>;

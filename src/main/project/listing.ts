@@ -6,6 +6,7 @@
 import { readdir, realpath } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import { mayFail } from '../../core/app/faults.ts';
+import { isPathSafelyInside, toPosix } from '../../core/project/paths.ts';
 import {
   type DirEntry,
   type DirListing,
@@ -14,8 +15,7 @@ import {
   type ProjectFiles,
   type RawEntry,
   shownType,
-} from '../../core/project/listing.ts';
-import { isPathSafelyInside, toPosix } from '../../core/project/paths.ts';
+} from '../../core/project/shown-entries.ts';
 import { extensionOf } from '../../core/text/file-types.ts';
 
 export const LIST_MAX_FILES = 2000;

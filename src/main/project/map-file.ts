@@ -1,6 +1,6 @@
 /** One of the files of reading state that keep something for each file of a folder under its key. */
 
-import type { StoredMap } from '../../core/project/json.ts';
+import type { StoredMap } from '../../core/project/stored-json.ts';
 import type { FileRead } from '../stored/io.ts';
 import { KnownContent } from '../stored/known-content.ts';
 import type { StoreFrame } from './frame.ts';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { fileText, storedMap } from '../../core/project/json.ts';
+import { fileText, storedMap } from '../../core/project/stored-json.ts';
 import { type MapForm, MapText } from './map-text.ts';
 
 const form: MapForm = { name: 'fogs', version: 1, isSorted: false, isValid: (_, value) => value !== 'bad' };

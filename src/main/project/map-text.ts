@@ -4,7 +4,7 @@
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { fileText, parseJson, type StoredMap, storedMap } from '../../core/project/json.ts';
+import { fileText, parseJson, type StoredMap, storedMap } from '../../core/project/stored-json.ts';
 
 export interface MapForm {
   /** What the map is called in its file, where it stands behind the format's version. */

@@ -1,7 +1,5 @@
 /** Where reading aloud resumes in each file of a workspace. A record that only grew older is not written again. */
 
-import { NARRATION_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
-import { entryOf } from '../../core/project/json.ts';
 import {
   clearPosition,
   emptyNarration,
@@ -14,6 +12,8 @@ import {
   serializeNarrationFile,
   trimNarration,
 } from '../../core/project/narration.ts';
+import { NARRATION_FILENAME, STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
+import { entryOf } from '../../core/project/stored-json.ts';
 import { KnownContent } from '../stored/known-content.ts';
 import type { StoreFrame } from './frame.ts';
 

@@ -1,7 +1,6 @@
 /** Where reading resumes in each file of a workspace. Saving a position that is stored already writes nothing. */
 
-import { POSITIONS_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
-import { isPlausibleRelKey } from '../../core/project/keys.ts';
+import { isPlausibleRelKey } from '../../core/project/file-keys.ts';
 import {
   isNormalPosition,
   normalizePosition,
@@ -9,6 +8,7 @@ import {
   parsePositions,
   type ReadingPosition,
 } from '../../core/project/positions.ts';
+import { POSITIONS_FILENAME, STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
 import type { StoreFrame } from './frame.ts';
 import { type MapKind, mapFile } from './map-file.ts';
 

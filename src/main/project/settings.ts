@@ -1,6 +1,5 @@
 /** Reads and writes the settings a folder carries for all its files. */
 
-import { PROJECT_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
 import {
   emptyProject,
   type ParsedProject,
@@ -8,6 +7,7 @@ import {
   parseProject,
   serializeProject,
 } from '../../core/project/settings.ts';
+import { PROJECT_FILENAME, STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
 import type { StoreFrame } from './frame.ts';
 
 export interface SettingsOperations {

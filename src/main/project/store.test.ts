@@ -2,8 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { fileText } from '../../core/project/json.ts';
 import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
+import { fileText } from '../../core/project/stored-json.ts';
 import { defaultIO, type StoreIo } from '../stored/io.ts';
 import { workspaceStateId } from './frame.ts';
 import { openProject, type ProjectStore } from './store.ts';

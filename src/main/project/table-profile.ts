@@ -1,7 +1,7 @@
 /** How the tables of a workspace are read: a file of the folder itself, which exists from the first real change on. */
 
 import { join } from 'node:path';
-import { CSV_FILENAME, STORED_MAX_BYTES } from '../../core/project/files.ts';
+import { CSV_FILENAME, STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
 import { type CsvProfile, emptyProfile, parseProfile, serializeProfile } from '../../table/profile.ts';
 import type { FileRead } from '../stored/io.ts';
 import { KnownContent } from '../stored/known-content.ts';

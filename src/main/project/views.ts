@@ -1,7 +1,7 @@
 /** The display entries of a workspace's files: saved only over the state that the writer has seen. */
 
-import { STORED_MAX_BYTES, VIEWS_FILENAME } from '../../core/project/files.ts';
-import { entryOf, fileText } from '../../core/project/json.ts';
+import { STORED_MAX_BYTES, VIEWS_FILENAME } from '../../core/project/stored-files.ts';
+import { entryOf, fileText } from '../../core/project/stored-json.ts';
 import {
   CORRUPTED_VIEWS,
   changedViews,

@@ -4,9 +4,9 @@
  * costs nothing but itself: the next one carries the whole list again.
  */
 import { messageOf } from '../../core/app/faults.ts';
-import { STORED_MAX_BYTES } from '../../core/project/files.ts';
-import { fileText, isRecord, parseJson } from '../../core/project/json.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
+import { STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
+import { fileText, isRecord, parseJson } from '../../core/project/stored-json.ts';
 import { type StoredFile, storedFolder } from '../stored/stored-folder.ts';
 
 const FILENAME = 'session.json';

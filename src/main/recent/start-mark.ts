@@ -3,9 +3,9 @@
  * not restored over and over: the next start only offers it.
  */
 import path from 'node:path';
-import { STORED_MAX_BYTES } from '../../core/project/files.ts';
-import { isRecord, parseJson } from '../../core/project/json.ts';
-import { writeJSONAtomic } from '../stored/json.ts';
+import { STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
+import { isRecord, parseJson } from '../../core/project/stored-json.ts';
+import { writeJSONAtomic } from '../stored/json-record.ts';
 import { storedFolder } from '../stored/stored-folder.ts';
 
 const START_FILENAME = 'start.json';

@@ -8,7 +8,7 @@ import type { CellEdit, CellSaveReply } from '../../bridge/families/table.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
-import type { FileRegistry } from '../files/registry.ts';
+import type { FileRegistry } from '../files/open-files.ts';
 import type { Saves } from './in-place.ts';
 
 const CHANGED = '文件已被其他程序修改 —— 为避免覆盖对方的改动，本次未保存。请重新打开文件。';

@@ -10,7 +10,7 @@ import type {
 import type { Handlers } from '../../bridge/handlers.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { canEncodeTo, labelOf } from '../../core/text/encodings.ts';
-import type { FileRegistry } from '../files/registry.ts';
+import type { FileRegistry } from '../files/open-files.ts';
 import { registerCellChannels } from './cells.ts';
 import { readEditWindow } from './edit-window.ts';
 import { takeUpGrowth } from './growth.ts';

@@ -4,7 +4,7 @@
  */
 
 import { versionAt } from '../../bigfile/file-version.ts';
-import type { FileRegistry } from '../files/registry.ts';
+import type { FileRegistry } from '../files/open-files.ts';
 import type { Hold } from '../files/sessions.ts';
 import { changedMeanwhile, Refusal } from './refusal.ts';
 

@@ -26,7 +26,7 @@ import { type EditPlan, validateOps } from '../../core/edit/operations.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import type { FileWatch } from '../app/file-watch.ts';
-import type { FileRegistry } from '../files/registry.ts';
+import type { FileRegistry } from '../files/open-files.ts';
 import { type BigFileSession, INDEX_SLICE_BYTES } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
 import type { Workspaces } from '../project/workspaces.ts';

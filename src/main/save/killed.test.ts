@@ -13,7 +13,7 @@ const INTERRUPTIONS = 3;
 
 /** Saves the file again and again, each time with its number in the same line. */
 const WRITER = `
-  import { createFileRegistry } from '../files/registry.ts';
+  import { createFileRegistry } from '../files/open-files.ts';
   import { createSaves } from './in-place.ts';
   const registry = createFileRegistry({ handlers: { push() {} }, logError() {}, isPageAlive: () => false });
   const [path, times] = process.argv.slice(2);

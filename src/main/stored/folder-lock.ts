@@ -11,7 +11,7 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { fnv1a } from '../../core/project/digest.ts';
-import { turns } from './turns.ts';
+import { turns } from './slices.ts';
 
 export const LOCK_DIR = '.lock';
 

@@ -12,7 +12,7 @@ import type {
   TableScanResult,
 } from '../../bridge/families/table.ts';
 import { messageOf } from '../../core/app/faults.ts';
-import { groupColumns } from '../../table/candidates.ts';
+import { groupColumns } from '../../table/cell-structures.ts';
 import {
   describeFolder,
   type FolderTables,

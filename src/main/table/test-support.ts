@@ -9,7 +9,7 @@ import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
 import { createValueCodec } from '../../bridge/wire/values.ts';
 import { byteText } from '../../platform/page/byte-text.ts';
-import { createFileRegistry } from '../files/registry.ts';
+import { createFileRegistry } from '../files/open-files.ts';
 import { createWorkspaces } from '../project/workspaces.ts';
 import { registerTableChannels } from './channels.ts';
 import { type RunTableWork, TABLE_WORK } from './work.ts';

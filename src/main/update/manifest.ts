@@ -1,5 +1,5 @@
 /** What the update server says of the newest release, accepted only when every field is in order. */
-import { isRecord, parseJson } from '../../core/project/json.ts';
+import { isRecord, parseJson } from '../../core/project/stored-json.ts';
 
 export interface UpdateManifest {
   /** Three numbers. */

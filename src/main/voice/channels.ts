@@ -8,7 +8,7 @@ import path from 'node:path';
 import type { VoiceChangeReply } from '../../bridge/families/voices.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/app/faults.ts';
-import { BUILTIN_CATALOG } from '../../core/speech/catalog.ts';
+import { BUILTIN_CATALOG } from '../../core/voice/catalog.ts';
 import type { AppContext } from '../context.ts';
 import { TtsEngineHost } from './engine-host.ts';
 import { installVoice } from './install.ts';

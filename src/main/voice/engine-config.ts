@@ -2,7 +2,7 @@
 
 import type { TtsConfig } from 'sherpa-onnx-node';
 import type { VoiceManifest } from '../../bridge/families/voices.ts';
-import { isComplete } from '../../core/speech/catalog.ts';
+import { isComplete } from '../../core/voice/catalog.ts';
 
 /** Read out dates, telephone numbers and numbers, which the engine passes over without them. */
 export const RULE_FILES = ['date-zh.fst', 'phone-zh.fst', 'number-zh.fst'] as const;

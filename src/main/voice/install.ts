@@ -2,7 +2,7 @@
 
 import type { InstallReply } from '../../bridge/families/voices.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
-import { refusalOfVoiceId, type VoicePackage, validateVoiceEntry } from '../../core/speech/catalog.ts';
+import { refusalOfVoiceId, type VoicePackage, validateVoiceEntry } from '../../core/voice/catalog.ts';
 import type { InstallTracker } from './install-state.ts';
 import { canUnpack } from './unpack.ts';
 import { downloadVoice, type Fetch, InstallError } from './voice-downloader.ts';

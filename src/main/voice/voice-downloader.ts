@@ -10,7 +10,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstallPhase } from '../../bridge/families/voices.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
-import type { VoicePackage } from '../../core/speech/catalog.ts';
+import type { VoicePackage } from '../../core/voice/catalog.ts';
 import { extractTarBz2 } from './unpack.ts';
 import { voiceDirOf } from './voice-store.ts';
 

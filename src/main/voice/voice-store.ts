@@ -6,9 +6,9 @@
 import { readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstalledSnapshot, VoiceManifest } from '../../bridge/families/voices.ts';
-import { STORED_MAX_BYTES } from '../../core/project/files.ts';
-import { isRecord, parseJson } from '../../core/project/json.ts';
-import { refusalOfVoiceId, type VoicePackage } from '../../core/speech/catalog.ts';
+import { STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
+import { isRecord, parseJson } from '../../core/project/stored-json.ts';
+import { refusalOfVoiceId, type VoicePackage } from '../../core/voice/catalog.ts';
 import { dirSize } from '../app/folder-size.ts';
 import { LOCK_DIR } from '../stored/folder-lock.ts';
 import { type StoredFile, storedFolder } from '../stored/stored-folder.ts';

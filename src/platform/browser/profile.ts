@@ -5,7 +5,7 @@
 import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isRecord } from '../../core/project/json.ts';
+import { isRecord } from '../../core/project/stored-json.ts';
 
 const LEFTOVERS = ['SingletonLock', 'SingletonSocket', 'SingletonCookie', 'DevToolsActivePort'];
 /** How long a browser takes to write its last data after its application was killed. */

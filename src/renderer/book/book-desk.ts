@@ -5,9 +5,9 @@
 
 import { BODY_TITLE, type DocumentModel } from '../../core/book/document.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
-import { beginningOf } from '../../core/text/beginning.ts';
 import { domainOf } from '../../core/text/domains.ts';
-import { diffImpact, valueLabel } from '../../core/view/options.ts';
+import { beginningOf } from '../../core/text/short-title.ts';
+import { diffImpact, valueLabel } from '../../core/view/option-rules.ts';
 import { elementById } from '../dom/element.ts';
 import { wireNotes } from '../notes/notes.ts';
 import type { FilePage } from '../shell/file-page.ts';

@@ -8,7 +8,7 @@ import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/doc
 import { drawnTitle, estimateLines, isLatin, isPlate } from '../../core/book/length.ts';
 import { partsOf, partWith } from '../../core/book/parts.ts';
 import { signAt } from '../../core/book/signs.ts';
-import { MARGIN } from '../../core/paper/layout.ts';
+import { MARGIN } from '../../core/paper/line-length.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
 import type { ChapterBox } from './chapter-box.ts';

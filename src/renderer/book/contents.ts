@@ -1,7 +1,7 @@
 /** The rows of a book in the contents tab: its own table of contents, else its chapters. */
 
 import { BODY_TITLE, type DocumentModel, type ParagraphPlace } from '../../core/book/document.ts';
-import { beginningOf } from '../../core/text/beginning.ts';
+import { beginningOf } from '../../core/text/short-title.ts';
 import type { ContentsRow } from '../shell/open-file.ts';
 import type { ReaderView } from './reader-view.ts';
 

@@ -1,6 +1,6 @@
 /** What a drawing among a book's pictures says of itself, before it is shown as a picture. */
 
-import { addressIn } from '../picture/drawing-budget.ts';
+import { addressIn } from '../picture/drawing-cost.ts';
 
 export interface Drawing {
   /** It says only how it is shaped. */

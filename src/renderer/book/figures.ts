@@ -7,7 +7,7 @@ import type { KoviReader } from '../../bridge/api.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { textToBytes } from '../bridge/byte-text.ts';
 import { element } from '../dom/element.ts';
-import { type CountedDrawing, countDrawing, DRAWING_TYPE } from '../picture/drawing-budget.ts';
+import { type CountedDrawing, countDrawing, DRAWING_TYPE } from '../picture/drawing-cost.ts';
 import { readDrawing } from './drawing.ts';
 
 /** Addresses kept; each holds a whole picture in memory. Large ones are fewer. */

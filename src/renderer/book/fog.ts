@@ -5,14 +5,14 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { ParagraphPlace } from '../../core/book/document.ts';
-import { encodeParagraphAnchor } from '../../core/fog/keys.ts';
+import { encodeParagraphAnchor } from '../../core/fog/fog-keys.ts';
 import { unlockedOf, veiledOf } from '../../core/fog/progress.ts';
 import { radiusEmOf, radiusPxOf, regionRadiusRatioOf } from '../../core/fog/radius.ts';
 import { NO_RANGES, type RangeList } from '../../core/fog/ranges.ts';
 import { fogSegments } from '../../core/fog/segments.ts';
 import { touchText } from '../../core/fog/touch.ts';
 import { grainOf } from '../../core/fog/units.ts';
-import type { OptionSet } from '../../core/view/registry.ts';
+import type { OptionSet } from '../../core/view/display-options.ts';
 import { bindFogGestures, type Point } from '../fog/gestures.ts';
 import { motionCharRanges, visibleArea } from '../fog/hit.ts';
 import { createFogPath, leavePointOf } from '../fog/path.ts';

@@ -6,7 +6,7 @@
 
 import createSanitiser, { type Config } from 'dompurify';
 import type { TextSpan } from '../../core/book/document.ts';
-import { LINE_LENGTH } from '../../core/paper/layout.ts';
+import { LINE_LENGTH } from '../../core/paper/line-length.ts';
 import { element } from '../dom/element.ts';
 
 const sanitiser = createSanitiser(window);

@@ -3,7 +3,7 @@
  * has room for it, and a column is a whole number of lines high.
  */
 
-import { fitColumns, LINE_LENGTH, MARGIN, type PaperLayout } from '../../core/paper/layout.ts';
+import { fitColumns, LINE_LENGTH, MARGIN, type PaperLayout } from '../../core/paper/line-length.ts';
 import { pageStep } from '../../core/paper/page-measures.ts';
 import { LINE_HEIGHT } from '../../core/paper/typography.ts';
 

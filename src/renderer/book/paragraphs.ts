@@ -12,9 +12,9 @@ import type {
   TextPicture,
 } from '../../core/book/document.ts';
 import { hasDensePunctuation } from '../../core/book/length.ts';
-import { LINE_LENGTH } from '../../core/paper/layout.ts';
+import { LINE_LENGTH } from '../../core/paper/line-length.ts';
 import { isEnglish } from '../../core/paper/passage.ts';
-import { beginningOf } from '../../core/text/beginning.ts';
+import { beginningOf } from '../../core/text/short-title.ts';
 import { element } from '../dom/element.ts';
 import { textPointAt } from '../fog/hit.ts';
 import { leadToNote } from './note-numbers.ts';

@@ -9,13 +9,13 @@ import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../
 import { hasHeading } from '../../core/book/length.ts';
 import { lookOfSign, signAt, signsBeside, textBeside } from '../../core/book/signs.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
-import { fitColumns } from '../../core/paper/layout.ts';
+import { fitColumns } from '../../core/paper/line-length.ts';
 import { type PagingLevel, pagingLevelOf } from '../../core/paper/page-measures.ts';
 import { getFontSize } from '../../core/paper/typography.ts';
-import type { OptionSet } from '../../core/view/registry.ts';
+import type { OptionSet } from '../../core/view/display-options.ts';
 import { charOffsetAtPoint } from '../fog/hit.ts';
 import { keepSelection } from '../fog/selection.ts';
-import type { BookSelection, NotesReader } from '../notes/reader.ts';
+import type { BookSelection, NotesReader } from '../notes/annotated-view.ts';
 import { Chapters, placeOf } from './chapters.ts';
 import { createFigures, type Figures } from './figures.ts';
 import { type BookFog, createBookFog } from './fog.ts';

@@ -6,10 +6,10 @@
 import type { DocumentModel } from '../../core/book/document.ts';
 import { drawnTitle } from '../../core/book/length.ts';
 import { type BookHit, searchBookSteps } from '../../core/book/search.ts';
-import { type ScanState, scanStatusSuffix } from '../../core/search/budget.ts';
 import { stepCursor } from '../../core/search/hits.ts';
+import { type ScanState, scanStatusSuffix } from '../../core/search/memory-limit.ts';
 import { element } from '../dom/element.ts';
-import type { MemoryWatch } from '../search/memory.ts';
+import type { MemoryWatch } from '../search/free-memory.ts';
 import type { SearchSurface, SearchTab } from '../search/surface.ts';
 import { titleToShow } from './contents.ts';
 import type { FoundRange, ReaderView } from './reader-view.ts';

@@ -2,7 +2,7 @@
 
 import type { BookRange, DocumentModel } from '../../core/book/document.ts';
 import { textOffsetOf } from '../fog/hit.ts';
-import type { BookSelection } from '../notes/reader.ts';
+import type { BookSelection } from '../notes/annotated-view.ts';
 import { placeOf } from './chapters.ts';
 
 /** Null when nothing of the book is selected, or only blanks. */

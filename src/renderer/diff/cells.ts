@@ -9,7 +9,7 @@ import { hitsInCells } from '../../table/diff/cell-hits.ts';
 import { cellsOfLine } from '../../table/diff/cells.ts';
 import { type CellLayoutEntry, type DiffCell, fitChangedCell, rowCells } from '../../table/diff/layout.ts';
 import { element } from '../dom/element.ts';
-import type { ColumnWindow, TableColumns } from './columns.ts';
+import type { ColumnWindow, TableColumns } from './column-boxes.ts';
 import type { DiffLayout } from './layout.ts';
 import type { ReadRow } from './row-cache.ts';
 import { appendMarked, type FindMarks } from './words.ts';

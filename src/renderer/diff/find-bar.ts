@@ -6,7 +6,7 @@ import { element } from '../dom/element.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import { createButton, createToggle } from './controls.ts';
 import type { DiffSearchState } from './find.ts';
-import type { DiffView } from './view.ts';
+import type { DiffView } from './rows-view.ts';
 
 export interface FindBar {
   readonly bar: HTMLElement;

@@ -7,7 +7,7 @@ import type { KoviReader } from '../../bridge/api.ts';
 import type { DiffHunk, DiffJsonFold, DiffPair, DiffSummary } from '../../bridge/families/diff.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import type { RowRange } from '../../core/diff/fold.ts';
-import { columnsOf, type TableColumns } from './columns.ts';
+import { columnsOf, type TableColumns } from './column-boxes.ts';
 import { type ReadRow, RowCache } from './row-cache.ts';
 import { allRows, onlyDifferences, rowsOutside, type ShownRows } from './shown-rows.ts';
 

@@ -11,15 +11,15 @@ import type { Encodings } from '../encoding/encoding-badge.ts';
 import { lastPartOf, shortenableName } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Over } from '../shell/open-file.ts';
-import { wireCopy } from './copy.ts';
+import { wireCopy } from './copy-lines.ts';
+import { diffKeys } from './diff-keys.ts';
 import { createFindBar, type FindBar } from './find-bar.ts';
-import { differingFolders } from './folders.ts';
-import { diffKeys } from './keys.ts';
+import { differingFolders } from './folder-names.ts';
 import { createLoading } from './loading.ts';
 import { createOverview } from './overview.ts';
+import { DiffView } from './rows-view.ts';
 import { diffStatusText } from './summary.ts';
 import { createToolbar } from './toolbar.ts';
-import { DiffView } from './view.ts';
 
 export interface Screen extends Over {
   readonly pair: DiffPair;

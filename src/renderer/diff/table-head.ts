@@ -4,7 +4,7 @@ import type { DiffSide } from '../../bridge/families/diff.ts';
 import type { CellLayoutEntry } from '../../table/diff/layout.ts';
 import { element } from '../dom/element.ts';
 import { cellBox, fillAbsent, inner, separatorOf } from './cells.ts';
-import type { TableColumns } from './columns.ts';
+import type { TableColumns } from './column-boxes.ts';
 import type { DiffLayout } from './layout.ts';
 import { signOf } from './row.ts';
 

@@ -6,14 +6,14 @@
 import type { DiffChange, DiffMode, DiffPair, DiffSide, DiffSummary } from '../../bridge/families/diff.ts';
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import { encodingBadgeText } from '../../core/text/encodings.ts';
-import { valueLabel } from '../../core/view/options.ts';
-import { optionSpec } from '../../core/view/registry.ts';
+import { optionSpec } from '../../core/view/display-options.ts';
+import { valueLabel } from '../../core/view/option-rules.ts';
 import { element } from '../dom/element.ts';
 import { lastPartOf, shortenableName } from '../shell/file-name.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import type { ChangePosition } from './changes.ts';
 import { createButton, createToggle } from './controls.ts';
-import { differingFolders } from './folders.ts';
+import { differingFolders } from './folder-names.ts';
 import { DIFF_MODE_LABEL, diffNotes, diffSummaryText, noteText } from './summary.ts';
 
 export interface ToolbarActions {

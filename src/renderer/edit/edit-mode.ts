@@ -10,16 +10,16 @@ import { endOf } from '../../core/edit/draft.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Over } from '../shell/open-file.ts';
 import type { TextMode } from '../shell/text-mode/text-mode.ts';
+import { bringTo, type PagePlace, selectionInPage, topOf } from './caret-place.ts';
 import { type Edges, watchEdges } from './edges.ts';
+import { createEditView, type EditView, SILENT_MS } from './edit-elements.ts';
+import { editKeys } from './edit-keys.ts';
 import { createField, type EditField } from './field.ts';
-import { editKeys } from './keys.ts';
 import { createLines, type Lines, type ReadLines } from './lines.ts';
 import { setLikePage } from './paper.ts';
-import { bringTo, type PagePlace, selectionInPage, topOf } from './place.ts';
 import { EditRun, failure, type SaveOutcome } from './run.ts';
 import { Saving } from './saving.ts';
 import { statusOf } from './status.ts';
-import { createEditView, type EditView, SILENT_MS } from './view.ts';
 
 export type EditPage = FilePage & Pick<TextMode, 'textView' | 'textFog' | 'news'>;
 

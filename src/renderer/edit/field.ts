@@ -19,8 +19,8 @@ import {
 } from '../../core/edit/draft.ts';
 import type { EditPlan } from '../../core/edit/operations.ts';
 import { createHistory } from './history.ts';
+import { createSight, type Sight } from './keep-place.ts';
 import type { ReadLines } from './lines.ts';
-import { createSight, type Sight } from './sight.ts';
 
 export interface Caret {
   readonly line: number;

@@ -8,9 +8,9 @@ import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { EditPlan } from '../../core/edit/operations.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { PageBase } from '../shell/base.ts';
+import type { EditView } from './edit-elements.ts';
 import type { EditField } from './field.ts';
 import { type EditRun, failure, type SaveFault, type SaveOutcome } from './run.ts';
-import type { EditView } from './view.ts';
 
 export interface SavingContext {
   readonly page: Pick<PageBase, 'koviReader' | 'dialogs'>;

@@ -1,8 +1,8 @@
 /** What the line under the text says of editing. */
 
+import type { EditStatus } from './edit-elements.ts';
 import type { EditField } from './field.ts';
 import type { Facts } from './lines.ts';
-import type { EditStatus } from './view.ts';
 
 export interface Progress {
   readonly isLoading: boolean;

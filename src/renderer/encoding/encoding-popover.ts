@@ -7,7 +7,7 @@ import type { EncodingInfo, EncodingList } from '../../bridge/families/encoding.
 import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
-import { fmtNum } from '../../core/text/numbers.ts';
+import { fmtNum } from '../../core/text/format-numbers.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
 import type { FilePage } from '../shell/file-page.ts';

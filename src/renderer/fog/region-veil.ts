@@ -1,7 +1,7 @@
 // Binds fog progress to the veils of pictures: a PDF page, an opened picture, a book's figure. A pointer step cuts
 // out or covers single circles; the whole veil is painted anew only when covers fell, and the picture is blurred
 // again only when its size, the density or the paper changed.
-import { REGION_GRID } from '../../core/fog/keys.ts';
+import { REGION_GRID } from '../../core/fog/fog-keys.ts';
 import type { FogState } from '../../core/fog/progress.ts';
 import {
   quantizeRegionPoint,

@@ -3,7 +3,13 @@
 import type { JsonIssue } from '../../core/json/lint.ts';
 import { lintWhole } from '../../core/json/view.ts';
 import { readWholeText } from '../../core/json/whole.ts';
-import { type FromJsonWorker, type JsonJob, packLines, piecesOf, type ToJsonWorker } from './wire.ts';
+import {
+  type FromJsonWorker,
+  type JsonJob,
+  packLines,
+  piecesOf,
+  type ToJsonWorker,
+} from './worker-messages.ts';
 
 const received: string[] = [];
 

@@ -5,8 +5,8 @@
 
 import type { DetectOptions } from '../../core/json/detect.ts';
 import type { JsonIssue, JsonLintResult, SourceRow } from '../../core/json/lint.ts';
-import type { JsonProjection } from '../../core/json/project.ts';
 import { lintWhole } from '../../core/json/view.ts';
+import type { JsonProjection } from '../../core/json/view-lines.ts';
 import { readWholeText, type WholeText } from '../../core/json/whole.ts';
 import {
   type FromJsonWorker,
@@ -15,7 +15,7 @@ import {
   PIECE_CHARS,
   piecesOf,
   type ToJsonWorker,
-} from './wire.ts';
+} from './worker-messages.ts';
 
 /** Up to this length reading takes less time than a worker needs to start. */
 const SHORT_TEXT_CHARS = 100_000;

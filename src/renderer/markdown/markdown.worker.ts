@@ -1,7 +1,7 @@
 /** Turns one Markdown text into HTML, away from the page's thread: a hostile one may take for ever. */
 
 import MarkdownIt from 'markdown-it';
-import { CROWD } from '../../core/text/crowd.ts';
+import { CROWD } from '../../core/text/zero-width-runs.ts';
 import { createMarkdownParser, type MarkdownEnv } from '../../parsers/markdown/parser.ts';
 import { MARKDOWN_REFUSALS } from '../../parsers/markdown/source.ts';
 import { serveJob } from '../worker-job.ts';

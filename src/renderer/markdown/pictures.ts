@@ -11,7 +11,7 @@ import {
   PICTURE_PIECE_BYTES,
 } from '../../parsers/markdown/pictures.ts';
 import { element } from '../dom/element.ts';
-import { countDrawing, DRAWING_TYPE } from '../picture/drawing-budget.ts';
+import { countDrawing, DRAWING_TYPE } from '../picture/drawing-cost.ts';
 
 const LOADED_AT_ONCE = 4;
 /** Of all pictures of a document together. */

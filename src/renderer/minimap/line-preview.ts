@@ -1,6 +1,6 @@
 /** The bubble beside the minimap that names the line under the pointer. */
 
-import { fmtNum } from '../../core/text/numbers.ts';
+import { fmtNum } from '../../core/text/format-numbers.ts';
 import type { ScreenRow } from '../text-view/numberings.ts';
 import type { MinimapView } from './minimap-view.ts';
 

@@ -6,13 +6,6 @@
 
 import { mayFail } from '../../core/app/faults.ts';
 import {
-  isPaintSlow,
-  isScrollSlow,
-  MAX_ROWS_PER_PAINT,
-  MINIMAP_LINE_PX,
-  MINIMAP_MIN_WIDTH_PX,
-} from '../../core/minimap/budget.ts';
-import {
   describeMinimap,
   landmarksInView,
   lineFromThumbTop,
@@ -27,7 +20,14 @@ import {
   viewportRect,
   yToLine,
 } from '../../core/minimap/geometry.ts';
-import { MAX_ELEMENT_HEIGHT_PX } from '../../core/text/budgets.ts';
+import {
+  isPaintSlow,
+  isScrollSlow,
+  MAX_ROWS_PER_PAINT,
+  MINIMAP_LINE_PX,
+  MINIMAP_MIN_WIDTH_PX,
+} from '../../core/minimap/minimap-numbers.ts';
+import { MAX_ELEMENT_HEIGHT_PX } from '../../core/text/large-file-limits.ts';
 import type { FileLine, ScreenRow } from '../text-view/numberings.ts';
 import type { Lines } from '../text-view/served-lines.ts';
 import { type Band, drawBand, type Frame, type Quality } from './picture.ts';

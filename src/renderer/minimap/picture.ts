@@ -3,6 +3,7 @@
  * at 125 % as at 100 %. A picture can be drawn in bands: each leaves the rest of the canvas alone.
  */
 
+import type { LandmarkBand, MinimapGeometry, PaintWindow } from '../../core/minimap/geometry.ts';
 import {
   CHAR_CELL_PX,
   checkTexture,
@@ -10,8 +11,7 @@ import {
   MINIMAP_INK_PX,
   type TextureStats,
   type TextureVerdict,
-} from '../../core/minimap/budget.ts';
-import type { LandmarkBand, MinimapGeometry, PaintWindow } from '../../core/minimap/geometry.ts';
+} from '../../core/minimap/minimap-numbers.ts';
 import { type InkRow, textureOf, textureStats } from '../../core/minimap/texture.ts';
 import { getTheme, hitColorsOf, rgbaOf } from '../../core/paper/theme.ts';
 

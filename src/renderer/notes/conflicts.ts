@@ -4,7 +4,7 @@ import type { MergeConflict } from '../../bridge/families/project.ts';
 import { messageOf } from '../../core/app/faults.ts';
 import type { AnnotationConflict } from '../../core/project/annotation-writes.ts';
 import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
-import type { ReadState } from '../../core/project/json.ts';
+import type { ReadState } from '../../core/project/stored-json.ts';
 import type { ConflictActions } from '../shell/conflict-banner.ts';
 import type { SavedAnnotations } from './saving.ts';
 import type { AnnotationBridge } from './store.ts';

@@ -11,7 +11,7 @@ import type {
   AnnotationReply,
 } from '../../core/project/annotation-writes.ts';
 import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
-import type { ReadState } from '../../core/project/json.ts';
+import type { ReadState } from '../../core/project/stored-json.ts';
 import { applyEdit, type NoteEdit, settledOn } from './edits.ts';
 import type { AnnotationStore, Stored } from './store.ts';
 

@@ -3,7 +3,7 @@
 import { ANNOTATION_TYPES, type AnnotationType } from '../../core/book/annotation.ts';
 import { element } from '../dom/element.ts';
 import { joinTabStops } from '../dom/tab-stop.ts';
-import type { BookSelection } from './reader.ts';
+import type { BookSelection } from './annotated-view.ts';
 
 export interface SelectionBar {
   hide(): void;

@@ -9,7 +9,7 @@ import { isAnnotation } from '../../core/book/annotation.ts';
 import type { DocumentModel } from '../../core/book/document.ts';
 import { markedPlaces } from '../../core/book/marked-place.ts';
 import type { Annotation as StoredAnnotation } from '../../core/project/annotations.ts';
-import { isRecord, parseJson } from '../../core/project/json.ts';
+import { isRecord, parseJson } from '../../core/project/stored-json.ts';
 import type { PageStorage } from '../shell/page-storage.ts';
 import { applyEdit, type NoteEdit } from './edits.ts';
 

@@ -1,7 +1,7 @@
 /** How a test drives what is kept of annotations, also in the form that the page's own storage has. */
 
 import type { DocumentModel } from '../../core/book/document.ts';
-import { parseJson } from '../../core/project/json.ts';
+import { parseJson } from '../../core/project/stored-json.ts';
 import type { PageBase } from '../shell/base.ts';
 import { annotationKey } from './store.ts';
 

@@ -2,8 +2,8 @@
 
 import { FONT_SIZES } from '../../core/paper/typography.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
+import type { OptionId } from '../../core/view/display-options.ts';
 import { READING_CHIP, type ReadingChip } from '../../core/view/reading-bar.ts';
-import type { OptionId } from '../../core/view/registry.ts';
 import { createChoice } from '../dom/choice.ts';
 import { element, elementById } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';

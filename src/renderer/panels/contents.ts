@@ -3,7 +3,7 @@
  * measured for it while the tab is out of sight.
  */
 
-import { beginningOf } from '../../core/text/beginning.ts';
+import { beginningOf } from '../../core/text/short-title.ts';
 import { panelTabsFor, type TocSection } from '../../core/view/side-tabs.ts';
 import { element, elementById } from '../dom/element.ts';
 import { joinTabStops, setTabStop } from '../dom/tab-stop.ts';

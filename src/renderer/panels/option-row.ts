@@ -1,7 +1,7 @@
 /** One display option in the style tab: its name, its values, and why it can't be used at the moment. */
 
-import { availability, valueLabel } from '../../core/view/options.ts';
-import type { OptionSet, OptionSpec } from '../../core/view/registry.ts';
+import type { OptionSet, OptionSpec } from '../../core/view/display-options.ts';
+import { availability, valueLabel } from '../../core/view/option-rules.ts';
 import { createChoice } from '../dom/choice.ts';
 import { element } from '../dom/element.ts';
 

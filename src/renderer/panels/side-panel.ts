@@ -10,7 +10,7 @@ import { joinTabStops, setTabStop } from '../dom/tab-stop.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { focusReading } from '../shell/keys/focus.ts';
 import type { OpenFile } from '../shell/open-file.ts';
-import { optKey } from '../shell/options/memory.ts';
+import { optKey } from '../shell/options/stored-options.ts';
 import { readRecord, writeEntry } from '../shell/page-storage.ts';
 
 const SIDE_OPEN_KEY = 'kovi-reader:side-open';

@@ -5,7 +5,7 @@
 
 import { type DomainSpec, specOf } from '../../core/text/domains.ts';
 import { matchPreset, type PresetId } from '../../core/view/presets.ts';
-import { presetsForView } from '../../core/view/segments.ts';
+import { presetsForView } from '../../core/view/view-switch.ts';
 import { type Choice, createChoice } from '../dom/choice.ts';
 import { element, elementById } from '../dom/element.ts';
 import type { FilePage } from '../shell/file-page.ts';

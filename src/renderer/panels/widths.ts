@@ -14,8 +14,8 @@ import {
   resolvePanelWidth,
 } from '../../core/view/panel-widths.ts';
 import { elementById } from '../dom/element.ts';
+import { FT_NARROW_PX } from '../file-tree/file-tree.ts';
 import type { FilePage } from '../shell/file-page.ts';
-import { FT_NARROW_PX } from '../shell/file-tree.ts';
 import { readRecord, writeRecord } from '../shell/page-storage.ts';
 import { createWidthTip } from './width-tip.ts';
 

@@ -2,7 +2,7 @@
 
 import type { PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { element } from '../dom/element.ts';
-import type { Destination } from './place.ts';
+import type { Destination } from './link-target.ts';
 
 interface LinkNote {
   readonly subtype: string;

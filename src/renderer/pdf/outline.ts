@@ -2,7 +2,7 @@
 
 import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { mayFail } from '../../core/app/faults.ts';
-import { type PdfPlace, type PlaceSource, placeOf } from './place.ts';
+import { type PdfPlace, type PlaceSource, placeOf } from './link-target.ts';
 
 export interface PdfOutlineEntry {
   readonly title: string;

@@ -9,7 +9,7 @@ import { element } from '../dom/element.ts';
 import type { FogPicture } from '../fog/region-veil.ts';
 import { type Canvases, createCanvases } from './canvases.ts';
 import type { OpenDocument } from './document.ts';
-import { reachForPointer } from './reach.ts';
+import { reachForPointer } from './select-from-beside.ts';
 
 /** What a page is drawn for: when it has changed, the page is drawn anew. */
 export interface Room {

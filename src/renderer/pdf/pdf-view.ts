@@ -7,11 +7,11 @@ import { mayFail } from '../../core/app/faults.ts';
 import { FoggedPictures, type FoggedPicturesContext } from '../fog/fogged-pictures.ts';
 import type { Point } from '../fog/gestures.ts';
 import type { FogPicture } from '../fog/region-veil.ts';
+import { type Destination, type PdfPlace, placeOf } from './link-target.ts';
 import { linksOf } from './links.ts';
 import { type PdfOutlineEntry, readOutline } from './outline.ts';
 import { isSameRoom, type PageBox, type PageDrawing, type Pages, type Room, roomOf } from './page-box.ts';
 import { createPageTexts, normalized } from './page-texts.ts';
-import { type Destination, type PdfPlace, placeOf } from './place.ts';
 
 export interface PdfViewContext extends FoggedPicturesContext {
   /** Another page shows, or the same one at another size. */

@@ -8,7 +8,7 @@ import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import { messageOf } from '../../core/app/faults.ts';
 import { TEXT_SIZES } from '../../core/paper/typography.ts';
 import { extractName } from '../../core/search/extract-name.ts';
-import { fmtNum } from '../../core/text/numbers.ts';
+import { fmtNum } from '../../core/text/format-numbers.ts';
 import { describeQuery } from '../../core/text/query.ts';
 import { element, elementById } from '../dom/element.ts';
 import type { FilePage } from '../shell/file-page.ts';
@@ -16,7 +16,7 @@ import { withKeys } from '../shell/keys/names.ts';
 import { ctrl } from '../shell/keys/press.ts';
 import type { LineApi } from '../text-view/seams.ts';
 import { TextView } from '../text-view/text-view.ts';
-import { lostNote, tellOutcome } from './messages.ts';
+import { lostNote, tellOutcome } from './written-files.ts';
 
 type ExtractIntent = Extract<WindowIntent, { kind: 'extract' }>;
 

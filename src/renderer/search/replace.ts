@@ -3,14 +3,14 @@
  * touched, since a replacement changes the length of its lines and nobody could take it back.
  */
 
-import { fmtNum } from '../../core/text/numbers.ts';
+import { fmtNum } from '../../core/text/format-numbers.ts';
+import type { Tools } from './filter-and-extract.ts';
 import type { FindBox } from './find-box.ts';
+import type { Memory } from './free-memory.ts';
 import type { TabElements } from './markup.ts';
-import type { Memory } from './memory.ts';
-import { lostNote, tellOutcome } from './messages.ts';
-import { createPreview } from './preview.ts';
+import { createPreview } from './replace-preview.ts';
 import type { TextPage, TextSearch } from './text-search.ts';
-import type { Tools } from './tools.ts';
+import { lostNote, tellOutcome } from './written-files.ts';
 
 interface ReplaceParts {
   readonly findBox: FindBox;

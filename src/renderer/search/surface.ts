@@ -5,8 +5,8 @@
  */
 
 import type { QuerySpec } from '../../core/text/query.ts';
-import type { Gate } from './gate.ts';
-import type { Memory } from './memory.ts';
+import type { Memory } from './free-memory.ts';
+import type { Gate } from './memory-gate.ts';
 
 export interface SearchSurface {
   /** Of the empty field. */

@@ -6,16 +6,16 @@
 import { stepCursor } from '../../core/search/hits.ts';
 import { panelTabsFor, SEARCH_TOOL, type SearchTool } from '../../core/view/side-tabs.ts';
 import { key, withoutShift, withShift } from '../shell/keys/press.ts';
+import { wireTools } from './filter-and-extract.ts';
 import { createFindBox, type FindBox } from './find-box.ts';
-import { createGate } from './gate.ts';
+import { createMemory, type Memory } from './free-memory.ts';
 import { createHitList } from './hit-list.ts';
-import { type KeywordsDrawer, wireKeywords } from './keywords.ts';
 import { createTabElements, type TabElements } from './markup.ts';
-import { createMemory, type Memory } from './memory.ts';
+import { createGate } from './memory-gate.ts';
 import { wireReplace } from './replace.ts';
+import { type KeywordsDrawer, wireKeywords } from './saved-keywords.ts';
 import type { SearchSurface } from './surface.ts';
 import { type TextPage, TextSearch, type TextSearchTab } from './text-search.ts';
-import { wireTools } from './tools.ts';
 
 export interface SearchPanel {
   readonly elements: TabElements;

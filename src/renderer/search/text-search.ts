@@ -6,19 +6,19 @@
 import type { SearchPage } from '../../bridge/families/lines.ts';
 import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { SCAN_FIRST_PAGE, type ScanState, scanStatusSuffix } from '../../core/search/budget.ts';
 import { excerptOf } from '../../core/search/excerpt.ts';
 import { HitLines, hitLabel, placeOfHit, stepCursor } from '../../core/search/hits.ts';
 import { queryIdOf } from '../../core/search/keywords.ts';
-import { fmtNum } from '../../core/text/numbers.ts';
+import { SCAN_FIRST_PAGE, type ScanState, scanStatusSuffix } from '../../core/search/memory-limit.ts';
+import { fmtNum } from '../../core/text/format-numbers.ts';
 import type { QuerySpec, QueryValidity } from '../../core/text/query.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { withKeys } from '../shell/keys/names.ts';
 import type { TextMode } from '../shell/text-mode/text-mode.ts';
 import type { FileLine } from '../text-view/numberings.ts';
-import { SearchedGrowth } from './growth.ts';
+import { createFullScan, type FullScan, type ScanEnd } from './all-hits.ts';
+import { SearchedGrowth } from './appended-hits.ts';
 import { createHitTexts, type HitTexts } from './hit-texts.ts';
-import { createFullScan, type FullScan, type ScanEnd } from './scan.ts';
 import type { SearchSurface, SearchTab } from './surface.ts';
 import { createTextRows, type TextRows } from './text-rows.ts';
 

@@ -7,10 +7,10 @@ import type { Diff } from '../diff/diff.ts';
 import { elementById } from '../dom/element.ts';
 import { nextFrame } from '../dom/next-frame.ts';
 import type { Search } from '../search/search.ts';
+import type { Welcome } from '../welcome/welcome.ts';
 import { lastPartOf } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
 import type { Preferences } from './preferences.ts';
-import type { Welcome } from './welcome.ts';
 import type { Workspace } from './workspace.ts';
 
 type BootPage = FilePage & {

@@ -2,7 +2,7 @@
 
 import { endOf, linesIn } from '../../core/edit/draft.ts';
 import type { TextView } from '../text-view/text-view.ts';
-import type { Editing } from './editing.ts';
+import type { Editing } from './start-editing.ts';
 
 export function editHooks(editing: Editing, textView: TextView) {
   const run = () => editing.mode?.run ?? null;

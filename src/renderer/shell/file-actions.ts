@@ -2,10 +2,10 @@
 
 import type { OpenFolderReply } from '../../bridge/families/project.ts';
 import { mayFail, messageOf } from '../../core/app/faults.ts';
-import type { ImportReport } from '../../core/project/import.ts';
+import type { ImportReport } from '../../core/project/import-rules.ts';
+import type { Welcome } from '../welcome/welcome.ts';
 import type { FilePage } from './file-page.ts';
 import type { OpenFile } from './open-file.ts';
-import type { Welcome } from './welcome.ts';
 import type { Workspace } from './workspace.ts';
 
 export interface FileActions {

@@ -7,7 +7,7 @@ import type { PageBase } from './base.ts';
 import type { ConflictBanner } from './conflict-banner.ts';
 import type { Leaving } from './leaving.ts';
 import type { Opening } from './opening.ts';
-import type { DisplayOptions } from './options/changes.ts';
+import type { DisplayOptions } from './options/change-option.ts';
 import type { Positions } from './positions.ts';
 
 export interface FilePage extends PageBase {

@@ -11,7 +11,7 @@ import { domainOf } from '../../core/text/domains.ts';
 import type { PageBase } from './base.ts';
 import type { Leaving } from './leaving.ts';
 import type { Enter, FileKind, Opened, OpenFile } from './open-file.ts';
-import type { DisplayOptions } from './options/changes.ts';
+import type { DisplayOptions } from './options/change-option.ts';
 import type { Positions } from './positions.ts';
 
 export interface OpenHow {

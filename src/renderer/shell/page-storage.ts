@@ -3,7 +3,7 @@
  * be read counts as empty, and a write that fails costs only the memory: reading never stops for it.
  */
 
-import { isRecord, parseJson } from '../../core/project/json.ts';
+import { isRecord, parseJson } from '../../core/project/stored-json.ts';
 
 export type PageStorage = Pick<Storage, 'getItem' | 'setItem'>;
 

@@ -1,7 +1,7 @@
 /** What PDF files and pictures have in common as files of the window. */
 
 import { mayFail } from '../../core/app/faults.ts';
-import { valueLabel } from '../../core/view/options.ts';
+import { valueLabel } from '../../core/view/option-rules.ts';
 import type { FoggedPicturesContext } from '../fog/fogged-pictures.ts';
 import type { FilePage } from './file-page.ts';
 import type { Zoom } from './open-file.ts';

@@ -5,9 +5,9 @@
 
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import type { JsonShapeDetection } from '../../core/json/detect.ts';
+import type { OptionSet } from '../../core/view/display-options.ts';
 import type { SwitchableMode } from '../../core/view/modes.ts';
 import type { PresetId, StoredEntry } from '../../core/view/presets.ts';
-import type { OptionSet } from '../../core/view/registry.ts';
 import type { PanelTabId } from '../../core/view/side-tabs.ts';
 import type { ContentsRow, OpenFile, Over } from './open-file.ts';
 

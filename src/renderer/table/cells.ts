@@ -4,7 +4,7 @@
  */
 
 import type { Rows } from '../../core/app/reading.ts';
-import type { OptionSet } from '../../core/view/registry.ts';
+import type { OptionSet } from '../../core/view/display-options.ts';
 import { splitRow } from '../../table/cells.ts';
 import { isNumberIn } from '../../table/column-type.ts';
 import { type ColumnSpec, parseBy } from '../../table/grammar.ts';

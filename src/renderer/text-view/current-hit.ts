@@ -1,6 +1,6 @@
 /** The match that a reader is at: which one it is, and how it comes into the viewport. */
 
-import { fmtNum } from '../../core/text/numbers.ts';
+import { fmtNum } from '../../core/text/format-numbers.ts';
 import type { LineMatch } from '../../core/text/query.ts';
 import type { CurrentHit } from './highlight.ts';
 import { isInReach, widthBefore } from './long-lines.ts';

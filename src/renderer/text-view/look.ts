@@ -4,8 +4,8 @@
  */
 
 import { getTheme, hexToRgb, hitColorsOf, rgbaOf } from '../../core/paper/theme.ts';
-import { defaults, metricsOf } from '../../core/view/options.ts';
-import { allOptionIds, type OptionSet } from '../../core/view/registry.ts';
+import { allOptionIds, type OptionSet } from '../../core/view/display-options.ts';
+import { defaults, metricsOf } from '../../core/view/option-rules.ts';
 
 /** Spelt out, because a canvas that measures in the text's font knows no variable of a style sheet. */
 const MONO_STACK = '"Cascadia Mono", "Consolas", "SF Mono", "Noto Sans Mono CJK SC", monospace';

@@ -5,8 +5,8 @@
  */
 
 import { messageOf } from '../../core/app/faults.ts';
-import { SNIFF_LINES } from '../../core/json/budget.ts';
 import type { JsonShapeDetection } from '../../core/json/detect.ts';
+import { SNIFF_LINES } from '../../core/json/json-limits.ts';
 import {
   createJsonState,
   errorAt,
@@ -25,10 +25,10 @@ import type { ShapedLint } from './json/lint.ts';
 import type { ReadBytes } from './json/long-text.ts';
 import { REASON, Refusal } from './json/refusal.ts';
 import { shapeOfStart } from './json/shape.ts';
+import { createTurns, type Turn, type Turns } from './newest-only.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
 import type { JsonPart, TextSurface } from './seams.ts';
 import type { TextView } from './text-view.ts';
-import { createTurns, type Turn, type Turns } from './turns.ts';
 import { wholeRows } from './whole-rows.ts';
 
 /** A newer call, or another file, came first: nothing was changed. */

@@ -4,7 +4,7 @@
  */
 
 import { messageOf } from '../../core/app/faults.ts';
-import { fmtNum } from '../../core/text/numbers.ts';
+import { fmtNum } from '../../core/text/format-numbers.ts';
 import { MarkingPointer, type Position } from '../dom/marking.ts';
 import { textBetween } from './copying.ts';
 import { shownTable } from './rows.ts';

@@ -5,7 +5,7 @@
  * a part that begins in mid-line; the line before it is then cut short.
  */
 
-import { CROWD } from '../../core/text/crowd.ts';
+import { CROWD } from '../../core/text/zero-width-runs.ts';
 import type { LineRun, TextSurface } from './seams.ts';
 import type { WrappedPart, WrappedStore } from './stores.ts';
 

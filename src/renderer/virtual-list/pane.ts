@@ -4,7 +4,7 @@
  * end stays in the viewport until new rows come. So there is text on the screen whatever a person does to the bar.
  */
 
-import type { DrawnRows } from '../../core/text/reading-place.ts';
+import type { DrawnRows } from '../../core/text/scroll-place.ts';
 
 export interface Pane {
   readonly spacer: HTMLElement;

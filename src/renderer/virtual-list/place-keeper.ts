@@ -5,7 +5,7 @@
  * are row × line height at any moment.
  */
 
-import { elementHeightLimit } from '../../core/text/budgets.ts';
+import { elementHeightLimit } from '../../core/text/large-file-limits.ts';
 import {
   type BarRequest,
   barAt,
@@ -21,7 +21,7 @@ import {
   placeOnBar,
   type ReadingPlace,
   TOP,
-} from '../../core/text/reading-place.ts';
+} from '../../core/text/scroll-place.ts';
 import { currentLineAt, scrollHeightOf, scrollTopForLine } from '../../core/text/virtual-window.ts';
 import {
   type DrawnWindow,

@@ -1,14 +1,14 @@
 /** Texts and tables, read aloud by the lines of their file. */
 
 import type { KoviReader } from '../../bridge/api.ts';
-import type { TextSpeechUnit } from '../../core/speech/blocks.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
+import type { TextSpeechUnit } from '../../core/voice/blocks.ts';
 import {
   type Beginning,
   type LineFetcher,
   type TextPlace,
   TextUnitSource,
-} from '../../core/speech/text-source.ts';
-import { withoutReturns } from '../../core/text/line-ends.ts';
+} from '../../core/voice/text-source.ts';
 import type { TextViews } from '../shell/text-mode/text-page.ts';
 import type { Narrated } from './narrated.ts';
 

@@ -1,7 +1,7 @@
 /** What can be read aloud, whatever its kind: where its sentences come from, and how they show on the page. */
 
 import type { NarrationRecord } from '../../core/project/narration.ts';
-import type { SpeechUnit, UnitSource } from '../../core/speech/source.ts';
+import type { SpeechUnit, UnitSource } from '../../core/voice/source.ts';
 
 export type NarrationPlace = Omit<NarrationRecord, 'updatedAt'>;
 

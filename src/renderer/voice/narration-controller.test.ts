@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { SpeechUnit } from '../../core/speech/source.ts';
+import type { SpeechUnit } from '../../core/voice/source.ts';
 import type { AudioListener } from './audio-output.ts';
 import { NarrationController } from './narration-controller.ts';
 import { EngineEnded } from './speech-engine.ts';

@@ -4,7 +4,7 @@
  */
 
 import { messageOf } from '../../core/app/faults.ts';
-import type { SpeechUnit, UnitSource } from '../../core/speech/source.ts';
+import type { SpeechUnit, UnitSource } from '../../core/voice/source.ts';
 import type { AudioOutput } from './audio-output.ts';
 import { EngineEnded, type SpeechEngine } from './speech-engine.ts';
 

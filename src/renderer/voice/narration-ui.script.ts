@@ -6,7 +6,7 @@
 import type { KoviReader } from '../../bridge/api.ts';
 import type { InstallEvent } from '../../bridge/families/voices.ts';
 import { mayFail, messageOf } from '../../core/app/faults.ts';
-import { BEFORE_WORDS } from '../../core/speech/clean.ts';
+import { BEFORE_WORDS } from '../../core/voice/clean.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Book, OpenFile, TextFile } from '../shell/open-file.ts';
 import type { TextViews } from '../shell/text-mode/text-page.ts';
@@ -19,8 +19,8 @@ import { narrateBook } from './narrated-book.ts';
 import { narrateText } from './narrated-text.ts';
 import { createNarrationBar } from './narration-bar.ts';
 import { NARRATE_STATE, type NarrateState, NarrationController } from './narration-controller.ts';
+import { createReadingPlace } from './narration-place.ts';
 import { createPositionRow } from './position-row.ts';
-import { createReadingPlace } from './reading-place.ts';
 import { createSentenceMark } from './sentence-mark.ts';
 import { createSpeakingTurn } from './speaking-turn.ts';
 import { SpeechEngine } from './speech-engine.ts';

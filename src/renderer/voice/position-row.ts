@@ -5,7 +5,7 @@ import { clearPositionRowFor } from '../../core/project/narration.ts';
 import { elementById } from '../dom/element.ts';
 import type { PageBase } from '../shell/base.ts';
 import { canNarrate } from './can-narrate.ts';
-import type { ReadingPlace } from './reading-place.ts';
+import type { ReadingPlace } from './narration-place.ts';
 
 interface RowContext extends Pick<PageBase, 'state' | 'koviReader' | 'elements'> {
   isNarrating(): boolean;

@@ -3,7 +3,7 @@
 import type { KoviReader } from '../../bridge/api.ts';
 import type { InstalledSnapshot, VoiceManifest } from '../../bridge/families/voices.ts';
 import { mayFail } from '../../core/app/faults.ts';
-import type { Speaker } from '../../core/speech/catalog.ts';
+import type { Speaker } from '../../core/voice/catalog.ts';
 
 export const SPEED_OPTIONS: readonly number[] = [0.75, 1, 1.25, 1.5];
 const DEFAULT_SPEED = 1;

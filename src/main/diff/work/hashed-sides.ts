@@ -5,9 +5,9 @@
 
 import type { HashedLines, Stretch } from '../../../bigfile/line-hashes.ts';
 import { type AlignSide, alignSides } from '../../../core/diff/align.ts';
+import { MAX_ALIGN_CHARS, MAX_ALIGN_WORK, MAX_UNCUT_LINES } from '../../../core/diff/alignment-limits.ts';
 import { MAX_GRAM_LINES } from '../../../core/diff/anchors.ts';
 import { matchBlocks } from '../../../core/diff/blocks.ts';
-import { MAX_ALIGN_CHARS, MAX_ALIGN_WORK, MAX_UNCUT_LINES } from '../../../core/diff/budget.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
 import { commonStretches } from '../../../core/diff/cut.ts';
 import { numberHashes } from '../../../core/diff/hash-numbers.ts';

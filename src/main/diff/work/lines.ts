@@ -5,13 +5,13 @@
 
 import { commonEnds } from '../../../bigfile/common-ends.ts';
 import { HashedLines, hashBytes, hashTexts, type Stretch } from '../../../bigfile/line-hashes.ts';
-import { MAX_HASHED_ALIGN_LINES } from '../../../core/diff/budget.ts';
+import { MAX_HASHED_ALIGN_LINES } from '../../../core/diff/alignment-limits.ts';
 import type { LineComparison } from '../../../core/diff/comparison.ts';
 import { type DiffIgnore, normalizeLine } from '../../../core/diff/ignore.ts';
 import { haveOtherEnds } from '../../../core/diff/passed-over.ts';
 import { RunWriter } from '../../../core/diff/runs.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';
-import { withFiles } from './files.ts';
+import { withFiles } from './compared-files.ts';
 import { alignHashed, type HashedSide } from './hashed-sides.ts';
 import { type Both, type ComparedFile, type DiffResult, resultOf } from './job.ts';
 import { hasOpenEnd, isAllCommon, passedOverIn } from './passed-over.ts';

@@ -5,7 +5,7 @@ import type { Stretch } from '../../../bigfile/line-hashes.ts';
 import { endsWithLineFeed } from '../../../bigfile/reads.ts';
 import type { PassedOver } from '../../../core/diff/passed-over.ts';
 import type { DiffStats } from '../../../core/diff/rows.ts';
-import { withFiles } from './files.ts';
+import { withFiles } from './compared-files.ts';
 import type { Both, ComparedFile } from './job.ts';
 
 /**

@@ -1,6 +1,6 @@
 /** Compares two files as tables, or by their lines where no key tells their rows apart. */
 
-import { MAX_ALIGN_LINES } from '../../../core/diff/budget.ts';
+import { MAX_ALIGN_LINES } from '../../../core/diff/alignment-limits.ts';
 import { compareTables } from '../../../table/diff/compare.ts';
 import { type ComparedTable, RecordsOverLines } from '../../../table/diff/table.ts';
 import { TooManyColumns } from '../../../table/schema.ts';

@@ -1,6 +1,6 @@
 /** Goes to a line by the number that it carries on the screen, asked for by Ctrl+G or at the place in the status line. */
 
-import { fmtNum } from '../../../core/text/numbers.ts';
+import { fmtNum } from '../../../core/text/format-numbers.ts';
 import type { FileLine, ViewRow } from '../../text-view/numberings.ts';
 import type { TextPage } from './text-page.ts';
 

@@ -1,8 +1,8 @@
 /** Whether the minimap shows beside the text, and why not: it may never take the room of a readable line. */
 
-import { fitsWithoutBreakingMeasure } from '../../../core/minimap/budget.ts';
-import { columnWidthRange } from '../../../core/paper/layout.ts';
-import { metricsOf } from '../../../core/view/options.ts';
+import { fitsWithoutBreakingMeasure } from '../../../core/minimap/minimap-numbers.ts';
+import { columnWidthRange } from '../../../core/paper/line-length.ts';
+import { metricsOf } from '../../../core/view/option-rules.ts';
 import { linesOnScreen } from '../../minimap/screen-lines.ts';
 import type { TextViewStatus } from '../../text-view/status.ts';
 import type { TextPage } from './text-page.ts';

@@ -6,7 +6,7 @@
 
 import type { KoviReader } from '../../../bridge/api.ts';
 import { mayFail } from '../../../core/app/faults.ts';
-import { fileSize, fmtNum } from '../../../core/text/numbers.ts';
+import { fileSize, fmtNum } from '../../../core/text/format-numbers.ts';
 import type { Messages } from '../messages.ts';
 import type { TextFile } from '../open-file.ts';
 import type { HearsNews } from './news.ts';

@@ -7,7 +7,7 @@ import type { FileOpenMeta } from '../../../bridge/families/files.ts';
 import { domainOf, specOf } from '../../../core/text/domains.ts';
 import { suggestPreset } from '../../../core/view/suggestion.ts';
 import { elementById } from '../../dom/element.ts';
-import { optKey } from '../options/memory.ts';
+import { optKey } from '../options/stored-options.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
 import type { TextPage } from './text-page.ts';
 

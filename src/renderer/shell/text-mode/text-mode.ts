@@ -7,9 +7,9 @@
 import type { IndexedOpen } from '../../../bridge/families/files.ts';
 import type { Rows } from '../../../core/app/reading.ts';
 import { TEXT_SIZES } from '../../../core/paper/typography.ts';
-import { fmtNum } from '../../../core/text/numbers.ts';
+import { fmtNum } from '../../../core/text/format-numbers.ts';
 import { describePages } from '../../../core/text/pagination.ts';
-import { valueLabel } from '../../../core/view/options.ts';
+import { valueLabel } from '../../../core/view/option-rules.ts';
 import { showLinePreview } from '../../minimap/line-preview.ts';
 import { MinimapView } from '../../minimap/minimap-view.ts';
 import { createTextFog, type TextFog } from '../../text-view/fog/text-fog.ts';
@@ -23,7 +23,6 @@ import type { Entry, TextFile } from '../open-file.ts';
 import { readBytes } from '../sent-bytes.ts';
 import { wireGoToLine } from './go-to-line.ts';
 import { type JsonCheck, wireJsonCheck } from './json-check.ts';
-import { createTextKeys, type TextKeys } from './keys.ts';
 import { type MinimapFit, wireMinimapFit } from './minimap-fit.ts';
 import { TextNews } from './news.ts';
 import { OpenText, type OpenTextPage } from './open-text.ts';
@@ -31,6 +30,7 @@ import { type OwnParagraphsShown, wireOwnParagraphs } from './own-paragraphs.ts'
 import { createReadAgain, type ReadAgain, type Standing } from './read-again.ts';
 import { createIndexStatus, type IndexStatus } from './size-and-lines.ts';
 import { type Suggestion, wireSuggestion } from './suggestion.ts';
+import { createTextKeys, type TextKeys } from './text-keys.ts';
 import type { TextPage, TextViews } from './text-page.ts';
 import { type ViewModes, wireViewModes } from './view-modes.ts';
 

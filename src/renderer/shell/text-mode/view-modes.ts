@@ -5,7 +5,7 @@
 
 import type { FileOpenMeta } from '../../../bridge/families/files.ts';
 import { messageOf } from '../../../core/app/faults.ts';
-import { fmtNum } from '../../../core/text/numbers.ts';
+import { fmtNum } from '../../../core/text/format-numbers.ts';
 import {
   modeLabel,
   normalizeMode,
@@ -13,12 +13,12 @@ import {
   type SwitchableMode,
   suggestsMode,
 } from '../../../core/view/modes.ts';
-import { type LensIntent, type ViewSegment, viewLensSegments } from '../../../core/view/segments.ts';
+import { type LensIntent, type ViewSegment, viewLensSegments } from '../../../core/view/view-switch.ts';
 import { isMarkdownFile } from '../../../parsers/markdown/source.ts';
 import { element } from '../../dom/element.ts';
 import type { Cancelled, JsonFolded, ViewModeResult } from '../../text-view/modes.ts';
 import { withKeys } from '../keys/names.ts';
-import { optKey } from '../options/memory.ts';
+import { optKey } from '../options/stored-options.ts';
 import { readRecord, writeEntry } from '../page-storage.ts';
 import type { TextPage } from './text-page.ts';
 

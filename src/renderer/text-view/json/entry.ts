@@ -5,8 +5,8 @@
  */
 
 import { mayFail } from '../../../core/app/faults.ts';
-import { canExpandWhole, fitsViewLineBudget, SNIFF_LINES } from '../../../core/json/budget.ts';
 import type { JsonShapeDetection } from '../../../core/json/detect.ts';
+import { canExpandWhole, fitsViewLineBudget, SNIFF_LINES } from '../../../core/json/json-limits.ts';
 import type { SourceRow } from '../../../core/json/lint.ts';
 import { createJsonState, type JsonViewState } from '../../../core/json/state.ts';
 import { acceptExpansion, enterWindow, foldInfoAt } from '../../../core/json/view.ts';
@@ -14,9 +14,9 @@ import type { WholeExpansion } from '../../../core/json/whole.ts';
 import { isEstimateConfident } from '../../../core/json/window.ts';
 import { availableModes } from '../../../core/view/modes.ts';
 import { readWhole } from '../../json/reader.ts';
+import type { Turn } from '../newest-only.ts';
 import type { TextSurface } from '../seams.ts';
 import type { TextView } from '../text-view.ts';
-import type { Turn } from '../turns.ts';
 import { createBlockReader } from './blocks.ts';
 import type { JsonLines, Place } from './json-rows.ts';
 import { hasTooManyLines, type ReadBytes } from './long-text.ts';

@@ -3,13 +3,13 @@
  * found; any other file is one text, which is read as a whole.
  */
 
-import { canExpandWhole, MAX_LINT_ENTRIES } from '../../../core/json/budget.ts';
+import { canExpandWhole, MAX_LINT_ENTRIES } from '../../../core/json/json-limits.ts';
 import type { JsonIssue, JsonLintResult, SourceRow } from '../../../core/json/lint.ts';
 import { lintLinesBatch } from '../../../core/json/view.ts';
 import { lintWholeText } from '../../json/reader.ts';
+import type { Turn } from '../newest-only.ts';
 import type { TextSurface } from '../seams.ts';
 import type { TextView } from '../text-view.ts';
-import type { Turn } from '../turns.ts';
 import { exactRowCount, inPieces, readAllRows, readSomeRows } from './reading.ts';
 import { REASON, Refusal } from './refusal.ts';
 

@@ -4,7 +4,7 @@
  */
 
 import type { FileBytes } from '../../../bridge/families/files.ts';
-import { fitsViewLineBudget } from '../../../core/json/budget.ts';
+import { fitsViewLineBudget } from '../../../core/json/json-limits.ts';
 import { LineCounter } from '../../../core/json/line-counter.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';
 import { shapeOfStart } from './shape.ts';

@@ -1,10 +1,10 @@
 /** Reads rows of the file for JSON, which needs more of them than the screen, and their exact number. */
 
 import type { SourceRow } from '../../../core/json/lint.ts';
-import { piecesOf } from '../../json/wire.ts';
+import { piecesOf } from '../../json/worker-messages.ts';
+import type { Turn } from '../newest-only.ts';
 import type { TextSurface } from '../seams.ts';
 import type { TextView } from '../text-view.ts';
-import type { Turn } from '../turns.ts';
 import { REASON, Refusal } from './refusal.ts';
 
 /** The most lines of one request. */

@@ -1,8 +1,8 @@
 /** Why a person doesn't get the view or the check that was asked for: sentences with the reason and the next step. */
 
-import { MAX_VIEW_LINES_PER_SOURCE, MAX_WHOLE_EXPAND_BYTES } from '../../../core/json/budget.ts';
 import type { FormatError } from '../../../core/json/format.ts';
-import { fmtNum } from '../../../core/text/numbers.ts';
+import { MAX_VIEW_LINES_PER_SOURCE, MAX_WHOLE_EXPAND_BYTES } from '../../../core/json/json-limits.ts';
+import { fmtNum } from '../../../core/text/format-numbers.ts';
 
 /** Its message is shown as it stands; whatever else goes wrong is a fault of the program. */
 export class Refusal extends Error {

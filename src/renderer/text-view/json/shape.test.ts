@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { MAX_WHOLE_EXPAND_BYTES } from '../../../core/json/budget.ts';
+import { MAX_WHOLE_EXPAND_BYTES } from '../../../core/json/json-limits.ts';
 import { shapeOfStart } from './shape.ts';
 
 const pretty = JSON.stringify({ list: Array.from({ length: 300 }, (_, id) => ({ id })) }, null, 2).split(

@@ -1,8 +1,8 @@
 /** What the start of a file tells about its JSON: judged at once, so that opening a file never waits for it. */
 
-import { canExpandWhole } from '../../../core/json/budget.ts';
 import { type DetectOptions, detectJsonShape, type JsonShapeDetection } from '../../../core/json/detect.ts';
 import { JsonSyntaxError } from '../../../core/json/faults.ts';
+import { canExpandWhole } from '../../../core/json/json-limits.ts';
 import { parseJson } from '../../../core/json/parser.ts';
 
 /** As much as the page parses in some milliseconds. */

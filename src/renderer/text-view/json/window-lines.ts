@@ -4,8 +4,7 @@
  * which the list is told where the reader now is: what is on the screen stays put.
  */
 
-import { JSON_WINDOW_BLOCK_ROWS, JSON_WINDOW_MAX_BLOCKS } from '../../../core/json/budget.ts';
-import type { JsonProjection } from '../../../core/json/project.ts';
+import { JSON_WINDOW_BLOCK_ROWS, JSON_WINDOW_MAX_BLOCKS } from '../../../core/json/json-limits.ts';
 import {
   type JsonViewState,
   windowAnchorAt,
@@ -18,6 +17,7 @@ import {
   windowTotal,
   windowTrim,
 } from '../../../core/json/view.ts';
+import type { JsonProjection } from '../../../core/json/view-lines.ts';
 import type { WindowPlan } from '../../../core/json/window.ts';
 import { syncGutterWidth } from '../gutter-width.ts';
 import type { FileLine, ScreenRow } from '../numberings.ts';

@@ -1,0 +1,205 @@
+/**
+ * The display options that are kept for each file. A person's own choice for the file wins over their default for files of
+ * its kind, that over the style of its project, and that over what such files start with. The project keeps the entries;
+ * the page holds those it needs at hand, so that an open never waits to be drawn, and a copy for when the project refuses.
+ */
+
+import { mayFail, messageOf } from '../../../core/app/faults.ts';
+import { pathIdentityKey } from '../../../core/project/identity.ts';
+import { isRecord } from '../../../core/project/stored-json.ts';
+import { type Domain, specOf } from '../../../core/text/domains.ts';
+import type { OptionSet } from '../../../core/view/display-options.ts';
+import {
+  diffFromPreset,
+  isPreset,
+  matchPreset,
+  type PresetId,
+  resolve,
+  type StoredEntry,
+  type ViewEntry,
+} from '../../../core/view/presets.ts';
+import type { PageBase, ViewSaveAnswer } from '../base.ts';
+import type { ConflictActions, ConflictBanner } from '../conflict-banner.ts';
+import { readRecord, writeEntry, writeRecord } from '../page-storage.ts';
+
+export const OPT_MEMORY_KEY = 'kovi-reader:viewopts';
+export const OPT_DEFAULT_KEY = 'kovi-reader:viewopts-default';
+
+/** Other windows may write in between, each time. */
+const MAX_SAVE_TRIES = 5;
+
+/** What a file is known by. */
+export interface FileMeta {
+  readonly path: string;
+  readonly name: string;
+}
+
+export interface ResolvedOptions {
+  readonly opts: OptionSet;
+  /** The preset that the options set out from. */
+  readonly base: PresetId;
+  readonly source: 'file' | 'default' | 'project' | 'domain';
+}
+
+export interface OptionMemory {
+  /** Both never fail: what can't be loaded is none. */
+  prefetchProjectView(path: string): Promise<void>;
+  prefetchProjectStyle(path: string): Promise<StoredEntry | null>;
+  resolveOptions(meta: FileMeta, domain: Domain): ResolvedOptions;
+  rememberOptions(meta: FileMeta, opts: OptionSet, domain: Domain): void;
+  /** What files of this kind start with from now on, unless they have options of their own. */
+  rememberDefault(opts: OptionSet, domain: Domain): void;
+  /** Forgets the entry of one file, or of all. */
+  invalidateViewCache(path?: string): void;
+  /** Whether an entry is at hand. */
+  isCached(key: string): boolean;
+}
+
+export type OptionMemoryContext = Pick<PageBase, 'state' | 'storage' | 'seams'> & {
+  readonly koviReader: {
+    readonly project: Pick<PageBase['koviReader']['project'], 'loadView' | 'saveView' | 'loadStyle'>;
+  };
+  readonly conflictBanner: Pick<ConflictBanner, 'showConflictBanner'>;
+};
+
+/** One key for all spellings of a path. */
+export function optKey({ path }: Pick<FileMeta, 'path'>): string {
+  return pathIdentityKey(path);
+}
+
+/** `showStored`: the person has chosen the entry that the project keeps for this file over the one on the screen. */
+export function createOptionMemory(
+  page: OptionMemoryContext,
+  showStored: (path: string) => void = () => {},
+): OptionMemory {
+  const { state, storage } = page;
+  const { project } = page.koviReader;
+  const viewOptionCache = new Map<string, StoredEntry>();
+  /** Each file's saves go one after another: two at once would carry the same revision and be a conflict. */
+  const saves = new Map<string, Promise<void>>();
+  /** Takes back what the banner says of a file, once that holds no longer. */
+  const told = new Map<string, () => void>();
+  /** The project's entry of each file as this window last knew it, as text. */
+  const lastKnown = new Map<string, string>();
+
+  async function prefetchProjectView(path: string): Promise<void> {
+    const entry = await project.loadView(path).catch(mayFail);
+    const key = optKey({ path });
+    lastKnown.set(key, JSON.stringify(entry));
+    if (isRecord(entry)) viewOptionCache.set(key, entry);
+    else viewOptionCache.delete(key);
+  }
+
+  /** The most particular entry there is, and where it comes from. */
+  function findEntry(key: string, domain: Domain): readonly [unknown, ResolvedOptions['source']] | undefined {
+    const found = [
+      [viewOptionCache.get(key) ?? readRecord(storage, OPT_MEMORY_KEY)[key], 'file'],
+      [readRecord(storage, OPT_DEFAULT_KEY)[domain], 'default'],
+      [state.projectStyle, 'project'],
+    ] as const;
+    return found.find(([entry]) => isRecord(entry));
+  }
+
+  function invalidateViewCache(path?: string): void {
+    if (path === undefined) {
+      viewOptionCache.clear();
+      writeRecord(storage, OPT_MEMORY_KEY, {});
+      return;
+    }
+    const key = optKey({ path });
+    viewOptionCache.delete(key);
+    writeEntry(storage, OPT_MEMORY_KEY, key, undefined);
+  }
+
+  function entryOf(opts: OptionSet, domain: Domain): ViewEntry {
+    const { options, defaults = {} } = specOf(domain);
+    const preset = matchPreset(opts, options) ?? state.preset;
+    // What such files start with would come back where the choice against it is the preset's own value.
+    const chosen = Object.fromEntries(Object.entries(opts).filter(([id]) => Object.hasOwn(defaults, id)));
+    return { preset, diff: { ...diffFromPreset(opts, preset, options), ...chosen } };
+  }
+
+  /** A revision covers the whole project: a conflict over another file's entry is none, and the save goes out again. */
+  async function saveEntry(path: string, key: string, entry: ViewEntry): Promise<ViewSaveAnswer> {
+    for (let tries = 1; ; tries++) {
+      const reply = await (page.seams.view.save ?? project.saveView)(path, entry);
+      if (!reply) return reply;
+      if (reply.ok) lastKnown.set(key, JSON.stringify(entry));
+      else if (reply.conflict && tries < MAX_SAVE_TRIES) {
+        const stored = await project.loadView(path);
+        if (JSON.stringify(stored) === lastKnown.get(key)) continue;
+      }
+      return reply;
+    }
+  }
+
+  function persistViewOptions(path: string, key: string, entry: ViewEntry): void {
+    const save = (saves.get(key) ?? Promise.resolve()).then(async () => {
+      try {
+        const reply = await saveEntry(path, key, entry);
+        handleReply(reply || { ok: false }, path, key, entry);
+      } catch (error) {
+        const message = `显示设置落盘失败：${messageOf(error)}（本地已保留，下次保存重试）`;
+        told.set(key, page.conflictBanner.showConflictBanner(message));
+      }
+    });
+    saves.set(key, save);
+  }
+
+  function handleReply(
+    reply: Exclude<ViewSaveAnswer, false>,
+    path: string,
+    key: string,
+    entry: ViewEntry,
+  ): void {
+    if (reply.ok) {
+      told.get(key)?.();
+      told.delete(key);
+      return;
+    }
+    const tell = (message: string, actions?: ConflictActions) =>
+      told.set(key, page.conflictBanner.showConflictBanner(message, actions));
+    if (!reply.conflict) {
+      tell(`显示设置未落盘（${reply.error || '项目拒绝或越界'}），本地已保留`);
+      return;
+    }
+    invalidateViewCache(path);
+    tell('显示设置在其他窗口被修改，本地改动尚未落盘', {
+      onReload: () => void prefetchProjectView(path).then(() => showStored(path)),
+      onKeep() {
+        viewOptionCache.set(key, entry);
+        persistViewOptions(path, key, entry);
+      },
+    });
+  }
+
+  return {
+    prefetchProjectView,
+    async prefetchProjectStyle(path) {
+      const style = await project.loadStyle(path).catch(mayFail);
+      return isRecord(style) ? style : null;
+    },
+    resolveOptions(meta, domain) {
+      const { options, defaults, defaultPreset } = specOf(domain);
+      const [entry, source] = findEntry(optKey(meta), domain) ?? [{ preset: defaultPreset }, 'domain'];
+      const { preset } = entry as StoredEntry;
+      return {
+        opts: resolve(entry as StoredEntry, options, defaults),
+        base: isPreset(preset) ? preset : 'plain',
+        source,
+      };
+    },
+    rememberOptions(meta, opts, domain) {
+      const entry = entryOf(opts, domain);
+      const key = optKey(meta);
+      viewOptionCache.set(key, entry);
+      writeEntry(storage, OPT_MEMORY_KEY, key, entry);
+      persistViewOptions(meta.path, key, entry);
+    },
+    rememberDefault(opts, domain) {
+      writeEntry(storage, OPT_DEFAULT_KEY, domain, entryOf(opts, domain));
+    },
+    invalidateViewCache,
+    isCached: (key) => viewOptionCache.has(key),
+  };
+}
