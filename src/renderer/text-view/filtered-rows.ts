@@ -15,6 +15,9 @@ import { showWhole } from './whole-rows.ts';
 export async function applyFilter(view: TextSurface, query: QueryLike): Promise<FilterReply> {
   const { file, list, api } = view;
   if (view.rows.formatted) return { error: '请先回到原文再过滤 JSON 内容', active: false, matched: 0 };
+  const { rows } = view;
+  const line = rows.lineOf(list.currentLine) ?? 0;
+  const regarded = rows.chosen ? regardedHit(view) : null;
   const reply = await api.filter(file.path ?? '', normalizeQuery(query));
   if (view.file !== file) return reply;
   if (reply.error !== undefined) throw new Error(reply.error);
@@ -24,9 +27,6 @@ export async function applyFilter(view: TextSurface, query: QueryLike): Promise<
     growFiltered(view, reply);
     return reply;
   }
-  const { rows } = view;
-  const line = rows.lineOf(list.currentLine) ?? 0;
-  const regarded = rows.chosen ? regardedHit(view) : null;
   const lines = new ServedLines(view, reply.rows ?? null);
   if (reply.active) {
     await showFiltered(view, lines, reply, line);

@@ -187,6 +187,10 @@ export class TextView implements MinimapText {
   get rows(): Rows | null {
     return this.#rows.lines.served;
   }
+  /** Others are in force than those on the screen, which have not been read yet. */
+  get areRowsOld(): boolean {
+    return this.#rows.lines.areOld;
+  }
   /** What questions about these rows name. */
   get rowsName(): RowsName | undefined {
     return this.rows ? nameOf(this.rows) : undefined;

@@ -94,6 +94,22 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
     else if (above > 0) textView.list.scrollBy(above);
   }
 
+  const follow: ReadAgain['follow'] = (closed, to) =>
+    lead(closed, to, [
+      // Its rows were made of the old lines, and can't be read on.
+      () => to.mode === 'json' && modes.setViewMode('plain'),
+      async () => {
+        const slow = setTimeout(() => textView.showAllMeanwhile(), LONGEST_OLD_MS);
+        const areChosen = await chooseAgain(to).finally(() => clearTimeout(slow));
+        if (!areChosen) await textView.applyFilter('');
+      },
+      () => to.line === null && textView.gotoLine(to.row),
+      () => textView.parts.json?.reset(),
+      // Whoever follows a line into these rows needs them at hand.
+      () => textView.list.render(true),
+      () => showAgain(to),
+    ]);
+
   return {
     setOrder(make) {
       order = make;
@@ -116,7 +132,11 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
     stay() {
       way = null;
     },
-    comeBack: (closed, to) => lead(closed, to, [() => chooseAgain(to), () => showAgain(to)]),
+    comeBack(closed, to) {
+      // Refused what it has asked, the text may be on the way to other rows already.
+      if (textView.areRowsOld) return follow(closed, to);
+      return lead(closed, to, [() => chooseAgain(to), () => showAgain(to)]);
+    },
     readAs: (file, encoding, to) =>
       lead(file.closed, to, [
         // It was made from the old text. A rendered document stays until the new one is there.
@@ -126,18 +146,6 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
         () => page.change({ encoding, jsonShape: modes.detectJson({ name: file.path }) }),
         () => to.mode === 'markdown' && viewModes.renewViewMode(to.mode),
       ]),
-    follow: (closed, to) =>
-      lead(closed, to, [
-        // Its rows were made of the old lines, and can't be read on.
-        () => to.mode === 'json' && modes.setViewMode('plain'),
-        async () => {
-          const slow = setTimeout(() => textView.showAllMeanwhile(), LONGEST_OLD_MS);
-          const areChosen = await chooseAgain(to).finally(() => clearTimeout(slow));
-          if (!areChosen) await textView.applyFilter('');
-        },
-        () => to.line === null && textView.gotoLine(to.row),
-        () => textView.reloadContent(),
-        () => showAgain(to),
-      ]),
+    follow,
   };
 }
