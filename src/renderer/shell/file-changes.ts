@@ -52,7 +52,7 @@ export function wireFileChanges(
     elements['file-changed-text'].textContent = text;
     elements['file-changed-refresh'].hidden = reason === 'gone' || reason === null;
     if (bar.classList.contains('on')) return;
-    const isAtEnd = state.file?.kind === 'text' && textView.list.isAtEnd;
+    const isAtEnd = state.file?.kind === 'text' && !state.over && textView.list.isAtEnd;
     bar.classList.add('on');
     // The text has less room now, and whoever reads its end goes on seeing it.
     if (isAtEnd) textView.gotoEnd();
