@@ -217,6 +217,10 @@ it('shows no drawing whose parts multiply each other, and says so', async () => 
   const drawings = {
     used,
     masked: drawing(`<g id="a0"/>${levels((n) => `<path d="M0 0h9v9z" style="mask:url('#a${n}')"/>`)}`),
+    styled: drawing(
+      `<style>${Array.from({ length: 9 }, (_, n) => `.b${n} { fill: url(#a${n}) }`).join('')}</style>` +
+        `<g id="a0"/>${levels((n) => `<path class="b${n}" d="M0 0h9v9z"/>`)}`,
+    ),
     endless: drawing('<g id="a"><use href="#b"/></g><g id="b"><use href="#a"/></g>'),
     within: drawing(`<image href="data:image/svg+xml;base64,${btoa(used)}"/>`),
     plain: drawing('<g/>'.repeat(300_000)),

@@ -20,6 +20,9 @@ const BYTES_AN_ELEMENT = 1000;
 const DEEPEST = 1000;
 
 const XLINK = 'http://www.w3.org/1999/xlink';
+/** Elements that the rules of style sheets are compared with, all rules together. */
+const MOST_COMPARED = 20_000_000;
+
 /** By their attributes they ask for other elements, as a fill, a mask or a clip path. */
 const REFERENCE = /url\(\s*["']?#([^"')]+)/g;
 
@@ -52,15 +55,16 @@ function hasFewTags(source: string, most: number): boolean {
 /** Counts an element with all that it holds and refers to. What refers to itself never ends. */
 function createCount(document: Document, most: { left: number }) {
   const counts = new Map<Element, number>();
+  const styled = referencesInSheets(document);
 
   return function count(element: Element, depth: number): number {
     const known = counts.get(element);
     if (known !== undefined) return known;
-    if (depth > DEEPEST) return Number.POSITIVE_INFINITY;
+    if (depth > DEEPEST || !styled) return Number.POSITIVE_INFINITY;
     counts.set(element, Number.POSITIVE_INFINITY);
     let sum = 1;
     for (const child of element.children) sum += count(child, depth + 1);
-    for (const id of referencesOf(element)) {
+    for (const id of [...referencesOf(element), ...(styled.get(element) ?? [])]) {
       const target = document.getElementById(id);
       // The colours of a gradient are no elements of the picture.
       if (target && !target.localName.endsWith('Gradient')) sum += count(target, depth + 1);
@@ -76,13 +80,42 @@ function createCount(document: Document, most: { left: number }) {
 }
 
 function referencesOf(element: Element): readonly string[] {
-  const ids: string[] = [];
-  for (const { value } of element.attributes) {
-    if (value.includes('url(')) for (const [, id] of value.matchAll(REFERENCE)) ids.push(id!);
-  }
+  const ids = Array.from(element.attributes).flatMap(({ value }) => referencesIn(value));
   const used = /^(?:use|feImage)$/.test(element.localName) ? addressIn(element) : null;
   if (used?.startsWith('#')) ids.push(readEscapes(used.slice(1)));
   return ids;
+}
+
+const referencesIn = (style: string): readonly string[] =>
+  style.includes('url(') ? Array.from(style.matchAll(REFERENCE), ([, id]) => id!) : [];
+
+/** What the rules of its style sheets have an element ask for. Null when there are too many. */
+function referencesInSheets(document: Document): ReadonlyMap<Element, ReadonlySet<string>> | null {
+  const found = new Map<Element, ReadonlySet<string>>();
+  const elements = document.getElementsByTagName('*').length;
+  let compared = 0;
+  for (const { textContent } of document.querySelectorAll('style')) {
+    for (const rule of textContent.split('}')) {
+      const [selector = '', declarations = ''] = rule.split('{').slice(-2);
+      const ids = referencesIn(declarations);
+      if (ids.length === 0) continue;
+      compared += elements;
+      if (compared > MOST_COMPARED) return null;
+      for (const element of elementsAt(document, selector)) {
+        found.set(element, new Set([...(found.get(element) ?? []), ...ids]));
+      }
+    }
+  }
+  return found;
+}
+
+function elementsAt(document: Document, selector: string): Iterable<Element> {
+  try {
+    return document.querySelectorAll(selector);
+  } catch {
+    // The browser passes over such a rule, too.
+    return [];
+  }
 }
 
 function textWithin(address: string): string {
