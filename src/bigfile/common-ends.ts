@@ -83,7 +83,7 @@ function commonStart(a: Stretch, b: Stretch, { inA, inB, onProgress }: Reading):
 function commonEnd(a: Stretch, b: Stretch, { inA, inB, onProgress }: Reading): CommonLines {
   const length = Math.min(a.to - a.from, b.to - b.from);
   let lines = 0;
-  /** From behind the first line feed that is equal. */
+  /** Equal bytes at the end, from behind the first line feed that is equal. */
   let bytes = 0;
   for (let at = 0; at < length; at += CHUNK_BYTES) {
     const size = Math.min(CHUNK_BYTES, length - at);

@@ -39,7 +39,7 @@ export interface EncodedEdits {
   bytesOf(text: string): Uint8Array;
   /** `whole`: its bytes in the old file, with its ending. */
   lineOf(whole: Buffer): PassedLine;
-  /** In the place of a line that stands in the file. */
+  /** The bytes of a text that takes the place of a line in the file. */
   bytesFor(text: string, before: PassedLine): Uint8Array;
   /** Fails when the line isn't the one that was edited. */
   check(before: PassedLine, hash: number): void;

@@ -49,18 +49,18 @@ function versionOf({ dev, ino, mtimeNs, size }: BigIntStats): FileVersion {
   return { device: dev, inode: ino, modified: mtimeNs, size: Number(size) };
 }
 
-/** Of an open file, known up to `size`. What is appended meanwhile counts as growth the next time. */
+/** The version of an open file, known up to `size`. What is appended meanwhile counts as growth the next time. */
 export function readVersionOf(fd: number, size: number): ReadVersion {
   return { ...versionOf(fstatSync(fd, { bigint: true })), size, sample: sampleOf(fd, size) };
 }
 
-/** Of what is at the path now. Fails when there is no file. */
+/** What the file has become, going by what is at the path now. Fails when there is no file. */
 export function fateOf(path: string, fd: number, before: ReadVersion): Fate {
   const { dev, ino } = statSync(path, { bigint: true });
   return dev === before.device && ino === before.inode ? fateOfOpen(fd, before) : 'replaced';
 }
 
-/** Of the open file itself, wherever it is now. "replaced": it was written over. */
+/** What the open file itself has become, wherever it is now. "replaced": it was written over. */
 export function fateOfOpen(fd: number, before: ReadVersion): Fate {
   const { modified, size } = versionOf(fstatSync(fd, { bigint: true }));
   if (size === before.size && modified === before.modified) return 'same';

@@ -38,7 +38,7 @@ export class FileShortenedError extends Error {
   }
 }
 
-/** By the lines' bytes, carriage returns at their ends aside. */
+/** Hashes lines by their bytes, carriage returns at their ends aside. */
 export function* hashBytes({ fd, from, to, encoding }: Stretch): Generator<HashBatch, void, void> {
   const hasher = createLineHasher();
   const { bytes } = hasher;
@@ -149,7 +149,6 @@ export class HashedLines {
   count = 0;
   hashes = new Int32Array(2 * FIRST_ROOM);
   blank = new Uint8Array(FIRST_ROOM);
-  /** Of all lines that were read. */
   lineEnds: LineEnds = 0;
   #ends = new Float64Array(FIRST_ROOM);
   /** Where the first line begins. */

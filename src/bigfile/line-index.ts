@@ -295,7 +295,7 @@ export class LineIndex {
     }
   }
 
-  /** Also the file's last bytes can be read so once nothing is at its path any more. */
+  /** Lends the open file, whose last bytes can be read even once nothing is at its path any more. */
   lend(): LentFile {
     const { fd, size } = this.#source();
     this.#borrowers++;

@@ -8,7 +8,7 @@ import { LineIndex } from './line-index.ts';
 const folder = mkdtempSync(join(tmpdir(), 'kovi-long-line-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-/** Of three bytes a unit, so that the slices end inside characters. */
+/** Bytes that a line repeats, an odd number of them, so that the slices end inside characters. */
 const CASES: readonly (readonly [EncodingId, readonly number[]])[] = [
   ['utf8', [0xe4, 0xb8, 0x80]],
   ['utf8', [0xff, 0xe4, 0x61]],

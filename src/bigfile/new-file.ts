@@ -74,7 +74,7 @@ export async function writeNewFile<Result>(
   }
 }
 
-/** As the system follows in one path. */
+/** The most links that the system follows in one path. */
 const MOST_LINKS = 40;
 
 /** A link stays one: what is written is the file that it leads to, also when there is none now. */

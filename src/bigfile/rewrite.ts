@@ -13,7 +13,7 @@ import { type FileSource, LINE_FEED, readAt, readInto } from './reads.ts';
 import { type ByteBlock, borrowBlock, returnBlock } from './simd/byte-block.ts';
 
 export interface RewriteProgress {
-  /** Of the source, without its byte-order mark. */
+  /** How much of the source is done, its byte-order mark aside. */
   readonly bytes: number;
   readonly total: number;
 }
@@ -197,7 +197,7 @@ class Splice {
     return this.#take();
   }
 
-  /** At the first byte of a line that is edited or checked. */
+  /** To be called at the first byte of a line that is edited or checked. */
   #beginLine(): void {
     const { plan, bytesOf } = this.#edits;
     const line = this.#line;
@@ -209,7 +209,7 @@ class Splice {
     this.#nextStop++;
   }
 
-  /** Behind the last byte of a line. */
+  /** To be called behind the last byte of a line. */
   #endLine(line: number): void {
     const { plan, lineOf, check, bytesFor } = this.#edits;
     const bytes = this.#alone?.bytes;

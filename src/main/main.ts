@@ -31,7 +31,7 @@ const build = readBuild(path.dirname(fileURLToPath(import.meta.url)));
 const run = applyChannel(build, detectChannel(build));
 const updateSource = findUpdateSource();
 
-// Without the path of our own script, which would be taken for a file to open.
+// The path of our own script is left out: it would be taken for a file to open.
 const launch: Launch = { argv: [process.execPath, ...process.argv.slice(2)], cwd: process.cwd() };
 const waiting = [launch];
 let open = (next: Launch): void => {

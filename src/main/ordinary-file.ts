@@ -15,7 +15,7 @@ export interface ReadOptions {
   /** A part of the file. */
   readonly from?: number;
   readonly to?: number;
-  /** Into memory that threads can share. */
+  /** Reads into memory that threads can share. */
   readonly shared?: boolean;
 }
 

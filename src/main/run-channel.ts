@@ -20,7 +20,7 @@ type Env = Readonly<Record<string, string | undefined>>;
 export interface Build {
   readonly packaged: boolean;
   readonly version: string;
-  /** Of the built main script; the page's files lie below it. */
+  /** The folder of the built main script; the page's files lie below it. */
   readonly folder: string;
 }
 

@@ -202,7 +202,7 @@ function fieldsIn(extra: Uint8Array): ReadonlyMap<number, DataView> {
   return fields;
 }
 
-/** Those that had no room stand in the field, one behind the other. */
+/** The numbers, of which those that had no room stand in the field, one behind the other. */
 function longNumbers(numbers: readonly number[], field: DataView | undefined): readonly number[] {
   let at = 0;
   return numbers.map((number) => {
@@ -242,5 +242,5 @@ function nameOf(bytes: Uint8Array, field: DataView | undefined): string {
   return Array.from(bytes, (byte) => OLD_LETTERS[byte - 128] ?? String.fromCharCode(byte)).join('');
 }
 
-/** Of Chinese tools: two bytes for each character, which would be lines and corners among the old letters. */
+/** Names from Chinese tools: two bytes for each character, which would be lines and corners among the old letters. */
 const GB2312 = /^(?:[\0-\x7f]|[\xb0-\xf7][\xa1-\xfe]|\xa1[\xa2-\xbf]|\xa3[\xa1-\xfe])+$/;

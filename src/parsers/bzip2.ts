@@ -22,7 +22,7 @@ const OUTPUT_BYTES = 1_000_000;
 const GROUP = 50;
 const LONGEST_CODE = 20;
 const SHORT_CODE = 10;
-/** From here on the engine moves a stretch of bytes faster than a loop. */
+/** From so many bytes on the engine moves a stretch faster than a loop. */
 const FAR = 24;
 
 export function* decompressBzip2(read: ReadNext): Generator<Uint8Array<ArrayBuffer>, void, void> {
@@ -49,7 +49,7 @@ export function* decompressBzip2(read: ReadNext): Generator<Uint8Array<ArrayBuff
 /** Holds at least one whole block, so that nobody who reads from it has to wait. */
 class Bits {
   readonly bytes = new Uint8Array(2 * LONGEST_BLOCK_BYTES);
-  /** Of the next bit. */
+  /** The place of the next bit in `bytes`, in bits. */
   position = 0;
   readonly #read: ReadNext;
   #end = 0;

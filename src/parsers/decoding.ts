@@ -24,7 +24,7 @@ export function decodeBookText(bytes: Uint8Array): string {
   }
 }
 
-/** By its mark, or by the zero that stands beside the "<" with which every text of a book begins. */
+/** Tells UTF-16 by its mark, or by the zero that stands beside the "<" with which every text of a book begins. */
 function utf16Of([first, second]: Uint8Array): string | null {
   if ((first === 0xff && second === 0xfe) || (first === 0x3c && second === 0)) return 'utf-16le';
   if ((first === 0xfe && second === 0xff) || (first === 0 && second === 0x3c)) return 'utf-16be';

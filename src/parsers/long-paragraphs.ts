@@ -34,7 +34,7 @@ export function cutLongParagraphs<Kind extends Paragraph>(
   });
 }
 
-/** From the best to the worst. */
+/** Where a long paragraph may be parted, from the best places to the worst. */
 const ENDS = [/\n/g, /[。！？；…][”’」』）]*|[.!?;](?=\s)/g, /\s/g];
 
 function stretchesOf(text: string, lineEnds: readonly number[]): readonly Stretch[] {

@@ -39,7 +39,7 @@ export interface DesktopOptions {
   readonly display: 'screen' | 'headless';
   /** Opens the browser's debugging port on the loopback address for a test driver. Never in an ordinary run. */
   readonly testDoor: boolean;
-  /** Of the first window, until its page has one. */
+  /** The title of the first window, until its page has one. */
   readonly title: string;
   /** The colour of every window until its page paints. */
   readonly paper: string;

@@ -6,7 +6,7 @@
 const SHORTEST_PAUSE_MS = 800;
 /** What a killed process may lose. */
 const LONGEST_PAUSE_MS = 10_000;
-/** Of the time that the last save took. */
+/** The shortest pause after a save, as a multiple of the time that it took. */
 const PAUSE_SHARE = 4;
 
 export class SavePace {

@@ -114,7 +114,7 @@ function pairwise(a: string, b: string, separators: RegExp, equal: AreEqual): bo
   return inA.length === inB.length && inA.every((part, i) => part === inB[i] || equal(part, inB[i]!));
 }
 
-/** Of parsed values; the order of a record's fields makes no difference. */
+/** Whether two parsed values are equal; the order of a record's fields makes no difference. */
 export function deepEqual(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a === 'number' && typeof b === 'number') {

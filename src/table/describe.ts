@@ -31,9 +31,9 @@ export interface TableDescription
     > {
   /** As in the header; numbers for a table without one. */
   readonly names: readonly string[];
-  /** Of as many columns as the widest line has, in character cells, from the whole table: they hold wherever it is scrolled. */
+  /** In character cells, for as many columns as the widest line has. They hold wherever the table is scrolled. */
   readonly widths: readonly number[];
-  /** Those of the columns of numbers, which stand flush right; null for all others. */
+  /** The decimal marks of the columns of numbers, which stand flush right; null for all others. */
   readonly decimalMarks: readonly (DecimalMark | null)[];
   /** −1 when no column names the rows. */
   readonly keyColumn: number;
@@ -147,7 +147,7 @@ export interface CandidatePreview {
 export interface CandidateItem
   extends Pick<SpecCandidate, 'name' | 'spec' | 'disc' | 'shape' | 'fit' | 'passed'> {
   readonly preview: readonly CandidatePreview[];
-  /** Of all cells that aren't blank, those that it can't read: what it costs to choose it. */
+  /** How many cells with text the spec can't read: what it costs to choose it. */
   readonly failCount: number;
   readonly total: number;
 }

@@ -63,7 +63,7 @@ export function positionsKept(count: number, filters: readonly ColumnFilter[]): 
   return kept.subarray(0, length);
 }
 
-/** In words, "" without filters. */
+/** The filters in words; "" without filters. */
 export function describeFilters(
   filters: readonly { readonly name: string; readonly keep: ReadonlySet<string> }[],
 ): string {

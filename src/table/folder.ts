@@ -20,7 +20,7 @@ import { columnValues, isBlankRow, shownNames, type TableSchema } from './schema
 export const TABLE_EXT = /\.[ct]sv$/i;
 
 export interface TableFile {
-  /** Without its folder. */
+  /** The name of the file, without its folder. */
   readonly file: string;
   readonly encoding: EncodingId;
   readonly encodingConfidence: 'profile' | 'user' | 'bom' | 'content' | 'guess';

@@ -75,7 +75,7 @@ export function validateSpec(spec: unknown): SpecCheck {
   }
 }
 
-/** As people read it, and what a spec is known by: "list(;)<pair(|)<int,float>>". */
+/** A spec as people read it, and what it is known by: "list(;)<pair(|)<int,float>>". */
 export function specName(spec: ColumnSpec | null): string {
   switch (spec?.k) {
     case undefined:

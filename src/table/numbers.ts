@@ -58,13 +58,13 @@ const withoutParts = (digits: string, mark: DecimalMark) =>
 /** What programs and people write for a value that they don't have. */
 const MISSING = /^(?:|#?n\/a|na|nan|null|-+|[\u2013\u2014.?]|\*+)$/i;
 
-/** Also an empty text. The words count only in a column of numbers: elsewhere 「NA」 may be Namibia. */
+/** Whether a value is missing, as an empty text is. Words count only in a column of numbers: 「NA」 may be Namibia. */
 export const isMissing = (text: string) => MISSING.test(text.trim());
 
-/** As codes are written: 007 is another one than 7, though both are the number 7. */
+/** Whether it is written as codes are: 007 is another one than 7, though both are the number 7. */
 export const hasLeadingZeros = ({ numeral }: Amount) => /^-?0\d/.test(numeral);
 
-/** As the ids are that tables refer to each other by. */
+/** Whether a text is written as the ids are that tables refer to each other by. */
 export const isDigits = (text: string) => /^\d+$/.test(text);
 
 // One and the same
@@ -83,7 +83,7 @@ export function isSameAmount(a: Amount, b: Amount): boolean {
 /** Written without decimals or an exponent. */
 export const isWhole = ({ numeral }: Amount) => /^-?\d+$/.test(numeral);
 
-/** With all digits, also where a double has too few; null for what isn't written as a whole number. */
+/** A whole number with all digits, also where a double has too few; null for what isn't written as one. */
 export const wholeOf = (amount: Amount) => (isWhole(amount) ? BigInt(amount.numeral) : null);
 
 /** Doubles have too few digits for long ids: where they are equal, all digits of whole numbers count. */

@@ -77,7 +77,7 @@ export function sharesWord(column: string, table: string): boolean {
   );
 }
 
-/** Without the endings of a plural, which change more than the last letter: "category", "categories". */
+/** The words of a name, without plural endings, which change more than the last letter: "category", "categories". */
 function wordsOf(name: string): readonly string[] {
   const words = name.replace(WORD_ENDS, ' ').toLowerCase().replace(/ids?$/, '');
   // Chinese words stand together.

@@ -44,7 +44,7 @@ export interface TableSchema {
   readonly typeRowIndex: number | null;
   /** Every line, blank ones included. */
   readonly rows: readonly (readonly string[])[];
-  /** Without blank rows. */
+  /** The rows of data, without blank ones. */
   readonly dataRows: readonly (readonly string[])[];
 }
 

@@ -58,7 +58,7 @@ export function isSingleCell(sel: CellSelection | null): boolean {
   return sel !== null && sel.anchor.row === sel.focus.row && sel.anchor.col === sel.focus.col;
 }
 
-/** With the header, which belongs to a copy of the table. */
+/** Selects all cells with the header, which belongs to a copy of the table. */
 export function selectAll({ rowCount, colCount }: TableDims): CellSelection {
   const end = within({ row: rowCount, col: colCount }, { rowCount, colCount });
   return { anchor: { row: 0, col: 0 }, focus: end };
@@ -96,7 +96,7 @@ export function moveSelection({ sel, key, shift, ctrl, pageRows = 20, ...dims }:
   return shift ? extendTo(sel, to.row, to.col) : selectCell(to.row, to.col);
 }
 
-/** To the next cell of the row, or of the column, and on in the next one; the same selection at the table's ends. */
+/** Goes to the next cell of the row, or of the column, and on in the next one; stays at the table's ends. */
 export function advanceSelection({
   sel,
   kind,

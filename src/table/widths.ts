@@ -8,7 +8,7 @@ import { splitRow } from './cells.ts';
 import type { TableSchema } from './schema.ts';
 
 export const COL_MIN_WIDTH = 3;
-/** Of what is inferred: a person may set more. */
+/** The greatest width that is inferred, in character cells: a person may set more. */
 export const COL_MAX_WIDTH = 40;
 /** The most that a name adds to its column. */
 const COL_NAME_WIDTH_CAP = 16;
@@ -56,7 +56,7 @@ export function computeColumnWidths({ names, dataRows }: Pick<TableSchema, 'name
   });
 }
 
-/** From lines of data, without those of the header. */
+/** Widths going by lines of data, without those of the header. */
 export function columnWidthsOfLines(
   lines: readonly string[],
   delim = ',',

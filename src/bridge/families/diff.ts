@@ -39,7 +39,7 @@ export interface DiffChange extends DiffOptions {
 /** Comes before the comparison is done: that is told by `diff:done` or `diff:error`. */
 export interface DiffOpened extends DiffPair, Done {
   readonly mode: DiffMode;
-  /** Between which a person may choose. */
+  /** The modes between which a person may choose. */
   readonly modes: readonly DiffMode[];
   readonly error?: undefined;
 }
@@ -104,7 +104,7 @@ export interface DiffSummary {
   readonly compare: DiffCompare;
   readonly ignore: DiffIgnore;
   readonly stats: DiffStats;
-  /** In what the files differ beside the rows that aren't equal. */
+  /** Differences between the files beside the rows that aren't equal. */
   readonly passedOver: readonly PassedOver[];
   /** How many values each side holds; null for anything but JSON. */
   readonly json: { readonly valuesA: number; readonly valuesB: number } | null;
@@ -168,7 +168,7 @@ export interface DiffStatuses {
 
 export type DiffSought = Sought;
 
-/** Of a row whose lines are too long to be drawn whole. */
+/** A part of a row whose lines are too long to be drawn whole. */
 export interface DiffPart extends RowPart {
   readonly error?: undefined;
 }
@@ -178,7 +178,7 @@ export type DiffHunk = readonly [first: number, last: number];
 
 /** Hundreds of thousands are asked for in pieces, so that no other window waits for them. */
 export interface DiffHunksOptions {
-  /** Those behind this row, which is in none of them. */
+  /** Only the hunks behind this row, which is in none of them. */
   readonly from?: number | undefined;
   readonly most?: number | undefined;
 }
@@ -227,7 +227,7 @@ export interface DiffSearchHit {
   /** In UTF-16 units of that text. */
   readonly start: number;
   readonly len: number;
-  /** As in the row's `aLine` or `bLine`. */
+  /** The line's number, as in the row's `aLine` or `bLine`. */
   readonly line: number | null;
 }
 
@@ -235,7 +235,7 @@ export interface DiffProgress {
   readonly phase: 'read-a' | 'read-b' | 'trim' | 'blocks' | 'align' | 'key-a' | 'key-b' | 'done';
   readonly done: number;
   readonly total: number;
-  /** Of the whole comparison, from 0 to 1. */
+  /** How much of the whole comparison is done, from 0 to 1. */
   readonly ratio: number;
 }
 
@@ -247,7 +247,7 @@ export interface DiffDoneEvent extends DiffPair {
 
 export interface DiffErrorEvent extends DiffPair {
   readonly message: string;
-  /** By the person. */
+  /** The person has cancelled the comparison. */
   readonly cancelled: boolean;
 }
 

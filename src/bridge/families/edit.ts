@@ -15,7 +15,7 @@ export interface EditWindowRequest {
   readonly maxLines?: number;
   /** The window ends before this line, instead of starting at one. */
   readonly endLine?: number;
-  /** Of the lines at hand: these come in the same one, whatever others have chosen meanwhile. */
+  /** The encoding of the lines at hand: these come in the same one, whatever others have chosen meanwhile. */
   readonly encoding?: EncodingId;
 }
 
@@ -24,12 +24,12 @@ export interface EditWindow {
   readonly ok: true;
   readonly path: string;
   readonly startLine: number;
-  /** Behind the last one. */
+  /** The line behind the last one. */
   readonly endLine: number;
-  /** Without their endings. A carriage return in them belongs to the text. */
+  /** The lines without their endings. A carriage return in them belongs to the text. */
   readonly lines: readonly string[];
   readonly text: string;
-  /** Of all lines, one more for each. */
+  /** UTF-16 units of all lines, and one more for each line. */
   readonly chars: number;
   readonly totalLines: number;
   readonly hasMoreBefore: boolean;
@@ -70,7 +70,7 @@ export interface SavedInPlace {
   readonly noop?: undefined;
   readonly bytesWritten: number;
   readonly lineCount: number;
-  /** As many lines the file had before, with those that another program had appended since they were read. */
+  /** How many lines the file had before, with those that another program had appended since they were read. */
   readonly baseLineCount: number;
   readonly removed: number;
   readonly added: number;
@@ -143,10 +143,10 @@ export interface SaveProgress {
 export interface SaveRequest {
   readonly path: string;
   readonly ops: readonly LineOp[];
-  /** Of the lines that were edited. */
+  /** The version of the file that the edited lines come from. */
   readonly expectStamp: FileStamp | null;
   readonly baseLineCount: number;
-  /** In which the lines were read; default: the file's own of now. */
+  /** The encoding in which the lines were read; default: the file's own of now. */
   readonly encoding?: EncodingId;
 }
 
@@ -184,7 +184,7 @@ export const editMethods = {
 export type ContentReplaced = Pick<SavedInPlace, 'stamp' | 'windowEnd' | 'delta'> &
   Partial<SavedInPlace> & {
     readonly path: string;
-    /** Of the lines that stood there before: what was edited of these still fits where no line has moved. */
+    /** The version that was replaced: what was edited in its lines still fits where no line has moved. */
     readonly replaced: FileStamp;
     /** In force for the window that hears of it. */
     readonly rows: Rows;

@@ -55,7 +55,7 @@ export interface TableScanResult extends Pick<LintReport, 'summary' | 'bySeverit
   readonly dir: string;
   readonly tables: number;
   readonly columns: number;
-  /** Those that are certain first, then the suspects. */
+  /** The references between the tables: those that are certain first, then the suspects. */
   readonly edges: readonly ReferenceFound[];
   readonly issues: readonly LintIssue[];
   readonly scope: LintScope;

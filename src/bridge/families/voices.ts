@@ -20,7 +20,7 @@ export interface InstalledSnapshot {
   /** Folders among the voices that hold none, or not all of one. */
   readonly corrupt: readonly string[];
   readonly defaultId: string | null;
-  /** Of everything in the voices folder. */
+  /** The size of everything in the voices folder. */
   readonly bytes: number;
 }
 
@@ -29,7 +29,7 @@ export type InstallPhase = 'downloading' | 'verifying' | 'extracting';
 export interface ActiveInstall {
   readonly id: string;
   readonly phase: InstallPhase;
-  /** Of the download, from 0 to 1. */
+  /** How much of the download has come, from 0 to 1. */
   readonly ratio: number;
   /** Both in bytes. */
   readonly received: number;

@@ -8,7 +8,7 @@ export const PIECE_LENGTH = 32 * 1024;
 
 const MORE = '+';
 const LAST = '.';
-/** Of a long text that the message to come names by its place among those that came before it. */
+/** These begin the pieces of a long text that the message to come names by its place among those before it. */
 const PASSENGER_MORE = '>';
 const PASSENGER_LAST = '|';
 

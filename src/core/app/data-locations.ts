@@ -4,9 +4,9 @@ export interface DataFolders {
   readonly userDataDir: string;
   /** Only an installed application has one. */
   readonly installDir?: string | null;
-  /** Of the window that asks. */
+  /** The workspace folder of the window that asks. */
   readonly workspaceRoot?: string | null;
-  /** Of the browser, where it can't write into the user-data folder. */
+  /** The folder of the browser, where it can't write into the user-data folder. */
   readonly profileDir?: string | null;
   readonly exists: (path: string) => boolean;
 }

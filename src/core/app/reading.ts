@@ -29,7 +29,7 @@ export interface Rows {
   readonly filters: readonly { readonly col: number; readonly keep: readonly string[] }[];
 }
 
-/** As they stand in the file. */
+/** Whether all lines are shown, as they stand in the file. */
 export function areAllLines({ query, sort, filters }: Rows): boolean {
   return query === null && sort === null && filters.length === 0;
 }

@@ -34,7 +34,7 @@ export type ParagraphKind = 'p' | 'h2' | 'h3' | 'cap' | 'note' | 'fig';
 export interface ParagraphLook {
   /** Stands in the line of the paragraph before it: right behind it, or with a gap, as the cells of a table's row do. */
   readonly joins?: 'line' | 'cell';
-  /** Of a picture that the book shows no higher than a line. */
+  /** What a picture stands for that the book shows no higher than a line. */
   readonly sign?: SignKind;
   /** The chapter's title, which is drawn here and not as a heading of its own. */
   readonly isTitle?: boolean;
@@ -48,7 +48,7 @@ export interface ParagraphLook {
   readonly breaks?: readonly LineBreak[];
   /** By their start, an outer one before those in it. They never overlap otherwise. */
   readonly spans?: readonly TextSpan[];
-  /** Those within the text, such as characters that no font has, in their order. */
+  /** The pictures within the text, such as characters that no font has, in their order. */
   readonly pictures?: readonly TextPicture[];
   /** In their order. */
   readonly references?: readonly BookReference[];
@@ -76,7 +76,7 @@ export interface TextSpan {
   readonly start: number;
   readonly end: number;
   readonly kind: TextSpanKind;
-  /** Of a formula: its MathML as the book has it. It is drawn in place of the characters. */
+  /** The MathML of a formula as the book has it. It is drawn in place of the characters. */
   readonly source?: string;
 }
 

@@ -13,12 +13,12 @@ export interface NoteReference extends BookReference {
 type References = ReadonlyMap<number, readonly NoteReference[]>;
 
 const REFERENCE = /[[［〔【][注註]?\s?\d{1,3}[\]］〕】]/g;
-/** With which a note begins. */
+/** The number or sign with which a note begins. */
 const NUMBER = /^[\s[(（［〔【]*[注註]?\s*(\d{1,4}|[*＊†‡§①-⑳])(?=[\s\])）］〕】.．、:：])/;
 
 const known = new WeakMap<Chapter, References>();
 
-/** By paragraph. */
+/** A chapter's references to notes, by paragraph. */
 export function noteReferences({ chapters }: DocumentModel, index: number): References {
   const chapter = chapters[index]!;
   const found = known.get(chapter) ?? toldReferences(chapters, chapter) ?? findReferences(chapter, index);

@@ -11,7 +11,7 @@ export const PART_LENGTH = 200_000;
 const LINE_LENGTH = 35;
 /** A raised character, a reading, a picture, a note's number: each takes the browser as long as so many characters. */
 const ITEM_LENGTH = 25;
-/** Of the spans and of the pictures in one paragraph: where many follow each other, each takes longer. */
+/** The most spans, and the most pictures, of one paragraph: where many follow each other, each takes longer. */
 const MOST_ITEMS = 2000;
 /** Elements in each other: of more, the browser takes seconds for each formula. */
 const DEEPEST_FORMULA = 50;
@@ -58,7 +58,7 @@ function isTooDeep(formula: string): boolean {
   return false;
 }
 
-/** In characters that would take as long. */
+/** The length of a paragraph, in characters that would take as long. */
 function lengthOf({ paragraphs, looks }: Chapter, at: number): number {
   const { spans = [], pictures = [], references = [], breaks = [] } = looks?.[at] ?? {};
   const items = spans.length + pictures.length + references.length;

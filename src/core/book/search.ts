@@ -12,13 +12,13 @@ export interface BookHit extends BookRange {
   readonly chapterTitle: string;
   /** What stands around the match, with "…" where the paragraph goes on. */
   readonly before: string;
-  /** As the book has it. */
+  /** The words found, as the book has them. */
   readonly match: string;
   readonly after: string;
 }
 
 export interface BookSearchStep {
-  /** Of this chapter alone. */
+  /** The hits in this chapter alone. */
   readonly hits: readonly BookHit[];
   readonly done: boolean;
   /** So far. */
@@ -71,7 +71,7 @@ function* findInChapter(
   }
 }
 
-/** As long as the text, so that places in both are the same: only this letter becomes two. */
+/** The text in lower case and of the same length, so that places in both are the same: only this letter becomes two. */
 function lowerCase(text: string): string {
   return text.replaceAll('İ', 'i').toLowerCase();
 }

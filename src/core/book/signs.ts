@@ -27,7 +27,7 @@ export function textBeside(chapter: Chapter, sign: number): number | null {
   );
 }
 
-/** Those that may go with a text. */
+/** The signs that may go with a text. */
 export function signsBeside(chapter: Chapter, text: number): readonly number[] {
   return [-1, 1].flatMap((step) => {
     const line = lineFrom(chapter, text, step);

@@ -132,7 +132,7 @@ function putBlanksBack(
     write.added(atB, toB - atB);
     [atA, atB] = [toA, toB];
   }
-  /** Of the line in a place; behind the last one the end of the text. */
+  /** The number of the line in a place; behind the last one the end of the text. */
   const lineOf = (lines: Int32Array, place: number, { numbers }: AlignSide) =>
     place < lines.length ? lines[place]! : numbers.length;
 

@@ -55,7 +55,7 @@ export function matchBlocks(
   return { a: found.a.slice(0, pairs), b: found.b.slice(0, pairs) };
 }
 
-/** With few numbers, since a comparison takes room for each. */
+/** Common lines under new, small numbers, since a comparison takes room for each. */
 function commonInFew(a: Int32Array, b: Int32Array): Pairs {
   const known = new Map<number, number>();
   const renumbered = (lines: Int32Array) =>

@@ -9,7 +9,7 @@ import { numberHashes } from './hash-numbers.ts';
 import { type DiffRuns, RunWriter, runsFrom } from './runs.ts';
 import { hashText } from './text-hash.ts';
 
-/** Of each side, between the common ends. Longer texts differ in one place. */
+/** UTF-16 units of each side that are compared, between the common ends. Longer texts differ in one place. */
 const MAX_COMPARED_CHARS = 16_000_000;
 
 /** In UTF-16 units. Words are equal or not as a whole. */
@@ -113,7 +113,7 @@ export function placeOf(places: readonly Place[], side: 'a' | 'b', from: number,
   return side === 'a' ? place : flip(place);
 }
 
-/** With some of the text around it. */
+/** A place with some of the text around it. */
 export function withSurroundings({ a, aEnd, b, bEnd }: Place): Place {
   const before = Math.min(AROUND_PLACE, a, b);
   return { a: a - before, aEnd: aEnd + AROUND_PLACE, b: b - before, bEnd: bEnd + AROUND_PLACE };

@@ -59,7 +59,7 @@ export interface RowSearch {
   readonly side: FindSide;
   /** How many hits are still wanted. */
   readonly limit: number;
-  /** Of a comparison of tables: changed rows are drawn in cells. */
+  /** The columns of compared tables, whose changed rows are drawn in cells; null for anything else. */
   readonly layout: readonly DrawnColumn[] | null;
 }
 
@@ -100,7 +100,7 @@ export interface HitRange extends TextMatch {
 }
 
 export interface MergedHits extends TextMatch {
-  /** Of every hit that covers it. */
+  /** The numbers of all hits that cover it. */
   readonly indices: readonly number[];
 }
 

@@ -46,7 +46,7 @@ export function visibleIntervalsFromHunks(
   );
 }
 
-/** With what a person has unfolded. */
+/** The intervals, with what a person has unfolded. */
 export function withExpandedIntervals(
   intervals: readonly RowRange[],
   unfolded: readonly RowRange[],

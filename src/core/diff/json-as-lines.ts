@@ -8,9 +8,9 @@ import { INDENT_WIDTH } from '../json/json-limits.ts';
 import type { JsonNode } from '../json/node.ts';
 import { parseJson } from '../json/parser.ts';
 
-/** Of each side, in UTF-8. */
+/** The most that each side may have, in UTF-8. */
 export const MAX_SOURCE_BYTES = 4 * 1024 * 1024;
-/** Of each side: a file of one line may hold hundreds of thousands of values. */
+/** The most lines that each side may come to: a file of one line may hold hundreds of thousands of values. */
 export const MAX_CANON_LINES = 120_000;
 
 export type JsonRefusal = 'empty' | 'not-structural' | 'syntax' | 'too-large' | 'too-many-lines';

@@ -14,7 +14,7 @@ export interface Draft {
   readonly start: number;
   /** The part as the file has it. */
   readonly lines: readonly string[];
-  /** The same as one text, as a field shows it. */
+  /** These lines as one text, as a field shows it. */
   readonly baseline: string;
   /** What the field was given: the part with its edits. */
   readonly shown: readonly string[];

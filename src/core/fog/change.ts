@@ -18,7 +18,7 @@ export interface FogChange {
 
 export const NO_FOG_LAYERS: FogLayers = createFogState();
 
-/** As they are now. Lists are never changed in place, so only the maps are copied. */
+/** The layers as they are now. Lists are never changed in place, so only the maps are copied. */
 export const fogLayersOf = ({ lines, veils }: FogState): FogLayers => ({
   lines: new Map(lines),
   veils: new Map(veils),

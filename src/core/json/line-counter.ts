@@ -11,7 +11,7 @@ const BACKSLASH = 92;
 const SPACE = 32;
 
 export class LineCounter {
-  /** Of what was added so far. */
+  /** The lines that the text added so far comes to. */
   lines = 0;
   /** Containers that are open. */
   #depth = 0;

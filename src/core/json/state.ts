@@ -22,7 +22,7 @@ export interface JsonViewState {
   lint: StoredLint | null;
   /** View lines of the collapsed heads: in a whole text all view lines have the same file line. */
   collapsed: Set<number>;
-  /** Of `expanded`, made when first asked for. */
+  /** The folds of `expanded`, found when they are first asked for. */
   foldRanges: FoldRanges | null;
 }
 

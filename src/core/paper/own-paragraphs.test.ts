@@ -17,7 +17,7 @@ function broken(text: string, columns: number, indent = ''): string[] {
 }
 
 const many = (paragraph: readonly string[]) => Array.from({ length: 12 }, () => paragraph).flat();
-/** Of every length, as in a tale. */
+/** Paragraphs of every length, as in a tale. */
 const tale = (indent: string) =>
   Array.from({ length: 40 }, (_, at) => indent + CHINESE.slice(0, 8 + ((at * 37) % 120)));
 

@@ -16,11 +16,11 @@ export interface OwnParagraphs {
 const MOST_COLUMNS = 120;
 /** What a line may lack of the full width, as a share: the next word had no room. */
 const SHORTFALL = 0.15;
-/** Of the lines that a paragraph goes on behind: so many end at one width. */
+/** The share of the lines that must end at one width, among those that a paragraph goes on behind. */
 const MOST = 0.6;
-/** Of all lines: so many may be wider than the full width, such as an address that can't be broken. */
+/** The share of all lines that may be wider than the full width, such as an address that can't be broken. */
 const WIDER = 0.1;
-/** Of all lines: a paragraph goes on behind so many. Fewer are a heading or an address. */
+/** The fewest lines that a paragraph must go on behind, and their share of all. Fewer are a heading or an address. */
 const ENOUGH = { lines: 4, share: 0.2 };
 
 export function ownParagraphsOf(lines: readonly string[]): OwnParagraphs {

@@ -5,7 +5,7 @@
 
 /** The cost of a page turn grows with the width of the whole content, in px: up to here it keeps the frame rate. */
 const SMOOTH_WIDTH = 800_000;
-/** From here on a page turn takes longer than 100 ms. */
+/** From this width on a page turn takes longer than 100 ms. */
 const SLOW_WIDTH = 1_020_000;
 
 export type PagingLevel = 'safe' | 'warn' | 'degraded';

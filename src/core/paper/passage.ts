@@ -8,7 +8,7 @@ const CHINESE = /[\u3400-\u9fff]/;
 /** In a line that is filled up, the one before it would be torn apart. */
 const LONG_WORD = /[!-~\u00c0-\u024f]{16}/;
 
-/** Of the characters, those as wide as a Chinese one. */
+/** The share of the characters that are as wide as a Chinese one. */
 function wideShare(text: string): number {
   const length = Math.min(text.length, SAMPLE_LENGTH);
   let wide = 0;

@@ -1,6 +1,6 @@
 /** The type of the paper: the sizes of books and of texts, and the band of line heights. */
 
-/** Of books, in px, in the order of the selector; the default stands in for an unknown id. */
+/** The font sizes of books, in px, in the order of the selector; the default stands in for an unknown id. */
 export const FONT_SIZES = [
   { id: 'small', label: '小', px: 17 },
   { id: 'medium', label: '中', px: 19, default: true },
@@ -11,7 +11,7 @@ const [, MEDIUM] = FONT_SIZES;
 
 export const DEFAULT_FONT_SIZE = MEDIUM.px;
 
-/** Of the lines of a text, in px, by the same ids. */
+/** The font sizes of texts, in px, by the same ids. */
 export const TEXT_SIZES: Readonly<Record<string, number>> = { small: 12, medium: 13, large: 15 };
 
 /** Line heights as multiples of the font size. */

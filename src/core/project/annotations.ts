@@ -40,7 +40,7 @@ export interface ParsedAnnotations {
   readonly takenOver: readonly string[];
 }
 
-/** The same for the same record alone. */
+/** A text that only equal records share. */
 export function annotationKey(record: Annotation): string {
   return `${record?.id} ${payloadDigest(record)}`;
 }

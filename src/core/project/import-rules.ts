@@ -16,7 +16,7 @@ export interface ImportReport {
     readonly imported: number;
     readonly skipped: number;
     readonly conflicts: number;
-    /** Of the imported ones, those on files that the folder doesn't have. */
+    /** How many of the imported ones are on files that the folder doesn't have. */
     readonly missing: number;
     readonly errors: readonly ImportError[];
   };

@@ -20,11 +20,11 @@ export interface NarrationRecord {
   /** Milliseconds since the epoch; never counts as a change. */
   readonly updatedAt: number;
   readonly domain: 'text' | 'doc';
-  /** Of a text: where the narrated unit starts, from 0. */
+  /** The line of a text in which the narrated unit starts, from 0. */
   readonly line?: number;
   /** Where in that line, in UTF-16 units; absent for its beginning. */
   readonly col?: number;
-  /** Of a book. */
+  /** The narrated sentence of a book. */
   readonly anchor?: DocAnchor;
   readonly unitIndex?: number;
 }

@@ -8,7 +8,7 @@ interface Excerpt {
   readonly to: number;
 }
 
-/** Of the room of a row, what stands before a match that would be out of sight, unless the match needs it. */
+/** The share of a row that stands before a match that would be out of sight, unless the match needs the room. */
 const SHARE_BEFORE = 0.3;
 
 const LONGEST = 600;

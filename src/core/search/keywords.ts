@@ -66,7 +66,7 @@ export function markUsed(list: Keywords, id: string, now = Date.now()): Keywords
   return change(list, id, ({ useCount }) => ({ usedAt: now, useCount: useCount + 1 }));
 }
 
-/** Those in use, the latest first; then those kept for later, the newest first. */
+/** The keywords in use, the latest first; then those kept for later, the newest first. */
 export function sortKeywords(list: Keywords): Keywords {
   return list.toSorted((a, b) => b.usedAt - a.usedAt || (a.usedAt > 0 ? 0 : b.createdAt - a.createdAt));
 }

@@ -19,7 +19,7 @@ export interface TextPlatform {
 }
 
 export interface EncodeResult {
-  /** Without a byte-order mark. */
+  /** The text in that encoding, without a byte-order mark. */
   readonly bytes: Uint8Array;
   /** How many characters the target can't represent; each was written as "?". */
   readonly lost: number;

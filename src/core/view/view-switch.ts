@@ -35,7 +35,7 @@ export interface ViewLensContext {
   readonly detect?: ShapeEvidence | null;
   readonly viewMode?: string | null;
   readonly preset?: string | null;
-  /** By the file's name: no detection finds Markdown. */
+  /** The file's name says so: no detection finds Markdown. */
   readonly isMarkdown?: boolean;
 }
 

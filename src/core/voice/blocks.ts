@@ -20,7 +20,7 @@ export interface TextSpeechUnit extends SpeechUnit {
   readonly startLine: number;
   readonly startCol: number;
   readonly endLine: number;
-  /** Of its last character. */
+  /** The last character's place in its line, in UTF-16 units. */
   readonly endCol: number;
 }
 
@@ -30,7 +30,7 @@ export interface TextSpeechUnit extends SpeechUnit {
  */
 const LONG_BLOCK = { lines: 200, chars: 20_000 } as const;
 
-/** With the quotes and brackets that close behind it. */
+/** The end of a sentence, with the quotes and brackets that close behind it. */
 const SENTENCE_END = /[。！？；…!?;.][”’」』）)"'\s]*$/;
 
 export class BlockBuilder {

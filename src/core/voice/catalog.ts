@@ -30,14 +30,14 @@ export interface Voice {
   /** The speaker until a person chooses one. */
   readonly defaultSid: number;
   readonly speakers?: readonly Speaker[];
-  /** Of the archive, in lower-case hexadecimal digits. */
+  /** The checksum of the archive, in lower-case hexadecimal digits. */
   readonly sha256: string;
   readonly kokoro?: KokoroFiles;
 }
 
 export interface VoicePackage extends Voice {
   readonly gender?: 'female' | 'male';
-  /** Of the archive. */
+  /** The size of the archive. */
   readonly sizeBytes: number;
   readonly archive: string;
   readonly url: string;

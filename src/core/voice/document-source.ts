@@ -21,7 +21,7 @@ export interface DocSpeechUnit extends SpeechUnit, DocAnchor {
 /** What a reader would pass over: readings of characters that are read themselves, and what isn't seen. */
 const UNSPOKEN: ReadonlySet<TextSpanKind> = new Set(['rt', 'rp', 'hidden']);
 
-/** As long as the text. The number of a note in the middle of a sentence belongs to none. */
+/** Blanks out stretches of a text, which keeps its length. */
 function silenced(text: string, stretches: readonly Pick<TextSpan, 'start' | 'end'>[]): string {
   let spoken = '';
   for (const { start, end } of stretches.toSorted((a, b) => a.start - b.start)) {

@@ -25,7 +25,7 @@ export interface FileWatch {
   fileReadAgain(page: PageId, path: string, version: FileVersion | null): void;
   /** Ends the window's watch of one file, or of all its files. Nothing is polled once nobody watches. */
   unwatchFileFor(page: PageId, path?: string): void;
-  /** After the application itself has written the file. */
+  /** To be called after the application itself has written the file. */
   rebaseWatch(path: string, version?: FileVersion | null): void;
 }
 
@@ -36,7 +36,7 @@ export function createFileWatch(
 ): FileWatch {
   const fileWatch = new FileWatchRegistry<PageId>();
   const shown = records.part<string>();
-  /** Of these files an answer is awaited. */
+  /** The files about which an answer is awaited. */
   const asked = new Set<string>();
   let watchPollTimer: NodeJS.Timeout | undefined;
 

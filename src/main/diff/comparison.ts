@@ -135,7 +135,7 @@ export class Comparison {
         this.#files ??= new HeldPair(this.#ctx.registry, this.paths);
         this.#isOutdated = (await Promise.race([this.#files.takeUpChanges(), stopped])) || this.#isOutdated;
       }
-      // Of a table something else may have been settled.
+      // A person may have settled something else about a table since.
       if (isNew || this.#isOutdated || mode !== 'text') {
         trial = mode === 'text' ? await this.#tryJson(this.#files!, stopped) : null;
         this.#modes = trial ? ['json', 'text'] : mode === 'table' ? ['table', 'text'] : [mode];

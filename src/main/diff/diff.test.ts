@@ -280,7 +280,7 @@ describe('what the files differ in beside their changes', () => {
     ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a\n\n', ['blank-lines'], 0],
     ['a.csv', 'id;n\n1;a\n', 'id,n\n1,a\n', ['delimiter'], 0],
     ['a.csv', 'id,n\n1,a\n', 'id,n\n1,a', ['line-ends'], 0],
-    // Of such a difference it is only known that there is one.
+    // All that is known of such a difference is that there is one.
     [
       ...(['a.csv', 'id,n\n1,a\r\n2,b\n', 'id,n\n1,a\n2,b\r\n'] as const),
       ['order', 'numbers', 'quotes', 'blank-lines', 'line-ends'],

@@ -28,12 +28,12 @@ export class HeldPair {
     }
   }
 
-  /** Those of now: asked for again after every wait. */
+  /** The sessions of now: to be asked for again after every wait. */
   get sessions(): Both<BigFileSession> {
     return bothOf(this.holds, ({ session }) => session);
   }
 
-  /** For the thread that reads them. */
+  /** What the thread that reads the files is told of them. */
   get files(): Both<ComparedFile> {
     return bothOf(this.sessions, ({ path, encoding, index, version: { device, inode } }) => ({
       ...{ path, encoding, device, inode },
@@ -62,7 +62,7 @@ export class HeldPair {
     return isChanged;
   }
 
-  /** Until any line can be read at once. */
+  /** Waits until any line can be read at once. */
   async indexed(): Promise<void> {
     await Promise.all(bothOf(this.sessions, (session) => session.buildIndex()));
   }

@@ -66,7 +66,7 @@ export function foldJson({ runs, json }: DiffResult, key: string, side: DiffSide
   return hidden === 0 ? null : { key, ranges, hidden, ...others };
 }
 
-/** Of repeated keys the last one counts. */
+/** Where a key stands; the last one counts where it is repeated. */
 function placeAt(nodes: JsonNodes, key: string): NodePlace | null {
   const pathAt = unpackTexts(nodes.paths);
   for (let node = nodes.paths.ends.length - 1; node >= 0; node--) {

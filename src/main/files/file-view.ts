@@ -340,7 +340,7 @@ export class FileView {
   }
 }
 
-/** Of the known lines, those before `from`, and behind them the others. */
+/** The known lines before `from`, and behind them the others. */
 function withAppended(known: Uint32Array, from: number, others: Uint32Array): Uint32Array {
   const kept = known.at(-1)! >= from ? known.length - 1 : known.length;
   const lines = new Uint32Array(kept + others.length);

@@ -69,7 +69,7 @@ async function readWhole(
   return { channel: 'whole', ...file, content: (await readOrdinary(file.path, size)).toString() };
 }
 
-/** Of a regular file: opening anything else might wait for ever. */
+/** The size of a regular file, in bytes: opening anything else might wait for ever. */
 export async function sizeOf(path: string): Promise<number> {
   const status = await stat(path);
   if (!status.isFile()) throw new Error(NO_FILE);

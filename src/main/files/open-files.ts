@@ -65,7 +65,7 @@ export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | '
   rewritten(path: string, index: LineIndex, news: Rewritten): void;
   /** Tells each window that looks at the file, with the rows in force there. */
   sendToViewsOf<P extends ViewPush>(path: string, channel: P, payload: Omit<AllPushes[P], 'rows'>): void;
-  /** Of one path, or of all. */
+  /** Drops the page's views of one path, or of all. */
   dropViews(page: PageId, path?: string): void;
   closeAll(): void;
 }

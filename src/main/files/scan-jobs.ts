@@ -19,7 +19,7 @@ export interface ScanJobs {
   /** Leaves a newer job of the same id alone. */
   endScanJob(jobId: string | undefined, job: ScanJob | undefined): void;
   cancelScanJob(jobId: string): void;
-  /** Those of a window, and only of one path when it is given. */
+  /** Ends the scans of a window, and only those of one path when it is given. */
   cancelScanJobs(page: PageId, path?: string): void;
 }
 

@@ -241,7 +241,7 @@ export class BigFileSession {
     const { index } = this;
     const started = performance.now();
     try {
-      // Of a large file only its beginning, so that reads can start and the open answers as soon as for a small one.
+      // At first only the beginning of a large file is indexed: the open answers as soon as for a small one.
       let { done } = index.build(index.size > INDEX_SLICE_BYTES ? FIRST_SCREEN_BYTES : INDEX_SLICE_BYTES);
       for (;;) {
         const { indexedBytes, size: totalBytes, lineCount: lines } = index;
@@ -299,7 +299,7 @@ export class BigFileSession {
     return latestAlike(this.index.fd!, this.#version);
   }
 
-  /** Also of a file that counts as another one. */
+  /** Whether the file can take edits of these lines, also when it counts as another one. */
   get canTakeEdits(): boolean {
     return !this.closed && isSameVersion(versionAt(this.path), this.versionToEdit);
   }

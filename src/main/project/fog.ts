@@ -18,7 +18,7 @@ const FOGS: MapKind = {
 };
 
 export interface FogOperations {
-  /** As the file holds it: whoever reads the progress skips what it can't understand. */
+  /** The progress as the file holds it: whoever reads it skips what it can't understand. */
   readFog(path: string): Promise<FogBlob | null>;
   /**
    * Null removes the entry. True also when there was nothing to write; false when the document has no key, the

@@ -9,7 +9,7 @@ import { type MapForm, MapText } from './map-text.ts';
 export interface MapKind extends MapForm {
   readonly file: string;
   readonly maxBytes: number;
-  /** For a file in any form but the written one. Leaves out what is not valid. */
+  /** Reads a file in any form but the written one. Leaves out what is not valid. */
   parse(text: string): { readonly map: StoredMap; readonly version: number; readonly state: string };
 }
 

@@ -29,7 +29,7 @@ const NEXT_MEMBER = ',\n    "';
 
 export class MapText {
   readonly #form: MapForm;
-  /** Of each key, the place of its member. */
+  /** The place of each member, by its key. */
   readonly #ordinals: ReadonlyMap<string, number>;
   /** The text of each with the comma before it, also where it leads. */
   readonly #members: readonly Buffer[];

@@ -18,7 +18,7 @@ import { KnownContent } from '../stored/known-content.ts';
 import type { StoreFrame } from './frame.ts';
 
 export interface NarrationOperations {
-  /** As the file holds it: its members are unchecked. */
+  /** The record as the file holds it: its members are unchecked. */
   readNarration(path: string): Promise<NarrationRecord | null>;
   /** Null clears the record. False when the position is invalid, the file is damaged or the write failed. */
   writeNarration(path: string, position: unknown): Promise<boolean>;

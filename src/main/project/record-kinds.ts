@@ -4,9 +4,9 @@ import { hasSettingsOf } from '../../table/profile.ts';
 import type { ProjectStore } from './store.ts';
 
 export interface RecordKind {
-  /** In the folder, where others may write too; else with the application's own data. */
+  /** The records lie in the folder, where others may write too; else with the application's own data. */
   readonly isInFolder: boolean;
-  /** Also where a person has emptied it. */
+  /** Whether there is a record, also one that a person has emptied. */
   isKept(store: ProjectStore, path: string): Promise<boolean>;
 }
 

@@ -60,7 +60,7 @@ interface OpenFile {
 
 export class OpenFiles {
   readonly #context: RecordsContext;
-  /** Each by its real path, and by every other one that it was opened by. */
+  /** The open files, each by its real path, and by every other one that it was opened by. */
   readonly #files = new Map<string, OpenFile>();
 
   constructor(context: RecordsContext) {

@@ -13,7 +13,7 @@ import { readOrdinarySync } from '../ordinary-file.ts';
 import { storedFolder } from '../stored/stored-folder.ts';
 import { workspaceStateId } from './frame.ts';
 
-/** As texts: the numbers are larger than JSON's. */
+/** What is known of a person's folder. Numbers are texts here: they are larger than JSON's. */
 interface StateRoot {
   readonly path: string;
   readonly device: string;
@@ -24,7 +24,7 @@ interface StateRoot {
 
 interface StateFolder {
   readonly folder: string;
-  /** Of the person's folder, as it was last known. */
+  /** The path of the person's folder, as it was last known. */
   readonly path: string;
 }
 
@@ -60,7 +60,7 @@ export class StateFolders {
     }
   }
 
-  /** After reading state of this folder was written. */
+  /** To be called after reading state of this folder was written. */
   async note(root: string): Promise<void> {
     const id = workspaceStateId(root);
     if (this.#noted.has(id)) return;
@@ -97,7 +97,7 @@ function readRoot(file: string): StateRoot | null {
     const isRoot = parsed.ok && isRecord(parsed.value) && typeof parsed.value.path === 'string';
     return isRoot ? (parsed.value as unknown as StateRoot) : null;
   } catch {
-    // Of an earlier version.
+    // An earlier version has left no such file.
     return null;
   }
 }

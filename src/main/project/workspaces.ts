@@ -14,7 +14,7 @@ import { openProject, type ProjectStore } from './store.ts';
 
 export interface SharedStore {
   readonly store: ProjectStore;
-  /** Those that use it, and whether each has done so since it opened its last file. */
+  /** The windows that use it, and whether each has done so since it opened its last file. */
   readonly windows: Map<PageId, boolean>;
 }
 
@@ -24,7 +24,7 @@ export interface Workspaces {
   readonly projectStores: ReadonlyMap<string, SharedStore>;
   /** The window's root, else the file's folder; changes nothing. */
   effectiveRootFor(page: PageId, path?: string | null): string | null;
-  /** After a file was opened: keeps a root that holds it, else moves the window to the file's folder. */
+  /** To be called after a file was opened: keeps a root that holds it, else moves the window to the file's folder. */
   ensureWorkspaceRootFor(page: PageId, path?: string | null): string | null;
   /** The store of the window's root, else of the file's folder: new records of the file go there. */
   projectStoreForWindow(page: PageId, path: string): ProjectStore;
@@ -32,7 +32,7 @@ export interface Workspaces {
   recordsOf(page: PageId, path: string): FileRecords;
   /** The window has closed its file. */
   leaveFile(page: PageId): void;
-  /** After records were written otherwise: where those of open files lie is asked anew. */
+  /** To be called after records were written otherwise: where those of open files lie is asked anew. */
   lookAgain(): void;
   storeOfRoot(page: PageId, root: string | null): ProjectStore;
   /** A window that closed still has its late requests answered, but holds no store any more. */

@@ -49,7 +49,7 @@ export function registerCellChannels(
   });
 }
 
-/** Of two texts for one line the later counts; a line that the file doesn't have is passed over. */
+/** The later of two texts for one line counts; a line that the file doesn't have is passed over. */
 function opsOf(edits: readonly CellEdit[], lineCount: number): LineOp[] {
   if (edits.length === 0) throw new Error('没有要保存的修改');
   return [...new Map(edits.map((edit) => [edit.row, edit])).values()]

@@ -43,7 +43,7 @@ export function readEditWindow(
     if (chars > (anchoredEnd ? MOST : EDIT_INITIAL.chars)) break;
   }
   if (anchoredEnd) {
-    // Without a gap before the line that it shall end at, or not at all.
+    // The lines must reach the one that they shall end at without a gap.
     if (lines.length < wanted || chars > MOST) {
       const error = '这一段内容过长，无法完整向上接续；已改为重新装载当前区域';
       return { ok: false, code: 'window-too-heavy', error, totalLines };

@@ -65,7 +65,7 @@ interface Written {
   readonly stamp: FileStamp;
 }
 
-/** Beyond the size of the copy. */
+/** The room that must be free beyond the size of the copy. */
 const SPACE_MARGIN_BYTES = 64 * 1024 * 1024;
 const MIB = 1024 * 1024;
 
@@ -75,7 +75,7 @@ export function whyNotEditable({ detected }: BigFileSession): string | undefined
   return detected.supported ? undefined : `${detected.reason}，不能编辑。请先用其他程序把它存成 UTF-8`;
 }
 
-/** As a sentence; undefined when nobody is known to write to the file. */
+/** Why the file can't be saved now, as a sentence; undefined when nobody is known to write to it. */
 export function whyNotNow(writer: Writer): string | undefined {
   if (writer === null || writer === 'unknown') return undefined;
   const name = writer.name ? `“${writer.name}”` : '另一个程序';
@@ -119,7 +119,7 @@ export function createSaves(ctx: SavesContext): Saves {
   };
 }
 
-/** From the checks of one request to the news for all windows. */
+/** One save, from the checks of the request to the news for all windows. */
 class Save {
   readonly #ctx: SavesContext;
   readonly #replaced: ReplacedFiles;
@@ -128,12 +128,12 @@ class Save {
   readonly #request: SaveRequest;
   readonly #linesStay: boolean;
   readonly #isCanceled: () => boolean;
-  /** Of the lines that are edited. */
+  /** The version of the file that the edited lines come from. */
   readonly #version: FileVersion;
   readonly #stamp: FileStamp;
   readonly #index: LineIndex;
   readonly #encoding: EncodingId;
-  /** Of the file that is replaced, as far as can be seen. */
+  /** Who writes to the file that is replaced, as far as can be seen. */
   #writer: Writer = null;
 
   constructor(

@@ -21,7 +21,7 @@ const LONGEST_PAUSE_MS = 6;
 
 const SIGN = /^([\da-f]{8})-(\d+)-[\da-f]{32}$/;
 const host = fnv1a(hostname());
-/** Of this process: another one before it may have had the same number. */
+/** The signs of this process: another one before it may have had the same number. */
 const ownSigns = new Set<string>();
 
 /** Runs the work while no other writer is in the folder, which must exist. `room`: an empty folder for what is unfinished. */
@@ -98,7 +98,7 @@ function takeDown(lock: string, sign: string): void {
   }
 }
 
-/** Of processes on other machines nothing is known. */
+/** Whether the process behind a sign has ended. Nothing is known of those on other machines. */
 function isDead(sign: string): boolean {
   const [, signHost, pid] = SIGN.exec(sign) ?? [];
   if (signHost !== host) return false;

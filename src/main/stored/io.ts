@@ -9,7 +9,7 @@ import { readOrdinary } from '../ordinary-file.ts';
 export type Content = string | Iterable<string | Buffer>;
 
 export interface StoreIo {
-  /** Of an ordinary file up to this size. Fails with the code "ENOENT" when there is none. */
+  /** Reads an ordinary file up to this size. Fails with the code "ENOENT" when there is none. */
   readFile(path: string, maxBytes: number): Promise<Buffer>;
   /** Makes a new file and completes once its content is on the disk. */
   writeFile(path: string, content: Content): Promise<void>;

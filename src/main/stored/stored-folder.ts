@@ -54,7 +54,7 @@ export function storedFolder(base: string, inside = '', io: StoreIo = defaultIO(
   const folder = join(top, inside);
   const queue = `${fileIdentityKey(top)}/${inside}`;
 
-  /** Of the folders between the top and this path. */
+  /** Fails when a folder between the top and this path is a link. */
   function refuseLinks(path: string): void {
     const parent = dirname(path);
     if (parent.length <= top.length) return;

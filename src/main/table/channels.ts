@@ -73,7 +73,7 @@ export function registerTableChannels(ctx: TableContext): void {
   handle('table:describe', (page, { path }) =>
     replyOf({}, async () => {
       const place = await placeOf(page, path);
-      // Of the lines that are shown: a save is refused when the file has changed since.
+      // The version of the lines that are shown: a save is refused when the file has changed since.
       const version = versionAt(path);
       const session = registry.isOpen(path) ? registry.sessionFor(path) : null;
       const reading = session?.reading.id;

@@ -106,7 +106,7 @@ function ambiguousGroups({ columns }: FolderTables): AmbiguousGroup[] {
   }));
 }
 
-/** From all columns in turn, so that none speaks for the others. */
+/** Values from all columns in turn, so that none speaks for the others. */
 function samplesOf(columns: readonly (readonly string[])[]): string[] {
   const samples = new Set<string>();
   const longest = Math.max(...columns.map((values) => values.length));

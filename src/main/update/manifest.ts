@@ -5,7 +5,7 @@ export interface UpdateManifest {
   /** Three numbers. */
   readonly version: string;
   readonly notes: string;
-  /** Of the installer. */
+  /** The address of the installer. */
   readonly url: string;
   /** 64 hexadecimal digits, lower case. */
   readonly sha256: string;

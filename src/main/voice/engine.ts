@@ -12,7 +12,7 @@ import { speakable } from '../../core/voice/clean.ts';
 import { buildTtsConfig, defaultSidOf, RULE_FILES } from './engine-config.ts';
 import { voiceDirOf } from './voice-store.ts';
 
-/** Of the pauses that the voice makes at commas and full stops. */
+/** The length of the pauses at commas and full stops, as a share of those that the voice makes. */
 const SILENCE_SCALE = 0.2;
 
 type Load = Extract<ToEngine, { readonly type: 'load' }>;

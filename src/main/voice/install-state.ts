@@ -15,7 +15,7 @@ export interface InstallTracker {
   progress(received: number, total: number): void;
   phase(phase: InstallPhase): void;
   succeed(): void;
-  /** Also for what failed before its install began: the one that runs goes on. */
+  /** Tells of a failure, also of one before the install began: the one that runs goes on. */
   fail(id: string, message: string, code: string | null): void;
   snapshot(): InstallSnapshot;
 }

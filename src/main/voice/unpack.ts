@@ -26,7 +26,7 @@ export interface Unpacking {
   readonly folder: string;
 }
 
-/** Into a folder that exists. `script`: the built thread, `dist/unpack.worker.js`. */
+/** Unpacks into a folder that exists. `script`: the built thread, `dist/unpack.worker.js`. */
 export async function extractTarBz2(script: string, archive: string, folder: string): Promise<void> {
   const workerData: Unpacking = { tar: tarProgram(), archive, folder };
   await once(new Worker(script, { workerData }), 'exit');

@@ -131,7 +131,7 @@ async function isWholeAlready(options: DownloadOptions, part: string): Promise<b
   return false;
 }
 
-/** In the person's words. `room`: what is left on the disk, in bytes. */
+/** Why a voice can't be unpacked, in the person's words. `room`: what is left on the disk, in bytes. */
 export function whyNotUnpacked(error: NodeJS.ErrnoException & { stderr?: string }, room: number): string {
   if (room < ROOM_LEFT_ON_FULL_DISK) return sentenceOf({ syscall: 'write', code: 'ENOSPC' });
   if (error.syscall) return sentenceOf(error);

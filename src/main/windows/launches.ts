@@ -18,7 +18,7 @@ const ALREADY_CLOSING_MS = 500;
 
 export type LaunchContext = Pick<AppContext, 'desktop' | 'recentFolders' | 'startMark'>;
 
-/** With absolute paths. Of several files only the first opens: a person may have selected hundreds. */
+/** What a launch opens, with absolute paths. Of several files it is only the first: a person may have selected hundreds. */
 export function intentOfLaunch({ argv, cwd }: Launch): InitialIntent {
   const absolute = (file: string) => path.resolve(cwd, file);
   const intent = initialIntentFromArgv(argv, {

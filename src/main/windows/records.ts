@@ -5,7 +5,7 @@
  */
 import type { PageId } from '../../bridge/transport.ts';
 
-/** Of all pages, what one feature keeps. */
+/** What one feature keeps for each page. */
 export interface Part<Value> {
   readonly size: number;
   has(page: PageId): boolean;

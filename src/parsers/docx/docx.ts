@@ -39,14 +39,14 @@ type Notes = ReadonlyMap<string, readonly DocxBlock[]>;
 interface Draft {
   readonly title: string;
   readonly blocks: DocxBlock[];
-  /** Those to which its text refers, in their order. */
+  /** The notes to which its text refers, in their order. */
   readonly notes: string[];
 }
 
 function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
   const chapterLevel = chapterLevelOf(blocks);
   const drafts: Draft[] = [];
-  /** Of a title that is no paragraph: they go with the text that follows. */
+  /** The notes of a title that is no paragraph: they go with the text that follows. */
   let waiting: string[] = [];
   for (const block of blocks) {
     const referred = block.notes.map(({ note }) => note).filter((note) => notes.has(note));
@@ -74,7 +74,7 @@ function plain({ title, blocks }: Pick<Draft, 'title' | 'blocks'>): Chapter {
   };
 }
 
-/** Behind the last paragraph, each with its number. */
+/** Puts the notes behind the last paragraph, each with its number. */
 function withNotes({ title, blocks, notes: referred }: Draft, chapter: number, notes: Notes): Chapter {
   const behind: DocxBlock[] = [{ level: 0, text: NOTES_TITLE, look: null, notes: [] }];
   const places = new Map<string, BookReference['note']>();

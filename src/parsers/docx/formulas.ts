@@ -102,7 +102,7 @@ export class FormulaText {
   }
 }
 
-/** Before a part of this name, the last that has begun in the one around it. */
+/** The sign before a part of this name, which is the last that has begun in the one around it. */
 function signBefore(name: string, { name: around, signs, parts }: Part): string {
   const isFirst = parts === 1;
   switch (around) {

@@ -6,7 +6,7 @@ import { attrOf, readTags, type Tag } from '../markup.ts';
 import { FormulaText } from './formulas.ts';
 
 export interface DocxBlock {
-  /** Of a heading, 1 to 6; 0 for body text. */
+  /** The level of a heading, 1 to 6; 0 for body text. */
   readonly level: number;
   /** Never empty; manual line breaks are line feeds, and an item of a list begins with a dot. */
   readonly text: string;
@@ -18,7 +18,7 @@ export interface DocxBlock {
 export interface DocxReference {
   readonly start: number;
   readonly end: number;
-  /** Of the note, by its kind and its id. */
+  /** The kind and the id of the note. */
   readonly note: string;
 }
 

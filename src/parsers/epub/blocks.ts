@@ -6,11 +6,11 @@ export interface Block {
   readonly kind: ParagraphKind;
   readonly text: string;
   readonly look?: ParagraphLook | null;
-  /** Of a figure: the entry name of its picture. */
+  /** The entry name of a figure's picture. */
   readonly asset?: string;
   /** Ids of the elements that begin here. */
   readonly ids?: readonly string[];
-  /** Those that show little enough to refer to a note. */
+  /** The links that show little enough to refer to a note. */
   readonly links?: readonly PlaceLink[];
   /** Stands in what is marked as notes. */
   readonly isNote?: boolean;
@@ -26,7 +26,7 @@ export interface ChapterText {
 
 /** A link to a place in the book. */
 export interface PlaceLink {
-  /** In the text that it stands in. */
+  /** Its place in the text that it stands in. */
   readonly start: number;
   /** The same as `start` for one that shows no text. */
   readonly end: number;

@@ -3,7 +3,7 @@
 export interface Numbered {
   /** What stands behind the number. */
   readonly name: string;
-  /** Of what it is the number, as far as that is said. */
+  /** The word for what is numbered, such as 章; empty where there is none. */
   readonly unit: string;
   /** In digits, with dots between its parts; empty where there is none. */
   readonly number: string;

@@ -83,7 +83,7 @@ class ChapterScan {
   readonly #frames = new OpenElements<Frame>();
   /** Open inline elements by their tag, the innermost last. */
   readonly #inlines = new Map<string, Inline[]>();
-  /** Those that set a size; closed ones go when they come last. */
+  /** The elements that set a size; closed ones go when they come last. */
   readonly #sized: Inline[] = [];
   readonly #surroundings = new Surroundings();
   /** Ids that wait for the next block. */
@@ -258,7 +258,7 @@ class ChapterScan {
     }
   }
 
-  /** Of the note to which a link leads that shows no number of its own. */
+  /** The number of the note that a link leads to, unless the link shows something itself. */
   #numberFor({ link, visible }: Inline): number | undefined {
     return link && visible === this.#visible ? this.#notes.numberOf(link) : undefined;
   }

@@ -20,7 +20,7 @@ export interface ContentsEntry {
 interface Draft {
   readonly depth: number;
   label: string;
-  /** Of its first picture. */
+  /** The words for its first picture. */
   alt?: string;
   link?: Link;
 }

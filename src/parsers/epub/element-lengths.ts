@@ -10,7 +10,7 @@ export interface BegunElement {
 
 /** `blocks` counts those that there are already. */
 export class ElementLengths {
-  /** Of those that have several. */
+  /** How many blocks an element has, by its id, for those that have several. */
   readonly byId = new Map<string, number>();
   readonly #tables: BegunElement[] = [];
   #term: BegunElement | null = null;

@@ -78,7 +78,7 @@ function draftsInOrder(
   for (const { path } of spine) {
     const { blocks, notes, lengths } = documents.get(path)!;
     const continues = hasContents && !labels.has(path) && !beginsWithHeading(blocks);
-    /** As the book has it. */
+    /** The title as the book has it. */
     const written = continues ? '' : (labels.get(path) ?? blocks.find(isHeading)?.text ?? '');
     const title = continues
       ? (drafts.at(-1)?.title ?? BODY_TITLE)
@@ -115,7 +115,7 @@ function withHeading(notes: readonly Block[]): readonly Block[] {
 
 const CONTENTS_TITLE = /^(?:目\s*[录錄次]|(?:table of )?contents)$/i;
 
-/** Those that hold notes alone, and those to which the contents or a reference lead; no covers and no contents pages. */
+/** Documents that hold notes alone, or to which the contents or a reference lead; no covers and no contents pages. */
 function draftsBeside(
   drafts: readonly Draft[],
   documents: ReadonlyMap<string, ChapterText>,

@@ -6,9 +6,9 @@ import { localName } from './package.ts';
 export interface Formula {
   /** The place of its last tag. */
   readonly to: number;
-  /** As written, without its annotations: they say the same in another language. */
+  /** The texts as written, without the annotations: they say the same in another language. */
   readonly texts: readonly string[];
-  /** Without prefixes, which a page doesn't understand. */
+  /** The MathML without prefixes, which a page doesn't understand. */
   readonly source: string;
 }
 

@@ -40,7 +40,7 @@ export class NoteRun extends TextRun {
     super.add(` ${text}`);
   }
 
-  /** With the text that shows where its own number ends. */
+  /** Hides the note's own number, given the text that shows where it ends. */
   #hideNumber(text: string): void {
     if (!this.#isNumbered) this.addSpan({ start: 0, end: this.mark.length, kind: 'hidden' });
     const [rest = ''] = AFTER_NUMBER.exec(text) ?? [];

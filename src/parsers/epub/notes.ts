@@ -23,7 +23,7 @@ export interface Note {
 export interface Notes {
   /** In their order; none stands within another. */
   readonly all: readonly Note[];
-  /** Of the note that a link leads to. */
+  /** The number of the note that a link leads to. */
   numberOf(href: string): number | undefined;
 }
 

@@ -72,7 +72,7 @@ function pixelsOf(length: string | null): number {
   return length?.trim().endsWith('%') ? 0 : Number.parseInt(length ?? '', 10) || 0;
 }
 
-/** Of a file, without its folder and its ending. */
+/** The name of a file, without its folder and its ending. */
 function nameOf(path: string): string {
   return path.slice(path.lastIndexOf('/') + 1).replace(PICTURE, '');
 }

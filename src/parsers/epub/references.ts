@@ -48,7 +48,7 @@ interface Found {
   readonly note: Passage;
 }
 
-/** By the blocks in which they stand. */
+/** The references to notes, by the blocks in which they stand. */
 export function findReferences(texts: readonly LinkedText[]): ReadonlyMap<Block, readonly BookReference[]> {
   const links = linksOf(texts);
   const sources = sourcesOf(links);
@@ -128,14 +128,14 @@ function isHeading({ kind }: Block): boolean {
   return kind === 'h2' || kind === 'h3';
 }
 
-/** Of two links that lead to each other, the other one begins the note. */
+/** Whether text stands before a link: where two lead to each other, the other one begins the note. */
 function isBehindText({ text, look }: Block, { start }: PlaceLink): boolean {
   return look?.joins === 'line' || !NO_TEXT.test(text.slice(0, start));
 }
 
 const BRACKETS = ['[]', '［］', '〔〕', '【】', '()', '（）'];
 
-/** With those that stand around the link. */
+/** The place of a link, with the brackets that stand around it. */
 function withBrackets(
   text: string,
   { start, end }: PlaceLink,

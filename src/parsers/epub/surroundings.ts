@@ -6,7 +6,7 @@ import { attrOf, type Tag } from '../markup.ts';
 const TAGS = new Set(['nav', 'ol', 'ul', 'li', 'tr', 'td', 'th']);
 
 interface List {
-  /** Of its next step; null in a list without numbers. */
+  /** The number of its next step; null in a list without numbers. */
   next: number | null;
   readonly type: string;
 }
@@ -104,7 +104,7 @@ const ROMAN: readonly (readonly [value: number, letters: string])[] = [
   [1, 'i'],
 ];
 
-/** As the list's `type` counts: in letters, in Roman numerals, else in digits. */
+/** A number as the list's `type` has it: in letters, in Roman numerals, else in digits. */
 function numeral(number: number, type: string): string {
   let letters = '';
   if (/^a$/i.test(type) && number > 0 && number <= 26) letters = String.fromCharCode(96 + number);

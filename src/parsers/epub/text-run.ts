@@ -28,7 +28,7 @@ interface Beside {
 }
 
 export class TextRun {
-  /** Of all that was added since the last text was finished, white space included. */
+  /** UTF-16 units that were added since the last text was finished, white space included. */
   length = 0;
   /** How many texts were finished. */
   finished = 0;
@@ -124,7 +124,7 @@ function besideText(beside: Beside, written: string, text: string): SetText {
       end: places.preceding(span.end),
     })),
   );
-  /** Of what has no text. */
+  /** The place of something that has no text. */
   const pointAt = (at: number) =>
     /\s/.test(written[at - 1] ?? '') ? places.following(at) : places.preceding(at);
   const pictures = beside.pictures.map(({ at, ...picture }) => ({ at: pointAt(at), ...picture }));
@@ -206,7 +206,7 @@ class Places {
     return word ? word.at + Math.max(0, offset - word.start) : this.preceding(offset);
   }
 
-  /** Behind the character before. */
+  /** The place behind the character before. */
   preceding(offset: number): number {
     const word =
       this.#words[firstWhere(this.#words.length, (index) => this.#words[index]!.start >= offset) - 1];

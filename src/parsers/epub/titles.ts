@@ -44,7 +44,7 @@ const PASSED_MAX_LENGTH = 12;
 
 const NUMBER_MAX_LENGTH = 40;
 
-/** Also where only one of them has a number, or where they write the same one differently. */
+/** Whether a text says the title, also where only one has a number, or both write the same one differently. */
 function saysTitle(text: string, title: string): boolean {
   if (text.length > 2 * title.length + NUMBER_MAX_LENGTH) return false;
   const [said, wanted] = [comparable(text), comparable(title)];

@@ -67,7 +67,7 @@ function displayValue({ own, items, continuation }: Draft): string {
   return normalised([own, ...continuation].filter((part, i) => i > 0 || part !== '').join('\n'));
 }
 
-/** Without the quotes around it; an inline list without its brackets and the quotes of its elements. */
+/** A value without the quotes around it; an inline list without its brackets and the quotes of its elements. */
 function normalised(value: string): string {
   const text = unquote(value.trim());
   const list = /^\[(.*)\]$/.exec(text);

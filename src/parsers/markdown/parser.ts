@@ -26,7 +26,7 @@ type Renderer = new (options: Options) => MarkdownIt;
 
 export function createMarkdownParser(renderer: Renderer): MarkdownIt {
   const md = new renderer({ html: false, linkify: true, typographer: false });
-  // Of the countries, only those that end no common file name: README.md and build.sh are no web addresses.
+  // Countries whose letters end common file names are left out: README.md and build.sh are no web addresses.
   md.linkify.tlds(['com', 'net', 'org', 'edu', 'gov', 'info', 'io', 'cn', 'hk', 'tw', 'jp']);
   emphasiseWithoutSpaces(md);
   md.block.ruler.before('table', 'front_matter', frontMatterRule);

@@ -45,6 +45,6 @@ function decodeSteps(path: string): string[] | null {
   }
 }
 
-/** Of the piece that begins at the byte `from`. */
+/** The address of the piece of a local picture that begins at the byte `from`. */
 export const localPictureAddress = (document: string, source: string, from = 0) =>
   `${LOCAL_PICTURE_PATH}?document=${encodeURIComponent(document)}&source=${encodeURIComponent(source)}&from=${from}`;

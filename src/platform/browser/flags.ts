@@ -3,7 +3,7 @@ import { hasGraphicsDevice, isOnWayland } from '../system/display.ts';
 import type { DesktopOptions } from '../types.ts';
 
 const ALWAYS = [
-  // Its control connection runs over two pipes that only we hold: no port is open.
+  // The control connection runs over two pipes that only we hold: no port is open.
   '--remote-debugging-pipe',
   // The browser would end with its last window, and a launch at that moment would become one without an owner.
   '--keep-alive-for-test',

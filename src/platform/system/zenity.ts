@@ -50,7 +50,7 @@ export const zenityDialogs: SystemDialogs = {
   },
 };
 
-/** Without the slash it would choose the folder within the one above. */
+/** Without a slash at the end, the dialog would choose the folder within the one above. */
 const startIn = (folder?: string) =>
   folder === undefined ? [] : [`--filename=${folder.replace(/\/*$/, '/')}`];
 

@@ -31,7 +31,7 @@ export interface Target {
 /** What a window needs from the shell around it. */
 export interface WindowHost {
   readonly browser: Session;
-  /** Of the window's document. */
+  /** The address of the window's document. */
   readonly address: string;
   newPageId(): PageId;
   answer(page: PageId, channel: string, args: readonly unknown[]): unknown;

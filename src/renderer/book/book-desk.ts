@@ -31,7 +31,7 @@ export interface BookDesk {
   clear(): void;
 }
 
-/** Of selected text, as much as is worth hearing. */
+/** UTF-16 units of selected text that a screen reader reads at most. */
 const MOST_HEARD = 200;
 
 const LEVEL_NOTICE: Readonly<Record<ReaderViewChange['pagingLevel'], string>> = {
@@ -107,7 +107,7 @@ export function createBookDesk(page: FilePage): BookDesk {
     // Until it is known where the reader left off: the first page would flash up.
     host.classList.add('opening');
     const hasTitles = doc.chapters.some(({ title }) => title !== BODY_TITLE);
-    /** As it was when the reader came there: a new layout alone is no news. */
+    /** The position when the reader came there: a new layout alone is no news. */
     let last: Extract<ReadingPosition, { kind: 'reader' }> | null = null;
     return {
       kind: 'book',

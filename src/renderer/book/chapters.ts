@@ -150,7 +150,7 @@ export class Chapters {
     }
   }
 
-  /** Of a thousand chapters, the first page waits for one: empty boxes take their time, too. They stand in their order. */
+  /** Puts a box at its place in the page once it is needed: a thousand empty ones would hold up the first page. */
   private attach(index: number): void {
     let before = index - 1;
     while (before >= 0 && !this.boxes[before]!.element.parentNode) before -= 1;

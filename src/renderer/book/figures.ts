@@ -149,7 +149,7 @@ export function createFigures(
   };
 }
 
-/** Of an address that holds the picture itself. Null for one that is damaged. */
+/** The picture that an address itself holds; null for one that is damaged. */
 function blobWithin(address: string): Blob | null {
   const comma = address.indexOf(',');
   const [type, ...how] = address.slice('data:'.length, comma).split(';');

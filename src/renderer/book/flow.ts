@@ -9,7 +9,7 @@ export interface HeldPlace extends BookPlace {
   readonly isAtHeading: boolean;
 }
 
-/** Also of a book that has nothing. */
+/** Where every book begins, also one that has nothing. */
 export const START: HeldPlace = { chapter: 0, paragraph: 0, offset: 0, below: 0, isAtHeading: true };
 
 export interface Flow {
@@ -31,6 +31,6 @@ export interface Flow {
   show(place: HeldPlace): void;
   /** In reading order. */
   paragraphsOnScreen(): readonly HTMLElement[];
-  /** Those that will soon be seen. */
+  /** The pictures that will soon be seen. */
   picturesNear(): readonly HTMLImageElement[];
 }

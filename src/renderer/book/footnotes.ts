@@ -23,7 +23,7 @@ export function wireFootnotes(reader: ReaderView): void {
     { root: reader.viewport },
   );
 
-  /** As the book sets it, with its pictures. */
+  /** The paragraphs of a note as the book sets them, with their pictures. */
   function paragraphsOf({ chapter, from, to }: Passage): readonly HTMLElement[] {
     const { paragraphs, assets, looks } = reader.doc!.chapters[chapter]!;
     return paragraphs.slice(from, to).map((text, index) => {

@@ -89,7 +89,7 @@ export class PagedFlow implements Flow {
     return beyond < 0 ? following : following.slice(0, beyond);
   }
 
-  /** Those of this page and of the ones beside it. */
+  /** The pictures of this page and of the ones beside it. */
   picturesNear(): readonly HTMLImageElement[] {
     const { boxes } = this.chapters;
     const { box, page } = this.at;

@@ -23,7 +23,7 @@ export interface Paper {
   readonly measure: number;
   /** Lines of a column. */
   readonly lines: number;
-  /** From one page to the next. */
+  /** The distance from one page to the next, in px. */
   readonly step: number;
 }
 

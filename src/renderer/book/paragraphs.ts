@@ -48,7 +48,7 @@ export function headingElement(whole: string, chapter: number): HTMLElement {
 /** A line of nothing but ornaments. Dots are none: they can be all that somebody says. */
 const SCENE_BREAK = /^[*＊✻✽※◆◇●○★☆■□▲△#＃~～=＝+·•–—-][\s*＊✻✽※◆◇●○★☆■□▲△#＃~～=＝+·•–—-]*$/;
 
-/** Without its text yet. A figure's picture comes first in it. */
+/** The element of a paragraph, without its text yet. A figure's picture comes first in it. */
 export function paragraphElement(
   { kinds, paragraphs, looks }: Chapter,
   chapter: number,
@@ -86,7 +86,7 @@ const MOST_INSET = 4;
 /** What stands behind so many begins another line: the browser goes through all of them for each column. */
 const MOST_IN_LINE = 200;
 
-/** Those that stand in one line get an element around them, which is set as the first text in it. */
+/** Puts an element around paragraphs that stand in one line. It is set as the first text in it. */
 export function inLines(
   paragraphs: readonly HTMLElement[],
   joins: (index: number) => boolean,

@@ -55,7 +55,7 @@ const START_OPTIONS: OptionSet = {
 };
 
 const FLASH_MS = 1600;
-/** After a book has left the screen, and what came after it is there. The elements of a long one take much memory. */
+/** The time until a book that has left the screen is cleared away. The elements of a long one take much memory. */
 const CLEAR_DELAY_MS = 500;
 
 export class ReaderView implements NotesReader {
@@ -136,7 +136,7 @@ export class ReaderView implements NotesReader {
     this.setSource(null);
     clearTimeout(this.clearing);
     this.doc = null;
-    // Without drawing: the paragraphs go with the document.
+    // Nothing is drawn anew: the paragraphs go with the document.
     this.annotations = [];
     this.marks.open(null, []);
     this.chapters.open({ title: '', chapters: [] });
@@ -245,7 +245,7 @@ export class ReaderView implements NotesReader {
     return this.way.lead(() => this.openChapter(chapter));
   }
 
-  /** To where a person was reading before they went to a page, a chapter, a note or a hit; from there, here again. */
+  /** Goes to where a person was reading before they went to a page, a chapter, a note or a hit; from there, here again. */
   goBack(): void {
     const place = this.way.take();
     if (place) this.paging.goTo(place);
@@ -263,7 +263,7 @@ export class ReaderView implements NotesReader {
 
   /** False for a place that the book doesn't have. Who is led to a chapter's beginning sees its heading. */
   reveal(place: BookPlace, below = 0): boolean {
-    // Also to one that is only a title, and has no paragraph.
+    // A chapter may be only a title, and have no paragraph.
     if (place.paragraph === 0 && place.offset === 0 && below === 0) return this.openChapter(place.chapter);
     if (!this.chapters.paragraph(place)) return false;
     this.paging.goTo({ ...place, below, isAtHeading: false });
@@ -274,7 +274,7 @@ export class ReaderView implements NotesReader {
     return this.way.lead(() => this.reveal({ chapter, paragraph, offset: 0 }));
   }
 
-  /** Also where the mark itself isn't drawn: merged into another one, or under fog. */
+  /** Goes to a mark, also where it isn't drawn itself: merged into another one, or under fog. */
   revealAnnotation(id: string): boolean {
     const annotation = this.annotations.find((each) => each.id === id);
     if (!annotation) return false;
@@ -478,7 +478,7 @@ export class ReaderView implements NotesReader {
     return nearest instanceof Element ? nearest.cloneNode(false) : new Text();
   }
 
-  /** Also the signs that are veiled with a text. */
+  /** A paragraph, and the signs that are veiled with its text. */
   private withSigns(paragraph: HTMLElement): readonly HTMLElement[] {
     const place = placeOf(paragraph);
     const signs = signsBeside(this.doc!.chapters[place.chapter]!, place.paragraph);

@@ -6,7 +6,7 @@ import type { Chapters } from './chapters.ts';
 import { type Flow, type HeldPlace, START } from './flow.ts';
 import { boxOf, firstPlace } from './places.ts';
 
-/** One step of reading, as a share of the height. */
+/** One step of reading, as a share of the view's height. */
 const STEP = 0.92;
 /** A chapter whose heading stands so far down has begun, as a share of the height. */
 const HEADING_REACH = 0.35;

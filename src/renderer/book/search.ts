@@ -17,7 +17,7 @@ import type { FoundRange, ReaderView } from './reader-view.ts';
 /** The longest that a slice keeps the window from answering, if no single chapter takes longer. */
 const READER_FIND_STEP_MS = 12;
 const TYPING_PAUSE_MS = 200;
-/** Of a chapter's title, beside a hit. */
+/** UTF-16 units of a chapter's title that show beside a hit at most. */
 const TITLE_CHARS = 4;
 
 type Hit = BookHit & FoundRange;
@@ -43,7 +43,7 @@ export function createBookSearch(
 ): SearchSurface {
   let hits: Hit[] = [];
   let cursor = -1;
-  /** As it was typed. */
+  /** The query as it was typed. */
   let query = '';
   let isComplete = true;
   let scan: Scan | null = null;

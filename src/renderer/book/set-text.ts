@@ -75,7 +75,7 @@ class Setting {
     return this.#open.at(-1)?.element ?? this.#content;
   }
 
-  /** Like the piece, so that marks and fog reach over all that stands in them. */
+  /** Puts a child in a copy of the piece, so that marks and fog reach over all that stands in them. */
   #append(piece: Node, child: Node | string): void {
     if (piece instanceof Text) {
       this.#parent.append(child);

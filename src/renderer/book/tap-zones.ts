@@ -8,7 +8,7 @@ import { lookedAt } from './closer-look.ts';
 import { numberAt } from './note-numbers.ts';
 import type { ReaderView } from './reader-view.ts';
 
-/** Of the page's width, at each edge. */
+/** The zone at each edge that turns the page, as a share of the page's width. */
 const ZONE_SHARE = 0.22;
 /** A press that moves further is no click. */
 const CLICK_REACH_PX = 4;

@@ -25,7 +25,7 @@ export function keepBrowserKeysAway(platform: string, onMac: Readonly<Record<'w'
   });
 }
 
-/** With Ctrl (Command on macOS): copy, cut, paste, undo, redo, select all; move and delete by word. */
+/** Keys that edit with Ctrl (Command on macOS): copy, cut, paste, undo, redo, select all; move and delete by word. */
 const EDITING = new Set(
   'c x v z y a insert backspace delete arrowleft arrowright arrowup arrowdown home end'.split(' '),
 );

@@ -186,7 +186,7 @@ const MARGIN_PX = 100;
 /** So near to the right edge something still shows. */
 const EDGE_PX = 6;
 
-/** Between which edges the text shows that an element stands in. */
+/** The edges between which the text shows that an element stands in. */
 function spanAround(element: Element, host: HTMLElement) {
   const box = element.closest<HTMLElement>('.diff-side') ?? host;
   // The numbers stay where they are, and cover what lies under them.
@@ -203,7 +203,7 @@ function bringIntoSight(mark: Element, host: HTMLElement, scroller: Element): vo
   const isAtStart = right + scroller.scrollLeft < to - margin;
   if (left < from) scroller.scrollLeft = isAtStart ? 0 : scroller.scrollLeft + left - from - margin;
   else if (right > to - EDGE_PX) {
-    // Of a mark wider than the window its beginning shows.
+    // A mark wider than the window shows its beginning.
     scroller.scrollLeft += Math.min(right - to + margin, left - from - margin);
   }
 }

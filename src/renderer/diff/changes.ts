@@ -69,7 +69,7 @@ export class Changes {
     return { index, total: changes.length };
   }
 
-  /** To the next one, or with −1 to the one before, round and round. False when there is none. */
+  /** Goes to the next change, or with −1 to the one before, round and round. False when there is none. */
   seek(dir: 1 | -1): boolean {
     const changes = this.#ctx.result?.changes ?? [];
     const next = seekHunkIndex(changes, this.row, dir);
@@ -90,7 +90,7 @@ export class Changes {
     return this.#ctx.reveal(change[0], null, dir);
   }
 
-  /** To another row of the change at which the reader is. */
+  /** Goes to another row of the change at which the reader is. */
   goOn(row: number): void {
     this.#jumpedTo = row;
     this.#ctx.reveal(row);

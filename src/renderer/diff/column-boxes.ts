@@ -25,7 +25,7 @@ export interface ColumnWindow {
 
 /** What a separator takes. */
 const SEPARATOR_CH = 1.2;
-/** Before the name of a column that only one table has. */
+/** The room for the sign before the name of a column that only one table has. */
 const SIGN_CH = 2;
 /** Fewer are always drawn: stand-ins cost something, too. */
 const MOST_WHOLE = 12;

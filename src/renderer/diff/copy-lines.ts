@@ -10,7 +10,7 @@ import type { ReadRow } from './row-cache.ts';
 export interface CopyContext {
   readonly host: HTMLElement;
   isSplit(): boolean;
-  /** Of an element that shows a row. */
+  /** The row that an element shows; null when it isn't at hand. */
   rowOf(line: HTMLElement): { readonly aligned: number; readonly read: ReadRow } | null;
   /** A line by its row, longer than it comes with the others. */
   readLine(aligned: number, side: DiffSide): Promise<{ readonly text: string; readonly cut: boolean }>;

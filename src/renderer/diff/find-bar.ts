@@ -15,7 +15,7 @@ export interface FindBar {
   close(): void;
   /** Runs the find at once, whatever was typed last. */
   search(): void;
-  /** To the next hit, or with −1 to the one before. False while the bar is closed. */
+  /** Goes to the next hit, or with −1 to the one before. False while the bar is closed. */
   seek(dir: 1 | -1): boolean;
   render(state: DiffSearchState): void;
 }

@@ -14,7 +14,7 @@ export function characterWidth(host: HTMLElement): number {
   return Number.parseFloat(getComputedStyle(host).getPropertyValue('--diff-ch')) || Number.POSITIVE_INFINITY;
 }
 
-/** In a pane of the split layout. `digits`: of the line numbers. */
+/** How many characters have room in a pane of the split layout. `digits`: those of the line numbers. */
 export function paneCharacters(host: HTMLElement, digits: number, hasFoldColumn: boolean): number {
   const beside = SIGN + (hasFoldColumn ? FOLD_COLUMN : 0);
   const pane = (host.clientWidth / characterWidth(host) - beside) / 2;
@@ -25,7 +25,7 @@ export function paneCharacters(host: HTMLElement, digits: number, hasFoldColumn:
 const BESIDE_TEXTS_PX = 120;
 const LEAST_SIDE = 40;
 
-/** Of each side, where old and new text stand in one row. */
+/** How many characters of each side have room where old and new text stand in one row. */
 export function sideCharacters(host: HTMLElement, fontSize: number): number {
   const fitting = Math.floor((host.clientWidth - BESIDE_TEXTS_PX) / 2 / (fontSize * 0.6));
   return Math.min(INLINE_ARROW_SIDE_MAX_CHARS, Math.max(LEAST_SIDE, fitting));

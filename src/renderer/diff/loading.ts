@@ -9,7 +9,7 @@ export interface Loading {
   /** Tells only how far it is. */
   update(text: string): void;
   end(): void;
-  /** As its button does. */
+  /** Stops the comparison, as the button does. */
   stop(): void;
 }
 

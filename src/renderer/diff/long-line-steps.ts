@@ -15,7 +15,7 @@ export interface StepsContext {
   readonly result: Result | null;
   readonly changes: Changes;
   reveal(row: number, hit: DiffSearchHit): boolean;
-  /** To the next change, whether in this row or in another. */
+  /** Goes to the next change, whether in this row or in another. */
   seekChange(dir: 1 | -1): boolean;
 }
 

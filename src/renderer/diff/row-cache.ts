@@ -57,7 +57,7 @@ export class RowCache {
     this.#ctx = ctx;
   }
 
-  /** At once when all of them are at hand. */
+  /** The rows, at once when all of them are at hand. */
   read(wanted: readonly number[]): readonly ReadRow[] | Promise<readonly ReadRow[]> {
     const known = new Map(wanted.map((at) => [at, this.#kept.get(at)]));
     const inOrder = () => wanted.map((at) => known.get(at) ?? NOT_READ);

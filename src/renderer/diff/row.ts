@@ -31,7 +31,7 @@ export interface Drawing {
   readonly columns: DrawnColumns | null;
 }
 
-/** Of a line, as much as is worth hearing. */
+/** UTF-16 units of a line that a screen reader reads at most. */
 const MOST_HEARD = 200;
 
 const SIGNS: Readonly<Record<AlignStatus, string>> = {

@@ -52,7 +52,7 @@ export interface ViewContext {
   tellListener(text: string): void;
 }
 
-/** Of the viewport, so that the last lines of one page are the first of the next. */
+/** The step of a page as a share of the viewport, so that the last lines of one page are the first of the next. */
 const PAGE_STEP = 0.9;
 
 export class DiffView {
@@ -167,7 +167,7 @@ export class DiffView {
     return isThere;
   }
 
-  /** To changed cells of the rows on the screen that are beside the viewport. False when there are none. */
+  /** Goes to changed cells of the rows on the screen that are beside the viewport. False when there are none. */
   #seekBeside(dir: 1 | -1): boolean {
     const cell = this.#sight.seekBeside(this.changes.row, dir);
     if (!cell) return false;
@@ -385,7 +385,7 @@ export class DiffView {
   }
 }
 
-/** Of the line numbers: a side has no more lines than the result has rows. */
+/** The digits of the line numbers: a side has no more lines than the result has rows. */
 function digitsOf({ total }: Result): number {
   return String(total).length;
 }

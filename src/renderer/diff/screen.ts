@@ -25,7 +25,7 @@ export interface Screen extends Over {
   readonly pair: DiffPair;
   readonly view: DiffView;
   readonly findBar: FindBar;
-  /** Of the last result; null before the first. */
+  /** The summary of the last result; null before the first. */
   readonly summary: DiffSummary | null;
   reconfigure(change: DiffChange): Promise<unknown>;
   setOnlyDifferences(on: boolean): void;

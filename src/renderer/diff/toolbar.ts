@@ -32,7 +32,7 @@ export interface Toolbar {
   readonly bar: HTMLElement;
   showResult(summary: DiffSummary): void;
   showPosition(position: ChangePosition | null): void;
-  /** In place of the position, for a moment. */
+  /** Shows a text in place of the position, for a moment. */
   say(text: string): void;
   /** What the view shows now. */
   showView(view: { readonly isOnlyDifferences: boolean; readonly isSplit: boolean }): void;

@@ -9,7 +9,7 @@ const GAP_PX = 8;
 
 interface Place {
   boxNow(): DOMRect | undefined;
-  /** As it was last seen: text that is drawn anew takes its elements away. */
+  /** The place's box as it was last seen: text that is drawn anew takes its elements away. */
   box: DOMRect;
 }
 

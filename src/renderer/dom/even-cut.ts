@@ -8,7 +8,7 @@ const SLACK_PX = 0.5;
 
 interface Setting {
   readonly letterSpacing: string;
-  /** As without the spacing, so that the room stays what it was. */
+  /** The width without the spacing, so that the room stays what it was. */
   readonly width: string;
 }
 

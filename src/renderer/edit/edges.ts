@@ -51,7 +51,7 @@ export function watchEdges(input: HTMLTextAreaElement, field: EditField, events:
         return;
       const all = isAppend ? [...before.lines, ...read.lines] : [...read.lines, ...before.lines];
       const isTooMuch = weightOf(all) > MOST_WEIGHT;
-      // Of what the person sees, at least a line stays.
+      // At least one line of what the person sees stays.
       const seam = isAppend ? before.lines.slice(-1) : before.lines.slice(0, 1);
       const kept = Math.max(KEPT_WEIGHT, weightOf([...read.lines, ...seam]));
       const part = isTooMuch ? upToWeight(all, kept, isAppend ? 'last' : 'first') : all;

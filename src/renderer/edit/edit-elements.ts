@@ -31,7 +31,7 @@ export interface EditView {
   say(sentence: string): void;
   /** What is being done. An empty text takes back the owner's own. */
   tellWork(owner: object, text: string): void;
-  /** For some seconds in that place. */
+  /** Shows a sentence for some seconds in the place of the state. */
   notify(sentence: string): void;
   /** Null while nothing is edited. */
   setStatus(status: EditStatus | null): void;

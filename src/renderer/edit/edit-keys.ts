@@ -67,7 +67,7 @@ export function editKeys(
     { meant: ctrl('a', 'A'), possible, act: selectAll },
     { meant: ctrl('h', 'H'), act: replace },
     { meant: key('Escape'), act: exit },
-    // As typing does: it can be undone.
+    // The tab comes in as if it were typed, so that it can be undone.
     { meant: key('Tab'), possible, act: () => void document.execCommand('insertText', false, '\t') },
   ];
 }

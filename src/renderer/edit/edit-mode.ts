@@ -137,7 +137,7 @@ export class EditMode {
     return false;
   }
 
-  /** In one frame with the end of reading. Answers why it can't be done. */
+  /** Shows the field in one frame with the end of reading. Answers why it can't be done. */
   #showFirst(run: EditRun, answer: ReadLines, { start, end }: PagePlace): string | null {
     run.facts = answer;
     this.#view.show(true);
@@ -253,7 +253,7 @@ export class EditMode {
     return this.#goTo(number - 1);
   }
 
-  /** Of the file, of which the field may hold only a part. */
+  /** Goes to an end of the whole file, of which the field may hold only a part. */
   async goToEnd(end: 'first' | 'last'): Promise<void> {
     const { field } = this;
     if (this.#run?.phase !== 'editing' || !field.draft) return;

@@ -33,7 +33,7 @@ export interface EditField {
   readonly draft: Draft | null;
   /** An input method is choosing words: the text must stay as it is. */
   readonly isComposing: boolean;
-  /** From places of the file. `top` is where the line stands in the field, in px. */
+  /** Shows lines of the file, with the caret at places of the file. `top` is where its line stands in the field, in px. */
   show(read: ReadLines, start: Caret, options?: { readonly end?: Caret; readonly top?: number }): void;
   /** Other lines of the file, with the edits made so far. False when these don't allow it. */
   changePart(read: ReadLines): boolean;
@@ -48,11 +48,11 @@ export interface EditField {
   topOf(line?: number): number | undefined;
   /** The next place of a text from a line of the field on, else the beginning of that line. */
   placeBehind(text: string | undefined, line: number): Caret;
-  /** Also what was typed before more of the file came in. */
+  /** Takes back what was typed, also before more of the file came in. */
   undo(): void;
   redo(): void;
   hasEdits(): boolean;
-  /** With the text that they come from: what an input method is composing is not in it yet. */
+  /** The edits and the text that they come from: what an input method is composing is not in it yet. */
   edits(): Edits & { readonly text: string };
   /** The edits of that text are in the file now, which has so many lines. What was typed since then stays an edit. */
   saved(plan: EditPlan, lineCount: number, text: string): void;
@@ -70,7 +70,7 @@ export interface FieldEvents {
   onRefusal(sentence: string): void;
 }
 
-/** Of the height, above a line that a person has jumped to. */
+/** The room above a line that a person has jumped to, as a share of the field's height. */
 const JUMP_ROOM = 0.3;
 
 /** `ruler` is laid out like the field and never seen. */

@@ -6,7 +6,7 @@
 import { changedPart } from '../../core/edit/changed-part.ts';
 
 interface Change {
-  /** In the text of the field. */
+  /** The place in the text of the field, in UTF-16 units. */
   readonly at: number;
   readonly removed: string;
   readonly inserted: string;

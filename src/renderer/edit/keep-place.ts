@@ -18,7 +18,7 @@ interface Field {
   readonly scrollTo: (top: number) => void;
 }
 
-/** As places in the text. */
+/** The ends of what is in sight, as places in the text. */
 interface Seen {
   readonly first: number;
   readonly last: number;

@@ -16,11 +16,11 @@ export interface ReadLines extends Facts {
 }
 
 export interface Lines {
-  /** From a line on. Nothing at the end of the file. */
+  /** The lines from one on; nothing at the end of the file. */
   after(line: number): Promise<ReadLines | EditLoadFailure>;
   /** Up to a line, without it. */
   before(line: number): Promise<ReadLines | EditLoadFailure>;
-  /** On both sides of a line, and in any case the line itself. */
+  /** The lines on both sides of one, and in any case this one itself. */
   around(line: number): Promise<ReadLines | EditLoadFailure>;
 }
 
@@ -36,7 +36,7 @@ export function weightOf(lines: readonly string[]): number {
   return lines.reduce((sum, line) => sum + line.length + LINE_COST, 0);
 }
 
-/** As many as weigh no more, and at least one; from the beginning, or from the end. */
+/** As many lines as weigh no more, and at least one; from the beginning, or from the end. */
 export function upToWeight(
   lines: readonly string[],
   most: number,
@@ -52,7 +52,7 @@ export function upToWeight(
 }
 
 export function createLines(koviReader: Pick<KoviReader, 'editLoad'>, path: string): Lines {
-  /** Of the first lines; all others are read in it, too. */
+  /** The encoding of the lines that were read first; all others are read in it, too. */
   let encoding: EditWindow['encoding'] | undefined;
   /** About as many lines as have fitted last time. */
   let wanted = 1000;

@@ -87,7 +87,7 @@ export class FileTree {
     this.#refresh();
   }
 
-  /** By a key: whoever opens it chooses a file next. */
+  /** Opens or closes the tree by a key: whoever opens it so chooses a file next. */
   toggleByKey(): void {
     this.setFileTree(!this.#page.state.treeOpen);
     if (this.#page.state.treeOpen) this.#list.focus();

@@ -85,7 +85,7 @@ const STILL_TO_COME = {
   truncated: `只检索了前 ${FT_FILTER_MAX_DIRS} 个目录，深层可能未包含`,
 } as const;
 
-/** With a query: files by their name, and the folders that lead to them, as far as the listings are there. */
+/** The rows in a folder; with a query, files by their name and the folders that lead to them, as far as they are listed. */
 function itemsIn(tree: Tree, folder: string, depth: number, query: string): TreeItem[] {
   const all = tree.loaded.get(folder)?.entries ?? [];
   const shown = all

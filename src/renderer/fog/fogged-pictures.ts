@@ -126,7 +126,7 @@ export abstract class FoggedPictures {
     this.#stroke.lift();
   }
 
-  /** As the pointer would that went along the words in this box of the window. */
+  /** Clears what a pointer would that went along the words in this box of the window. */
   protected clearAlong({ left, right, top, height }: DOMRect): void {
     if (!this.#isOn) return;
     this.#stroke.lift();

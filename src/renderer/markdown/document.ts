@@ -42,7 +42,7 @@ const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
   RETURN_DOM_FRAGMENT: true,
 };
 
-/** Each is set as its own script asks for. */
+/** The blocks that are set as their own script asks for. */
 const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, li, th, td';
 
 export function createDocument(html: string): DocumentFragment {
@@ -66,7 +66,7 @@ function setScript(block: HTMLElement): void {
   block.classList.toggle('md-ragged', isRagged(text));
 }
 
-/** Without that of the blocks within a list's item. */
+/** The text of a block, up to the first block within it: a list's item may hold several. */
 function ownText(block: HTMLElement): string {
   const inner = block.querySelector('p, ul, ol, pre, blockquote, div, table');
   if (!inner) return block.textContent;

@@ -43,7 +43,7 @@ export class MarkdownView {
   private left: {
     readonly path: string;
     readonly line: number;
-    /** Of the block at the top, by which it is found among others. */
+    /** The source line of the block at the top, by which it is found among others. */
     readonly blockLine: number;
     readonly read: number;
   } | null = null;
@@ -147,7 +147,7 @@ export class MarkdownView {
     return block ? lineOf(block) : 0;
   }
 
-  /** Of the first paragraph that begins in the view, or of the one that fills it. */
+  /** The source line of the first paragraph that begins in the view, or of the one that fills it. */
   get firstLineInView(): number {
     const { anchor } = this.place;
     const [current, next] = [this.anchors[anchor], this.anchors[anchor + 1]];
@@ -198,7 +198,7 @@ export class MarkdownView {
     return Math.max(0, this.lineCount - 1);
   }
 
-  /** In the last block that begins at the reading edge or above it; −1 while none does. */
+  /** The reader's place in the last block that begins at the reading edge or above it; −1 while none does. */
   private get place(): Place {
     let low = 0;
     let high = this.anchors.length;

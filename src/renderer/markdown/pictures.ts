@@ -14,7 +14,7 @@ import { element } from '../dom/element.ts';
 import { countDrawing, DRAWING_TYPE } from '../picture/drawing-cost.ts';
 
 const LOADED_AT_ONCE = 4;
-/** Of all pictures of a document together. */
+/** The most that all pictures of a document may take together. */
 const MAX_DOCUMENT_BYTES = 256 * 1024 * 1024;
 
 export function setupPictures(article: HTMLElement, documentPath: string): void {
@@ -34,7 +34,7 @@ export function setupPictures(article: HTMLElement, documentPath: string): void 
   loadLocal(local, documentPath);
 }
 
-/** In the order of the document, until it is closed. */
+/** Loads the pictures in the order of the document, until it is closed. */
 function loadLocal(buttons: readonly HTMLButtonElement[], documentPath: string): void {
   const waiting = buttons.values();
   let bytesLeft = MAX_DOCUMENT_BYTES;

@@ -60,7 +60,7 @@ export function wireMenuBar(page: PageBase & { readonly viewModes: ViewModes }):
     if (again) triggerOf(again).focus();
   }
 
-  /** With the keyboard on its first item. */
+  /** Opens a menu with the keyboard on its first item. */
   function enter(id: string | undefined): void {
     const { activeElement } = document;
     if (activeElement instanceof HTMLElement && !bar.contains(activeElement)) cameFrom = activeElement;

@@ -67,7 +67,7 @@ export function drawBand(
   context.clip();
   context.clearRect(0, top, canvas.width, bottom - top);
 
-  // Of compressed lines one stands for a few; always the same ones, or the picture would flicker as it scrolls.
+  // One of a few compressed lines stands for them; always the same one, or the picture would flicker as it scrolls.
   const step = Math.ceil(CLOSEST_ROWS_PX / geometry.effectiveLinePx);
   const first = Math.ceil(band.start / step) * step;
   const texture = textureOf(lines.filter((_, index) => (band.start + index) % step === 0));

@@ -12,7 +12,7 @@ import type { AnnotationBridge } from './store.ts';
 export interface ConflictContext {
   readonly path: string;
   readonly project: Pick<AnnotationBridge, 'saveConflictBackup'>;
-  /** In a banner, where a question takes the place of the one before. */
+  /** Asks in a banner, where a question takes the place of the one before. */
   ask(message: string, actions?: ConflictActions): void;
   readonly saved: SavedAnnotations;
   /** The banner can be answered after the book has gone: then nothing happens. */

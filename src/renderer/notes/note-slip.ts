@@ -91,7 +91,7 @@ export function createPopover({ save, remove }: PopoverContext): Popover {
     if (hadFocus && cameFrom instanceof HTMLElement) cameFrom.focus({ preventScroll: true });
   }
 
-  // At the press: a click would first move the focus.
+  // The slip closes at the press: a click would first move the focus.
   document.addEventListener('mousedown', ({ target }) => {
     if (edited && !popover.contains(target as Node)) close();
   });

@@ -199,7 +199,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   };
 }
 
-/** As the question reads before the window leaves the book. */
+/** Why annotations aren't saved yet, in the words of the question before the window leaves the book. */
 const SAVE_REASONS = {
   idle: [],
   saving: ['批注写入中'],

@@ -44,7 +44,7 @@ interface Waiting {
 /** How long a window that is left waits for what is being written. */
 const LONGEST_WAIT_MS = 10_000;
 
-/** Of one edit, when the person insists. */
+/** How often an edit is sent at most when the person insists. */
 const MOST_TRIES = 20;
 
 const UNREADABLE: readonly ReadState[] = ['corrupted', 'collision', 'unsupported'];
@@ -70,7 +70,7 @@ export class SavedAnnotations {
     return this.#state;
   }
 
-  /** With everything that waits. */
+  /** The annotations with every edit that waits. */
   get list(): readonly StoredAnnotation[] {
     return this.#queue.reduce((list, { edit }) => applyEdit(list, edit), this.#stored.list);
   }

@@ -69,7 +69,7 @@ export function pageStore(storage: PageStorage, doc: DocumentModel): AnnotationS
   };
 }
 
-/** Those that stand on words of this book: others of the same title have theirs in the same list. */
+/** The annotations that stand on words of this book: others of the same title have theirs in the same list. */
 export function loadLegacyAnnotations(storage: PageStorage, doc: DocumentModel): StoredAnnotation[] {
   const list = readAll(storage, doc).filter(isAnnotation);
   const places = markedPlaces(list, doc);

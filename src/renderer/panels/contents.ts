@@ -24,7 +24,7 @@ export function wireContents(page: FilePage): void {
   const chapters = elementById('toc-chapters');
   const annotations = elementById('toc-annotations');
   let drawn: readonly ContentsRow[] | null = null;
-  /** As drawn, one for each row of the contents. */
+  /** The drawn rows, one for each row of the contents. */
   let rows: readonly HTMLElement[] = [];
   let current = -1;
   /** The file whose contents are in sight. */
@@ -77,7 +77,7 @@ export function wireContents(page: FilePage): void {
   page.positions.onMoved(follow);
 }
 
-/** Also for no row. */
+/** Whether a row is in sight; true without a row. */
 function isInSight(row: HTMLElement | undefined): boolean {
   if (!row) return true;
   const { top, bottom } = row.closest('.side-body')!.getBoundingClientRect();

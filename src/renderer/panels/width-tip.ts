@@ -3,7 +3,7 @@
 import type { PanelId } from '../../core/view/panel-widths.ts';
 
 export interface WidthTip {
-  /** At the pointer, else at the panel's edge. */
+  /** Shows the tip at the pointer, else at the panel's edge. */
   show(id: PanelId, width: number, how: TipDetails): void;
   hide(): void;
   /** After a moment, for what was done with a single key. */

@@ -29,7 +29,7 @@ export interface PanelWidthControl {
   effectivePanelWidths(): PanelWidths;
   /** Does nothing during a drag, which the pointer alone decides. */
   applyPanelWidths(): void;
-  /** As laid out. */
+  /** The width of a panel as laid out, in px. */
   widthOf(id: PanelId): number;
   /** Any stored value. */
   remember(widths: unknown): void;

@@ -14,7 +14,7 @@ import type { Memory, MemoryWatch } from './free-memory.ts';
 
 /** The list and the marks beside the text follow a scan four times a second. */
 const REPAINT_MS = 250;
-/** For batches that come after the reply. */
+/** How long batches that come after the reply are waited for. */
 const LATE_BATCHES_MS = 1500;
 
 export type ScanEnd =
@@ -48,7 +48,7 @@ export interface ScanHost {
 
 export interface FullScan {
   start(query: QuerySpec, from: ResumePoint): void;
-  /** Without a word: `ended` is not called. */
+  /** Ends the scan without a word: `ended` is not called. */
   stop(): void;
 }
 

@@ -24,7 +24,7 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
     findBox.keepEnabled(isOn ? tools.filter : null);
   }
 
-  /** Also when the file was read again, and is filtered as before. */
+  /** Lights the button while a filter is on, also when the file was read again and is filtered as before. */
   function followFilter(): void {
     const isOn = textView.filterActive && textView.rows?.query != null;
     if (isOn !== tools.filter.classList.contains('on')) lightFilter(isOn);
@@ -57,7 +57,7 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
     }
   }
 
-  /** In a window of its own, which keeps them whatever becomes of this one. */
+  /** Takes the lines to a window of its own, which keeps them whatever becomes of this one. */
   async function extract(): Promise<void> {
     const query = findBox.query();
     const path = pathOf();

@@ -12,7 +12,7 @@ import {
   SCAN_MEM_CHECK_MS,
 } from '../../core/search/memory-limit.ts';
 
-/** Of each scan, when its memory was last looked at; 0 at first. */
+/** When the memory was last looked at during a scan, in milliseconds; 0 at first. */
 export interface MemoryWatch {
   lastMemCheck: number;
 }

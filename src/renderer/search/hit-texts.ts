@@ -5,7 +5,7 @@ import type { HitPlace } from '../../core/search/hits.ts';
 import type { KnownMatches } from '../text-view/current-hit.ts';
 import type { Matcher } from '../text-view/matcher.ts';
 
-/** Of very many matches, those around the hit that was asked for. */
+/** A line with its matches; of very many only those around the hit that was asked for. */
 export interface LineText extends KnownMatches {
   readonly text: string;
 }

@@ -9,7 +9,7 @@ export interface GateQuestion {
   /** Hits held so far. */
   readonly matched: number;
   readonly resume: () => void;
-  /** Without it nobody is offered a file instead. */
+  /** Writes all matching lines into a file instead. Absent where that isn't offered. */
   readonly extract?: () => void;
 }
 

@@ -64,7 +64,7 @@ export function createPreview(
   let shown: Replacement | null = null;
   let samples: ReplaceSample[] = [];
   let revealed = 0;
-  /** Of the passes that have ended: each counts from its own beginning. */
+  /** The counts of the passes that have ended: each counts from its own beginning. */
   let totals = NOTHING;
   let job: Pass | null = null;
   let passes = 0;

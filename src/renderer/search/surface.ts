@@ -9,7 +9,7 @@ import type { Memory } from './free-memory.ts';
 import type { Gate } from './memory-gate.ts';
 
 export interface SearchSurface {
-  /** Of the empty field. */
+  /** What the empty field says. */
   readonly placeholder: string;
   /** What the keys do, for the empty list. */
   readonly keyHint: string;
@@ -41,7 +41,7 @@ export interface SearchSurface {
 
 /** What the tab does for a surface. */
 export interface SearchTab {
-  /** As the field and its chips say it. */
+  /** The query as the field and its chips say it. */
   query(): QuerySpec;
   /** The count, wherever it stands. */
   setHits(text: string): void;

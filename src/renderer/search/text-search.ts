@@ -34,7 +34,7 @@ export interface TextSearchTab extends SearchTab {
 const NOTHING: SearchPage = { hits: [], truncated: false };
 /** For an expression that is none: its fault stands under the field. */
 const NOT_SEARCHED = ['还没有搜索', '先改正上面的表达式'] as const;
-/** Of a hit's line, as much as is worth hearing. */
+/** Columns of a hit's line that a screen reader reads at most. */
 const HEARD_COLUMNS = 200;
 const TYPING_PAUSE_MS = 220;
 /** A rare word in a large file may take long to turn up: until then the old hits would pass for the new ones. */
@@ -325,7 +325,7 @@ export class TextSearch implements SearchSurface {
     const hit = placeOfHit(this.#hits.lines, index);
     if (textView.viewMode === 'json') await this.#texts.read([hit]);
     const row = textView.filterActive ? await this.#rowUnderFilter(path, line) : textView.viewLineOf(line);
-    // Of several quick steps only the last one lands.
+    // Only the last one of several quick steps lands.
     if (step !== this.#step) return;
     if (textView.viewMode === 'json') textView.gotoFileLine(line, 'center');
     else textView.gotoLine(row, 'center');

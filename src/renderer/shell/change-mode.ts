@@ -36,7 +36,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
   let isCatchingUp = false;
   /** The size of the file up to which the filter has been asked. */
   let filteredBytes: number | undefined;
-  /** The same of which the end was shown. */
+  /** The size of the file of which the end was shown last. */
   let followedBytes: number | undefined;
   let path: string | null = null;
 

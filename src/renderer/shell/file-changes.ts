@@ -34,11 +34,11 @@ export function wireFileChanges(
   const { state, koviReader, elements, changeModes } = page;
   const { textView } = page.text;
   const bar = elements['file-changed-bar'];
-  /** Of a log that is followed every line is a change: who has waved one aside means them all. */
+  /** Every new line of a log that is followed is a change: who has waved one aside means them all. */
   let ignoresGrowth = false;
   /** What became of the open file while something else was shown over it. */
   let missed: Reason | null = null;
-  /** Of which the bar told last. */
+  /** What the bar told of last. */
   let told: Reason | null = null;
 
   function showFileChangedBar(reason: Reason, note = ''): void {

@@ -8,7 +8,7 @@ export function lastPartOf(path: string): string {
   return path.split(/[\\/]/).at(-1) || path;
 }
 
-/** Without the last extension. */
+/** The name without its last extension. */
 export const stemOf = (name: string): string => name.replace(/(.)\.[^.]*$/, '$1');
 
 /** Characters of the name itself that stay before the extension. */

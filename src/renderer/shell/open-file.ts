@@ -62,7 +62,7 @@ export interface FileNotes {
 interface ForPanels {
   /** Where the reader is in pages and chapters. */
   facts?(): Pick<ReadingBarState, 'page' | 'pages' | 'chapterTitle' | 'actualColumns'>;
-  /** To a page as `facts` counts them, from 1. It may be beyond the last one. */
+  /** Goes to a page as `facts` counts them, from 1. It may be beyond the last one. */
   goToPage?(page: number): void;
   readonly zoom?: Zoom;
   /** Opens the file's own place for finding something. All others are searched in the side panel. */

@@ -89,7 +89,7 @@ export function wireOpening(page: OpeningContext): Opening {
     { place = null, again = false }: Pick<OpenHow, 'place' | 'again'>,
   ): OpenFile {
     const before = state.file && isSameFilePath(path, state.file.path) ? state.file : null;
-    // Of a file that shows already, what is stored may be another window's look.
+    // What is stored for a file that shows already may be another window's look.
     const { opts, preset } = before
       ? { opts: before.options, preset: state.preset }
       : page.options.resolveOptions({ path: path ?? '', name }, domainOf(name));

@@ -5,7 +5,7 @@ import { type KeyRow, key, type Press, withShift } from './keys/press.ts';
 export interface PageTurns {
   next(): void;
   prev(): void;
-  /** To the end of the page before, for who reads on upwards; `prev`, when absent. */
+  /** Turns to the end of the page before, for who reads on upwards; `prev`, when absent. */
   back?(): void;
   first(): void;
   last(): void;
@@ -16,7 +16,7 @@ export interface PageTurns {
 /** A notch sends several events. */
 const WHEEL_LOCK_MS = 120;
 const ARROW_PX = 60;
-/** Of the view: the last lines stay, for the eye to go on from. */
+/** The step of the space bar, as a share of the view: the last lines stay, for the eye to go on from. */
 const SPACE_SHARE = 0.9;
 
 export function pageKeys(turns: PageTurns): readonly KeyRow[] {

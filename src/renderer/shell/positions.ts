@@ -55,7 +55,7 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
   let isTracking = false;
   let pending: PendingWrite | null = null;
   let reportTimer: ReturnType<typeof setTimeout> | undefined;
-  /** As text. What was saved last, or reached by the restore; null when it could not be saved. */
+  /** The position that was saved last, or reached by the restore, as text; null when it could not be saved. */
   let baseline: string | null = null;
   let lastSave: Promise<unknown> = Promise.resolve();
   let lastRestore: Promise<void> = Promise.resolve();

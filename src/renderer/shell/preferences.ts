@@ -14,7 +14,7 @@ export interface Preferences {
   applyPrefs(prefs: AppPrefs): void;
   /** A person has chosen here: shows it, and saves it for every window. */
   choose(prefs: Pick<AppPrefs, 'theme' | 'size'>): void;
-  /** To the next smaller or larger text; 0 for the usual one. */
+  /** Goes to the next smaller or larger text; 0 for the usual one. */
   stepSize(step: -1 | 0 | 1): void;
   isLargest(): boolean;
 }

@@ -6,9 +6,9 @@ import type { EditMode, EditPage } from '../edit/edit-mode.ts';
 export interface Editing {
   /** Null until somebody has edited. */
   readonly mode: EditMode | null;
-  /** As a sentence; null when it can. */
+  /** Why the file can't be edited, as a sentence; null when it can. */
   editBlockReason(): string | null;
-  /** At a line of the file, or where the person is. */
+  /** Begins to edit at a line of the file, or where the person is. */
   enterEditMode(line?: number): Promise<boolean>;
 }
 

@@ -15,7 +15,7 @@ export interface Project {
   /** In the platform's own form. */
   readonly root: string;
   readonly name: string;
-  /** By a person, who wants to see what is in it; else it has come with a file. */
+  /** A person has chosen the folder, to see what is in it; else it has come with a file. */
   readonly isChosen: boolean;
 }
 
@@ -36,7 +36,7 @@ export interface PageState {
   /** `file` is the one that the window has shown before, read again. */
   readonly isReadAgain: boolean;
 
-  /** Of the open text, what comes or changes after it has opened. */
+  /** The encoding, JSON shape and mode of the open text, which come or change after it has opened. */
   readonly encoding: EncodingInfo | null;
   readonly jsonShape: JsonShapeDetection | null;
   readonly viewMode: SwitchableMode;

@@ -33,7 +33,7 @@ export class ActiveCell {
       return;
     }
     cell.id = ACTIVE;
-    // Of a table, only what shows is there to be counted.
+    // Only the cells that show are in the page, so a screen reader can't count them.
     cell.ariaColIndex = String(this.#place.col + 1);
     cell.parentElement!.ariaRowIndex = String(this.#place.row + 1);
     this.#host.setAttribute('aria-activedescendant', ACTIVE);

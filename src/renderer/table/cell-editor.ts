@@ -19,11 +19,11 @@ interface Edited {
   readonly before: string;
   /** The line as it stands in the file. */
   readonly text: string;
-  /** As it shows. */
+  /** The cell as it shows. */
   readonly cell: EditableCell;
 }
 
-/** Until the rows of a cell far away are there. */
+/** The frames in which the rows of a cell far away must be there. */
 const MOST_FRAMES = 60;
 
 const NO_CELL = '这一列不存在于该行，无法编辑';

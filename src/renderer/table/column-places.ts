@@ -32,7 +32,7 @@ function startOf(table: OpenTable, col: number, character: number): number {
   return start;
 }
 
-/** As many as are wanted where these leave half of the view to the others, else none: no column is out of reach. */
+/** How many columns stay in sight: as many as are wanted if half of the view is left to the others, else none. */
 function frozenIn(table: OpenTable, { character, width, gutter }: SidewaysView): number {
   const wanted = freezeCount(table);
   return 2 * (gutter + startOf(table, wanted, character)) <= width ? wanted : 0;

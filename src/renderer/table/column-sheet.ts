@@ -121,7 +121,7 @@ export function createColumnSheet(page: TablePage, current: CurrentTable): Colum
     return row('展示', textOf(), '当前选项', '', collapsible ? fix : undefined);
   }
 
-  /** Of the rows that show. */
+  /** Up to three different values of a column, from the rows that show. */
   function samplesOf(table: OpenTable, col: number): string[] {
     const cells = textView.host.querySelectorAll<HTMLElement>(`.line .cell[data-col="${col}"]`);
     const texts = [...cells].flatMap((cell) => {

@@ -95,7 +95,7 @@ export class CurrentTable {
     }
   }
 
-  /** Of lines that others have written since the table was described nothing is known, such as where their records begin. */
+  /** Describes the table anew when others have written the line since: where its record begins would be unknown. */
   async describeUpTo(line: number): Promise<void> {
     if (this.#table && line >= this.#table.description.lineCount) await this.describeAgain();
   }

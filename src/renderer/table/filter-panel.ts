@@ -28,7 +28,7 @@ interface Knobs {
 }
 
 const SHOWN_VALUES = 200;
-/** Without a word, a longer one looks as if nothing had been clicked. */
+/** A longer wait without a word looks as if nothing had been clicked. */
 const SHORT_WAIT_MS = 200;
 
 const headingOf = (table: OpenTable, col: number) =>

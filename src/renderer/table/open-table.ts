@@ -11,7 +11,7 @@ import type { TextFile } from '../shell/open-file.ts';
 export interface DrawnColumns {
   /** So many at the left stay in sight. */
   readonly frozen: number;
-  /** Of the others, those that are drawn; null for all. */
+  /** The other columns that are drawn; null for all. */
   readonly window: ColumnWindow | null;
 }
 
@@ -45,7 +45,7 @@ export function createOpenTable(
   };
 }
 
-/** As many as the widest line has, of which the first may name but a few. */
+/** As many columns as the widest line has, of which the first line may name but a few. */
 export const columnCount = ({ description }: OpenTable) => description.widths.length;
 
 /** What a column is known by, in the profile and in references. */
@@ -62,7 +62,7 @@ export const decimalMarkIn = ({ description }: OpenTable, col: number) =>
 
 export const specOf = ({ description }: OpenTable, col: number) => description.columns[col]?.spec ?? null;
 
-/** With the separator at its end. */
+/** The table's folder, with the separator at its end. */
 export const folderOf = ({ file: { path } }: OpenTable) => path.slice(0, path.search(/[^/\\]*$/));
 
 export const isHeaderLine = ({ description }: OpenTable, line: number | null) =>

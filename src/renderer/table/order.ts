@@ -144,7 +144,7 @@ export class TableOrder {
   }
 }
 
-/** Of a long text only as much as leaves room for what stands behind it in the line. The whole is told at the table's foot. */
+/** Cuts a long text to leave room for what stands behind it in the line. The whole is told at the table's foot. */
 function shortened(text: string, behind: string, line: HTMLElement): string {
   const context = document.createElement('canvas').getContext('2d')!;
   context.font = getComputedStyle(line).font;

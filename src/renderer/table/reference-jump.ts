@@ -1,4 +1,4 @@
-/** From an id in one table to the row of another that it names. */
+/** Leads from an id in one table to the row of another that it names. */
 
 import type { TableDescriptionReply } from '../../bridge/families/table.ts';
 import { splitColumn } from '../../table/cells.ts';
@@ -9,7 +9,7 @@ import type { Selecting } from './selecting.ts';
 
 const LINES_AT_ONCE = 2000;
 
-/** Also to a table that doesn't hold the id, which is then said. Asks first when something is unsaved. */
+/** Goes where an id leads, also to a table that doesn't hold it, which is then said. Asks first about unsaved work. */
 export async function jumpToReference(
   page: TablePage,
   current: CurrentTable,

@@ -66,7 +66,7 @@ export class Selecting {
     if (fill) void this.#fill(this.#selected).catch(mayFail);
   }
 
-  /** To the next cell in this direction, for whoever types one value after another; at the table's edge it stays. */
+  /** Goes to the next cell in this direction, for whoever types one value after another; at the table's edge it stays. */
   step(key: 'ArrowDown' | 'ArrowLeft' | 'ArrowRight'): void {
     this.#move({ key });
   }
@@ -84,7 +84,7 @@ export class Selecting {
     );
     if (figures.length === 0) return;
     // For as long as the cells are selected: a person looks at them between two looks at the sum.
-    // Of a single cell the screen reader says the value.
+    // The screen reader says the value of a single cell.
     this.#page.say(this, withReminder(figures, table.edits), { isSilent: isSingleCell(cells) });
   }
 

@@ -6,7 +6,7 @@ import type { TextPoint } from './text-points.ts';
 
 const LINES_PER_READ = 2000;
 
-/** At once when the lines are at hand, which is the only time in which a copy may fill the clipboard itself. */
+/** The text at once when its lines are at hand, which is the only time in which a copy may fill the clipboard itself. */
 export function textBetween(view: TextSurface, from: TextPoint, to: TextPoint): string | Promise<string> {
   const count = to.row - from.row + 1;
   const lines = view.rows.fetch(from.row, Math.min(LINES_PER_READ, count));

@@ -4,7 +4,7 @@ export class LineCount {
   #lines = 0;
   #isExact = false;
 
-  /** Of the file itself, also while a filter shows fewer; an estimate until `isExact`. */
+  /** The lines of the file itself, also while a filter shows fewer; an estimate until `isExact`. */
   get lines(): number {
     return this.#lines;
   }
@@ -24,7 +24,7 @@ export class LineCount {
     this.#lines = lines;
   }
 
-  /** They are counted. */
+  /** The lines are counted. */
   settle(lines: number): void {
     this.#lines = lines;
     this.#isExact = true;

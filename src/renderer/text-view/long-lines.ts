@@ -10,7 +10,7 @@ import { drawParts, isLongWrapped, wholeCharacter } from './wrapped-lines.ts';
 /** Shorter lines are drawn whole. */
 const LONG_LINE_CHARS = 1500;
 
-/** Of one character in so many, the distance from the beginning of its line is kept. */
+/** The distance from the beginning of a line is kept for one of so many UTF-16 units. */
 const STEP = 512;
 
 /** No browser lays out more sideways, in px. */

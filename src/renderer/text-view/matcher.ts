@@ -12,9 +12,9 @@ import {
 import type { MatchReply, MatchRequest } from './matches.worker.ts';
 
 export interface Matcher {
-  /** As far as they are known: `found` tells that there are more. */
+  /** The matches in a text, as far as they are known: `found` tells that there are more. */
   matchesOf(text: string): readonly LineMatch[];
-  /** So many, from the one of number `first` on. None when the expression is given up, or nobody looks for it any more. */
+  /** So many matches from number `first` on. None when the expression is given up, or nobody looks for it any more. */
   find(text: string, limit: number, first?: number): Promise<readonly LineMatch[]>;
   end(): void;
 }

@@ -67,7 +67,7 @@ function pointAtTop(view: TextSurface): (TextPoint & { readonly below: number })
   return { row, offset, below: (lineTopOf(view, { row, offset }) ?? top) - top };
 }
 
-/** In a drawn row of wrapped text, of which all lines from some one on fit; its last character where none does. */
+/** The first character that fits in a drawn row of wrapped text, as all lines behind it do; else the row's last one. */
 export function firstCharacterWhere(
   { list: { win } }: TextSurface,
   row: ScreenRow,

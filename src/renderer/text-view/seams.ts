@@ -15,7 +15,7 @@ import type { ShownRows } from './shown-rows.ts';
 import type { SoughtLine } from './sought-line.ts';
 import type { LongLineStore, ReadingStore, WrappedStore } from './stores.ts';
 
-/** Of the bridge, what the text view itself asks for. */
+/** What the text view itself asks of the bridge. */
 export type LineApi = Pick<
   KoviReader['bigfile'],
   'readLines' | 'lineCount' | 'search' | 'filter' | 'toFilteredIndex'
@@ -60,7 +60,7 @@ export interface RowsPlace {
 }
 
 export interface UnsavedLines {
-  /** As whole lines; laid over the text wherever it is shown or copied. */
+  /** Unsaved texts as whole lines; laid over the text wherever it is shown or copied. */
   readonly pending: Pick<ReadonlyMap<FileLine, string>, 'get'> | null;
   /** Cells of a table: by line, whether a column is one. */
   readonly dirty: ReadonlyMap<FileLine, { has(column: number): boolean }>;
@@ -140,7 +140,7 @@ export interface DocumentPart {
   readonly host: HTMLElement;
   readonly active: boolean;
   readonly currentLine: number;
-  /** Of the first paragraph that begins in the view, or of the one that fills it. */
+  /** The source line of the first paragraph that begins in the view, or of the one that fills it. */
   readonly firstLineInView: number;
   readonly lineCount: number;
   readonly progress: number;

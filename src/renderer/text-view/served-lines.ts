@@ -59,11 +59,11 @@ export interface ServedView extends NumberedView {
 }
 
 export class ServedLines {
-  /** Of each text view those in force: older ones are asked for nothing any more. */
+  /** The lines in force for each text view: older ones are asked for nothing any more. */
   static readonly #newest = new WeakMap<ServedView, ServedLines>();
 
   readonly #view: ServedView;
-  /** As on disk, in the order in which they first came. */
+  /** The texts as on disk, in the order in which they first came. */
   readonly #texts = new Map<ViewRow, string>();
   /** File lines of the rows read; rows of the first screen have no entry. */
   readonly #origins = new Map<ViewRow, FileLine>();
@@ -278,12 +278,12 @@ export class ServedLines {
     return text === null ? null : this.#withPending(row, text);
   }
 
-  /** Without unsaved edits: undoing one starts from it. */
+  /** The text of a row without unsaved edits: undoing one starts from it. */
   textOnDisk(row: ViewRow): string | null {
     return row === this.#cutRow ? null : (this.#texts.get(row) ?? null);
   }
 
-  /** Those at hand, in the order in which they came. */
+  /** The first texts at hand, in the order in which they came. */
   firstTexts(count: number): string[] {
     return [...this.#texts.values()].slice(0, count);
   }

@@ -12,7 +12,7 @@ export interface ShownRows {
   readonly mode: SwitchableMode;
   /** What they are made from. */
   readonly lines: ServedLines;
-  /** By a text, or by a table's order and the values of its columns; null: all lines, as they stand in the file. */
+  /** What has chosen them: a text, or a table's order and the values of its columns; null for all lines as in the file. */
   readonly chosen: 'filtered' | 'sorted' | null;
   readonly formatted: FormattedRows | null;
   /** The one source of everything that draws lines. Never async: an answer at hand must show in this very frame. */

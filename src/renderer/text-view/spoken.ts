@@ -14,7 +14,7 @@ export interface SpokenText {
   readonly startLine: FileLine;
   readonly startCol: number;
   readonly endLine: FileLine;
-  /** Of its last character. */
+  /** The last character's place in its line, in UTF-16 units. */
   readonly endCol: number;
 }
 
@@ -78,7 +78,7 @@ export function revealSpoken(view: TextSurface, spoken: SpokenText): boolean {
   return list.flow || revealSideways(view, start, first);
 }
 
-/** Of a very long line only the part around the viewport is drawn, and where others begin is known roughly. */
+/** Only the part of a very long line around the viewport is drawn, and where others begin is known roughly. */
 function revealSideways(view: TextSurface, { row, offset }: TextPoint, box: DOMRect | null): boolean {
   const { host } = view;
   const left = host.clientWidth * READING_SHARE;

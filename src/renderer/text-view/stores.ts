@@ -7,7 +7,7 @@ import type { TextPoint } from './text-points.ts';
 
 export interface LongLineStore {
   font: string;
-  /** Of each UTF-16 unit in that font, in px; NaN until it is met. */
+  /** The width of each UTF-16 unit in that font, in px; NaN until it is met. */
   readonly widths: Float32Array;
   readonly measured: Map<string, Float64Array>;
   /** The horizontal scroll position for which the rows in the page are cut; null when none is. */
@@ -15,7 +15,7 @@ export interface LongLineStore {
 }
 
 export interface WrappedStore {
-  /** As `layoutOf`: another one makes all parts void. */
+  /** What `layoutOf` has answered: another answer makes all parts void. */
   layout: string;
   /** Characters of a display line, as measured last. */
   lineChars: number;
@@ -24,7 +24,7 @@ export interface WrappedStore {
   readonly drawnAt: Map<number, number>;
 }
 
-/** Of a long wrapped line, what is laid out at a time, or a stretch that was never in sight. */
+/** A part of a long wrapped line: what is laid out at a time, or a stretch that was never in sight. */
 export interface WrappedPart {
   readonly from: number;
   /** Display lines up to the next part. Until they are laid out, an estimate that stays: what stands behind would move with it. */
@@ -45,7 +45,7 @@ export interface ReadingPoint extends TextPoint {
   /** Pixels from the viewport's top down to the character. */
   readonly below: number;
   readonly layout: string;
-  /** As the list had them: others mean that the reader has moved, or that rows have other numbers. */
+  /** The list's numbers of that time: others mean that the reader has moved, or that rows have other numbers. */
   readonly moves: number;
   readonly numbering: number;
 }

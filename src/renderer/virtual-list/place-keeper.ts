@@ -276,7 +276,7 @@ export class PlaceKeeper {
     return Math.max(0, Math.min(height, offset - drawn.edges[row - drawn.start]!));
   }
 
-  /** Of all rows in the page, none counted higher than `most`. */
+  /** The height of all rows in the page together, in px, none counted higher than `most`. */
   heightOfRows(most = Number.POSITIVE_INFINITY): number {
     const { edges } = this.drawn;
     return edges.reduce((sum, edge, index) => sum + Math.min(most, edge - (edges[index - 1] ?? 0)), 0);

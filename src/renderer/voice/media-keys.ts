@@ -28,7 +28,7 @@ export function showPlayback(state: NarrateState): void {
   else silence.pause();
 }
 
-/** As a WAV file: its head in words of four bytes, and a byte for each sample. */
+/** Silence as a WAV file: its head in words of four bytes, and a byte for each sample. */
 function silentSound(hertz: number, seconds: number): Blob {
   const length = hertz * seconds;
   const [riff, wave, format, data] = [0x46464952, 0x45564157, 0x20746d66, 0x61746164];

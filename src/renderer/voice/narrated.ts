@@ -14,14 +14,14 @@ export interface Narrated<Unit extends SpeechUnit = SpeechUnit> {
   area(): Box;
   /** Why it can't be read aloud as it is shown now, as a sentence. */
   refusal(): string | null;
-  /** From the stored place on, or from the beginning. */
+  /** The sentences from the stored place on, or from the beginning. */
   sourceAt(place: NarrationPlace | null): UnitSource<Unit>;
-  /** From the first sentence that begins on the page. */
+  /** The sentences from the first one that begins on the page. */
   sourceInView(): UnitSource<Unit>;
-  /** From this very sentence on. */
+  /** The sentences from this very one on. */
   sourceFrom(unit: Unit): UnitSource<Unit>;
   sourceAfter(unit: Unit): UnitSource<Unit>;
-  /** From the sentence at a point of the window; null where there is none. */
+  /** The sentences from the one at a point of the window; null where there is none. */
   sourceAtPoint(x: number, y: number): UnitSource<Unit> | null;
   placeOf(unit: Unit): NarrationPlace;
   /** Brings the sentence into view. False while its text is still on the way. */

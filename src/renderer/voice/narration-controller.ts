@@ -30,7 +30,7 @@ export interface NarrationDeps<Unit extends SpeechUnit> {
   readonly onUnit: (unit: Unit | null) => void;
   /** How much of that sentence stands on the page that shows, from 0 to 1. */
   readonly shareOnPage: () => number;
-  /** So much of it has been heard, and the rest stands overleaf. */
+  /** That share has been heard, and the rest of the sentence stands overleaf. */
   readonly onPageEnd: () => void;
   readonly onState: (state: NarrateState, error?: string) => void;
 }
@@ -168,7 +168,7 @@ export class NarrationController<Unit extends SpeechUnit = SpeechUnit> {
     { audio, sampleRate, isCurrent }: Stretch,
   ): Promise<void> {
     let spoken = 0;
-    /** As the last sentence had it: how long the next one will be is known only when it is spoken. */
+    /** How long the last sentence was: the length of the next one is known only when it is spoken. */
     let samplesPerCharacter = 0;
     for (let unit: Unit | null = first; unit; unit = await source.nextUnit()) {
       const { text } = unit;

@@ -10,7 +10,7 @@ import type { OpenFile } from '../shell/open-file.ts';
 import type { Narrated, NarrationPlace } from './narrated.ts';
 
 export interface ReadingPlace {
-  /** From where it was left, else from the first sentence on the page. */
+  /** The sentences from where the file was left, else from the first one on the page. */
   sourceFor(file: OpenFile, narrated: Narrated): Promise<UnitSource>;
   /** The sentence heard stands there. Saved from time to time. */
   reached(file: OpenFile, place: NarrationPlace): void;

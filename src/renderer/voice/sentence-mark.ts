@@ -79,7 +79,7 @@ export function createSentenceMark(): SentenceMark {
   };
 }
 
-/** Without the blanks before it, and what closes the sentence before. */
+/** A sentence without the blanks before it, and what closes the sentence before. */
 export function fromFirstWord(sentence: Range): Range {
   const { startContainer: text, startOffset } = sentence;
   if (text instanceof Text) {

@@ -34,7 +34,7 @@ export class SpeechEngine {
   private loaded: Promise<number> | null = null;
   private isReleased = false;
   private lastRef = 0;
-  /** By the request's name; "load" for the one that loads the voice. */
+  /** The requests under way by their name; "load" for the one that loads the voice. */
   private readonly waiting = new Map<string, Waiting>();
 
   constructor(

@@ -21,7 +21,7 @@ export function wireDrops(page: FilePage & { readonly workspace: Workspace }): v
   const isFile = async (file: File, path: string) =>
     (await isReadable(file)) || (await koviReader.binaryBytes(path)).error === undefined;
 
-  /** As from a browser's or an archive's window. Nothing is remembered for such a file. */
+  /** Opens a file without a path, as from a browser's or an archive's window. Nothing is remembered for it. */
   async function openWithoutPlace(file: File): Promise<void> {
     if (!(await page.leaving.confirmLeave('打开文件'))) return;
     try {

@@ -6,9 +6,9 @@
 import type { HitRange } from '../../core/diff/find.ts';
 
 export interface CellHits {
-  /** By the column. */
+  /** The hits in the cells, by their column. */
   readonly inCells: readonly (readonly HitRange[])[];
-  /** In the separator behind the column. */
+  /** The hits in the separator behind each column. */
   readonly behind: readonly (readonly HitRange[])[];
 }
 

@@ -21,7 +21,7 @@ export interface ColumnPair {
 }
 
 export interface ColumnAlignment {
-  /** In the order of B. */
+  /** The columns that both tables have, in the order of B. */
   readonly matched: readonly MatchedColumn[];
   /** Every column once: those of B, then those that only A has. Its common ones are `matched`, in the same order. */
   readonly order: readonly ColumnPair[];

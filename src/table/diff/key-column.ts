@@ -37,7 +37,7 @@ export function chooseKey(table: ComparedTable, declared: string | null): KeyCho
   return choiceOf(table, found < 0 && synthetic && columnIsUnique(rows, 0) ? 0 : found);
 }
 
-/** By the names alone, for tables that are too large to be read for it. */
+/** Chooses the key by the names alone, for tables that are too large to be read for it. */
 export function chooseKeyByName(table: ComparedTable, declared: string | null): KeyChoice {
   const { names, synthetic } = table;
   if (declared !== null) {
@@ -59,7 +59,7 @@ export interface KeyedRows {
   readonly blankRows: number;
   /** The most cells of a row. */
   readonly widest: number;
-  /** Of the widest key, in character cells. */
+  /** The width of the widest key, in character cells. */
   readonly keyWidth: number;
   readonly lineEnds: LineEnds;
 }

@@ -122,7 +122,7 @@ export function fitChangedCell({
   return { withName, oldText, oldMax: withName ? spare - nameWidth : spare, newText, newCut };
 }
 
-/** As far as it fits, with "…" where it was cut. */
+/** As much of a text as fits, with "…" where it was cut. */
 function fitCellText(text: string, width: number): { readonly text: string; readonly cut: boolean } {
   if (visualWidth(text) <= width) return { text, cut: false };
   let kept = '';

@@ -38,7 +38,7 @@ export function rowTextsOf(
   const cellsOf = (line: string, table: ComparedTable) => {
     const cells = cellsOfLine(line, table.delim);
     const shared = matched.map(({ aCol, bCol }) => cells[table === tables[0] ? aCol : bCol] ?? '');
-    // Those behind the named columns count, too. One that a row hasn't is an empty one.
+    // Cells behind the named columns count, too. One that a row hasn't is an empty one.
     const all = [...shared, ...cells.slice(table.names.length)];
     return all.slice(0, all.findLastIndex((cell) => cell !== '') + 1);
   };

@@ -24,7 +24,7 @@ export const dataRowCount = ({ lineCount, depth }: ComparedTable) => Math.max(0,
 
 export interface DataLine {
   readonly line: number;
-  /** Without its end. */
+  /** The line without its end. */
   readonly text: string;
   readonly hasReturn: boolean;
 }

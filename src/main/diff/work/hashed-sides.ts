@@ -94,7 +94,7 @@ class RangeAligner {
     };
   }
 
-  /** Of what no search can tell apart. */
+  /** Pairs the lines of a stretch that is beyond the limits of the search. */
   readonly #matchLong = (range: Range, a: Int32Array, b: Int32Array): Pairs => {
     if (Math.max(range.aHi - range.aLo, range.bHi - range.bLo) <= MAX_GRAM_LINES) return NO_PAIRS;
     this.blockAligned = true;

@@ -49,7 +49,7 @@ export interface DiffResult extends LineComparison {
   readonly passedOver: readonly PassedOver[];
   /** The lines of JSON and books; those of other files stand in the files. */
   readonly texts: Both<PackedTexts> | null;
-  /** Of books: 1 for each line that is a title. */
+  /** For each line of a book, 1 when it is a title; null for other files. */
   readonly titles: Both<Uint8Array> | null;
   readonly json: Both<JsonNodes> | null;
   readonly table: TableResult | null;

@@ -14,10 +14,10 @@ import { openTableLines, type TableLines } from './table-lines.ts';
 
 type TableJob = Extract<DiffJob, { mode: 'table' }>;
 
-/** Of both files together; their lines are kept in memory up to here. */
+/** The most that both files may have together for their lines to be kept in memory. */
 const MAX_MEMORY_BYTES = 256 * 1024 * 1024;
 
-/** Of what no row of compared tables tells. */
+/** What no row of compared tables tells of. */
 const OF_TABLES = ['order', 'numbers', 'quotes', 'blank-lines', 'line-ends'] as const;
 const NO_KEY = { aCol: -1, bCol: -1, name: null, reliable: false } as const;
 const NO_COLUMNS = { matched: [], order: [], overlap: 0 } as const;

@@ -25,7 +25,7 @@ export function compareJson(files: Both<ComparedFile>, ignore: DiffIgnore, repor
     json: [packNodes(a), packNodes(b)],
   });
   const found = textA.includes('\r') === textB.includes('\r') ? [] : (['line-ends'] as const);
-  // Of white space and the order of keys every summary tells.
+  // Every summary tells of white space and the order of keys.
   return { ...result, passedOver: passedOverIn(files, result.stats, found, []) };
 }
 

@@ -4,7 +4,7 @@ import { fmtNum } from '../../../core/text/format-numbers.ts';
 import type { FileLine, ViewRow } from '../../text-view/numberings.ts';
 import type { TextPage } from './text-page.ts';
 
-/** Of the line, as much as is worth hearing. */
+/** UTF-16 units of the line that a screen reader reads at most. */
 const MOST_HEARD = 200;
 
 export function wireGoToLine({

@@ -144,7 +144,7 @@ export class OpenText implements TextFile {
     return withoutEffect === '' ? result : { ...result, withoutEffect };
   }
 
-  /** After a choice, as a sentence; "" where it shows. */
+  /** Why a choice that was just made doesn't show, as a sentence; "" where it does. */
   #whyNothingShows(patch: OptionSet, lineHeightBefore: number): string {
     const { minimapFit, jsonCheck, textView } = this.#page;
     if (patch.minimap === 'on') {

@@ -14,7 +14,7 @@ import type { HearsNews } from './news.ts';
 const INDEX_BAR_DELAY_MS = 150;
 
 export interface IndexStatus {
-  /** Of the file that was just opened. */
+  /** Begins anew with the file that was just opened. */
   follow(file: TextFile): void;
   /** So many lines has the file; its size only where it may be another one. */
   counted(file: TextFile, lines: number, bytes?: number): void;

@@ -25,7 +25,7 @@ export interface Offer {
 
 export interface Suggestion {
   refreshSuggestion(meta: FileOpenMeta): void;
-  /** In place of any other. */
+  /** Shows this offer in place of any other. */
   suggest(offer: Offer): void;
   hideSuggestion(): void;
   dismissSuggestion(): void;

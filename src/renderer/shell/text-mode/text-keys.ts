@@ -10,7 +10,7 @@ import type { TextPage } from './text-page.ts';
 import type { ViewModes } from './view-modes.ts';
 
 export interface TextKeys {
-  /** Those of the mode that shows. */
+  /** The keys of the mode that shows. */
   now(): readonly KeyRow[];
 }
 

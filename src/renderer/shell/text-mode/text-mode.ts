@@ -143,7 +143,7 @@ export class TextMode implements TextViews {
       },
       // Before it writes, a save takes up what other programs have appended.
       'book:content-replaced': (file, { rows, lineCount, bytesWritten }) => {
-        // Of a table, some lines may say something else, each at its place. Rows chosen anew come with the answer to that.
+        // Some lines of a table may say something else, each at its place. Rows chosen anew come with the answer to that.
         const areReadAnew = rows.reading.id !== textView.rows?.reading.id;
         if (textView.followRows(rows) && areReadAnew) void textView.reloadContent();
         if (lineCount !== undefined) this.#indexStatus.counted(file, lineCount, bytesWritten);

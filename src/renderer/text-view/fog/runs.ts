@@ -29,7 +29,7 @@ interface Drawn extends FoggedRun {
 
 export interface FoggedRuns {
   draw(run: FoggedRun): void;
-  /** Those in the page, from top to bottom. */
+  /** The runs in the page, from top to bottom. */
   all(): readonly FoggedRun[];
   /** What the circle touches on its way, as offsets of the lines. */
   touched(motion: FogMotion): readonly { readonly run: FoggedRun; readonly ranges: readonly CharRange[] }[];

@@ -18,7 +18,7 @@ export type ReadBytes = <Result>(
 export interface JsonSource {
   readonly name: string;
   readonly encoding: EncodingId;
-  /** Of several rows, each may be a value of its own. */
+  /** The whole text stands in one row. Each of several rows may be a value of its own. */
   readonly isOneRow: boolean;
 }
 

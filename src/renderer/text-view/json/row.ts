@@ -45,7 +45,7 @@ export function drawJsonRow(view: TextSurface, draft: RowDraft, { line, depth, f
   return gutter;
 }
 
-/** Of a very long line only the part around the viewport, as in every other mode. */
+/** Draws only the part of a very long line around the viewport, as every other mode does. */
 function drawText(view: TextSurface, { body, text, row, append }: RowDraft): void {
   const pieces = piecesOfLine(text);
   const draw = (parent: HTMLElement, { from, to }: LineRun) => {

@@ -5,7 +5,7 @@ import { JsonSyntaxError } from '../../../core/json/faults.ts';
 import { canExpandWhole } from '../../../core/json/json-limits.ts';
 import { parseJson } from '../../../core/json/parser.ts';
 
-/** As much as the page parses in some milliseconds. */
+/** UTF-16 units that the page parses in some milliseconds. */
 const MAX_START_CHARS = 1 << 18;
 
 /** What a text may lack of its last literal when it is cut anywhere. */

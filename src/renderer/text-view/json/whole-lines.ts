@@ -33,7 +33,7 @@ export function createWholeLines(view: TextSurface, json: JsonViewState, offsets
 
   const expandedAt = (row: ScreenRow): ExpandedLine =>
     shown ? (shown[row] ?? lines.length) : (row as number);
-  /** Of a hidden line, the head that hides it. */
+  /** The row that shows an expanded line; for a hidden one the head that hides it. */
   const rowOfExpanded = (line: ExpandedLine): ScreenRow => (shown ? lastUpTo(shown, line) : (line as number));
 
   function refold(head: ExpandedLine | null): void {
@@ -51,7 +51,7 @@ export function createWholeLines(view: TextSurface, json: JsonViewState, offsets
     return true;
   }
 
-  /** Of all rows with the file line of a note, only the one it is about: a text in one line would be marked from top to end. */
+  /** Whether a note is about this very line: by its file line, a text in one line would be marked from top to end. */
   function isNoted(line: ExpandedLine): boolean {
     if (marks.source !== json.lint) marks = notedLines(json, offsets.expanded);
     return marks.lines.has(line);

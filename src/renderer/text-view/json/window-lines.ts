@@ -26,7 +26,7 @@ import { type BlockReader, createBlockReader } from './blocks.ts';
 import type { JsonLines, Place } from './json-rows.ts';
 import { drawJsonRow } from './row.ts';
 
-/** Of rows this long on average a block takes fewer, so that it stays a matter of milliseconds. */
+/** Bytes that the rows of a block have at most, going by their average, so that it stays a matter of milliseconds. */
 const BLOCK_BYTES = 1024 * 1024;
 
 /** Rows whose file line and depth are kept: several screens, and what the minimap shows. */
