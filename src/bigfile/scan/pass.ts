@@ -13,7 +13,7 @@ import { LineTooLongError } from '../line-pieces.ts';
 import { type FileSource, openToRead } from '../reads.ts';
 import { prepareWork } from './prepare.ts';
 import { HEARTBEAT_LENGTH } from './slices.ts';
-import { type FoundBy, ownBuffers, type Slice, type SliceResult, type Task, type TaskKind } from './tasks.ts';
+import { type FoundBy, type Slice, type SliceResult, sizeOf, type Task, type TaskKind } from './tasks.ts';
 
 /** Bytes of a pass's first slices: worked on in this thread, one keeps its event loop for some milliseconds. */
 const SCAN_SLICE_BYTES = 4 * 1024 * 1024;
@@ -167,7 +167,7 @@ function openFile(path: string): LentFile {
 
 /** Results are held until their turn, so slices only grow where little is found, and shrink where it is much. */
 function nextSliceBytes(sliceBytes: number, found: unknown, { largestSlice }: ScanRunner): number {
-  const held = ownBuffers(found).reduce((sum, buffer) => sum + buffer.byteLength, 0);
+  const held = sizeOf(found);
   if (held > MAX_HELD_BYTES) return Math.ceil(sliceBytes / 2);
   return held < sliceBytes / 8 ? Math.min(sliceBytes * 2, largestSlice) : sliceBytes;
 }

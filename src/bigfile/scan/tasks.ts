@@ -107,18 +107,25 @@ export interface Copied {
 }
 
 /** Small buffers of Node.js lie together in blocks of some 64 KB; nothing as large as this is shared. */
-const SURELY_OWN_BYTES = 2 ** 20;
+const SURELY_OWN_BYTES = 2 ** 17;
 
 /**
  * The large parts of a result, lists of them too, which change hands between threads instead of being copied. A buffer that
  * may hold other things as well stays: whoever reads those would find nothing.
  */
 export function ownBuffers(found: unknown): ArrayBuffer[] {
-  const values = ArrayBuffer.isView(found) ? [found] : Object.values(found ?? {}).flat();
-  return values
-    .filter((value) => ArrayBuffer.isView(value))
+  return partsOf(found)
     .filter(
       ({ buffer, byteLength }) => buffer.byteLength === byteLength || buffer.byteLength >= SURELY_OWN_BYTES,
     )
     .map((view) => view.buffer as ArrayBuffer);
+}
+
+/** In bytes of memory. */
+export const sizeOf = (found: unknown) =>
+  partsOf(found).reduce((sum, { buffer }) => sum + buffer.byteLength, 0);
+
+function partsOf(found: unknown): ArrayBufferView[] {
+  const values = ArrayBuffer.isView(found) ? [found] : Object.values(found ?? {}).flat();
+  return values.filter((value) => ArrayBuffer.isView(value));
 }
