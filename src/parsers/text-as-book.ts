@@ -1,6 +1,7 @@
 /**
- * Cuts a plain text into chapters and paragraphs. Only lines that are headings beyond doubt open a chapter, and each
- * chapter's own layout tells whether its paragraphs are lines or stand between blank lines.
+ * A plain text as a book: only one that no line index can serve, such as one that was dropped without a place on the disk.
+ * Lines that are headings beyond doubt open a chapter, and each chapter's own layout tells whether its paragraphs are lines
+ * or stand between blank lines.
  */
 
 import { BODY_TITLE, type Chapter, type DocumentModel } from '../core/book/document.ts';

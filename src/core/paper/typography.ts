@@ -1,9 +1,9 @@
 /** The type of the paper: the sizes of books and of texts, and the band of line heights. */
 
-/** The font sizes of books, in px, in the order of the selector; the default stands in for an unknown id. */
+/** The font sizes of books, in px, in the order of the selector; the medium one is the usual one, and stands in for an unknown id. */
 export const FONT_SIZES = [
   { id: 'small', label: '小', px: 17 },
-  { id: 'medium', label: '中', px: 19, default: true },
+  { id: 'medium', label: '中', px: 19 },
   { id: 'large', label: '大', px: 21 },
 ] as const;
 

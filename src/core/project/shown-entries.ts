@@ -1,4 +1,4 @@
-/** What a folder listing shows: folders a person made and files the reader features. */
+/** What a folder listing shows, and in which order: folders a person made and files the reader features. */
 
 import { isOpenable } from '../text/file-types.ts';
 import { PROJECT_DIR } from './stored-files.ts';
@@ -26,6 +26,14 @@ export interface ProjectFiles {
   /** Openable files were left out because there are too many. */
   readonly truncated: boolean;
 }
+
+/** Files of a workspace that are listed at most. */
+export const LIST_MAX_FILES = 2000;
+/** Levels of folders that are listed for it; the root is level 0. */
+export const LIST_MAX_DEPTH = 6;
+
+/** The second picture comes before the tenth, and Chinese names stand by their sound, whatever the system's language. */
+export const compareNames = new Intl.Collator('zh-CN', { numeric: true }).compare;
 
 const SKIPPED_DIRS: ReadonlySet<string> = new Set([
   PROJECT_DIR,

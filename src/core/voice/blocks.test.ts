@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { sentencesIn } from '../text/sentences.ts';
-import { cleanLineForSpeech, speakable } from './clean.ts';
+import { cleanLineForSpeech, speakable } from './speakable.ts';
 import { type Beginning, type LineFetcher, TextUnitSource } from './text-source.ts';
 
 async function unitsOf(lines: readonly string[], start = { line: 0, col: 0 }, beginning?: Beginning) {

@@ -5,9 +5,9 @@
 
 import type { CharRange } from '../fog/ranges.ts';
 import { expandToUnits, GRAIN } from '../fog/units.ts';
-import { cleanLineForSpeech } from './clean.ts';
 import { piecesOf } from './pieces.ts';
 import type { SpeechUnit } from './source.ts';
+import { cleanLineForSpeech } from './speakable.ts';
 
 export interface SpeechBlock {
   readonly text: string;

@@ -7,9 +7,9 @@ import type { DocumentModel, TextSpan, TextSpanKind } from '../book/document.ts'
 import { noteReferences } from '../book/footnotes.ts';
 import type { DocAnchor } from '../project/narration.ts';
 import { sentencesIn } from '../text/sentences.ts';
-import { cleanLineForSpeech } from './clean.ts';
 import { piecesOf } from './pieces.ts';
 import type { SpeechUnit, UnitSource } from './source.ts';
+import { cleanLineForSpeech } from './speakable.ts';
 
 /** `index` counts over the whole book. Pieces of a very long sentence share its place. */
 export interface DocSpeechUnit extends SpeechUnit, DocAnchor {

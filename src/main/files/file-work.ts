@@ -3,7 +3,7 @@
 import { basename, dirname, join } from 'node:path';
 import type { ImageNeighbors } from '../../bridge/families/files.ts';
 import { imageSequence } from '../../core/picture/sequence.ts';
-import { listDirEntries, listInsideRoot } from '../project/listing.ts';
+import { listDirEntries, listInsideRoot } from '../project/list-folders.ts';
 import type { RunWork } from '../work-threads.ts';
 import { entryOf } from './archive.ts';
 

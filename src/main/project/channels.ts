@@ -15,7 +15,7 @@ import type { RunFileWork } from '../files/file-work.ts';
 import type { FileService } from '../files/service.ts';
 import type { Part } from '../windows/records.ts';
 import { type ImportContext, registerImportChannels } from './import-channels.ts';
-import { listProjectFiles } from './listing.ts';
+import { listProjectFiles } from './list-folders.ts';
 import { openProject, type ProjectStore } from './store.ts';
 
 export interface ProjectContext extends ImportContext {

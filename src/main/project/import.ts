@@ -10,7 +10,7 @@ import { type ImportError, type ImportReport, importList } from '../../core/proj
 import { relativeInProject } from '../../core/project/paths.ts';
 import { entryOf } from '../../core/project/stored-json.ts';
 import type { ScannedAnnotations } from './annotations.ts';
-import { listProjectFiles } from './listing.ts';
+import { listProjectFiles } from './list-folders.ts';
 import type { FileRecords } from './records.ts';
 import type { ProjectStore } from './store.ts';
 

@@ -8,7 +8,7 @@ import path from 'node:path';
 import sherpa, { type OfflineTts } from 'sherpa-onnx-node';
 import type { FromEngine, ToEngine, VoiceManifest } from '../../bridge/families/voices.ts';
 import { messageOf } from '../../core/app/faults.ts';
-import { speakable } from '../../core/voice/clean.ts';
+import { speakable } from '../../core/voice/speakable.ts';
 import { buildTtsConfig, defaultSidOf, RULE_FILES } from './engine-config.ts';
 import { voiceDirOf } from './voice-store.ts';
 

@@ -13,7 +13,7 @@ import { reachForPointer } from './select-from-beside.ts';
 
 /** What a page is drawn for: when it has changed, the page is drawn anew. */
 export interface Room {
-  /** Of the view, in px. */
+  /** The view's width in px. */
   readonly width: number;
   /** 1 fits the width. */
   readonly zoom: number;
@@ -45,7 +45,7 @@ export interface PageDrawing {
 const FOG_SCALE = 0.6;
 const MARGIN_PX = 24;
 const NARROWEST_PX = 200;
-/** Of the width there is. */
+/** The share of the view's width that a page has at zoom 1. */
 const PAGE_SHARE = 0.94;
 /** What a browser can hold as one picture. Beyond, the picture is drawn smaller and enlarged. */
 const MOST_PIXELS = 33e6;

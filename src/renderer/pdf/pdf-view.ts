@@ -405,7 +405,7 @@ export class PdfView extends FoggedPictures {
     this.#scrollTo(part, across);
   }
 
-  /** Of the page at the top. */
+  /** Brings this part of the page at the top to the upper edge. */
   #scrollTo(part: PagePart, across: number): void {
     const { host } = this;
     const page = this.#boxes.get(this.#shown)?.element;

@@ -9,14 +9,14 @@ export const DRAWING_TYPE = 'image/svg+xml';
 
 export interface CountedDrawing {
   readonly root: Element;
-  /** Of memory, as long as it shows. */
+  /** Bytes of memory that it takes as long as it shows. */
   readonly bytes: number;
 }
 
 /** Elements. So many keep the page silent for two or three seconds. */
 const MOST_DRAWN = 200_000;
 const BYTES_AN_ELEMENT = 1000;
-/** Of elements in each other, whether they stand there or are referred to. */
+/** How deep elements may stand in each other, those that are only referred to included. */
 const DEEPEST = 1000;
 
 const XLINK = 'http://www.w3.org/1999/xlink';

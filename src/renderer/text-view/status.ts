@@ -1,6 +1,6 @@
 /** The one event of the text view: what it shows and where. Sent with every frame of scrolling, so it only reads counters. */
 
-import { type PageStatus, paginationState } from '../../core/text/pagination.ts';
+import { type PageStatus, paginationState } from '../../core/text/page-count.ts';
 import type { OptionSet } from '../../core/view/display-options.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
 import type { TextSurface } from './seams.ts';

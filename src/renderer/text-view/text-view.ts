@@ -23,7 +23,7 @@
 import type { FileOpenMeta } from '../../bridge/families/files.ts';
 import type { FilterReply, SearchPage } from '../../bridge/families/lines.ts';
 import { areAllLines, nameOf, type Rows, type RowsName } from '../../core/app/reading.ts';
-import type { PageStatus } from '../../core/text/pagination.ts';
+import type { PageStatus } from '../../core/text/page-count.ts';
 import type { QueryLike } from '../../core/text/query.ts';
 import type { OptionSet } from '../../core/view/display-options.ts';
 import type { SwitchableMode } from '../../core/view/modes.ts';
@@ -38,6 +38,15 @@ import { LineCount } from './line-count.ts';
 import { createLongLineStore, forgetCut, hasLeftRuns } from './long-lines.ts';
 import { CELL_OVERHEAD_CH, CELL_OVERHEAD_PX, Look } from './look.ts';
 import type { Matcher } from './matcher.ts';
+import {
+  type FilePlace,
+  markSpoken,
+  placeAtPoint,
+  placeInView,
+  readingHost,
+  revealSpoken,
+  type SpokenText,
+} from './narrated-sentence.ts';
 import type { FileLine, ScreenRow, ViewRow } from './numberings.ts';
 import { keepReadingPoint } from './reading-point.ts';
 import { renderLine, shownTable } from './rows.ts';
@@ -48,15 +57,6 @@ import { ServedLines } from './served-lines.ts';
 import type { ShownRows } from './shown-rows.ts';
 import { showOrder } from './sorted-rows.ts';
 import { SoughtLine } from './sought-line.ts';
-import {
-  type FilePlace,
-  markSpoken,
-  placeAtPoint,
-  placeInView,
-  readingHost,
-  revealSpoken,
-  type SpokenText,
-} from './spoken.ts';
 import { paginationOf, statusOf, type TextViewStatus } from './status.ts';
 import { showWhole, wholeRows } from './whole-rows.ts';
 import { createWrappedStore, forgetParts, hasLeftParts } from './wrapped-lines.ts';

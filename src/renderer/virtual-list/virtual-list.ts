@@ -9,7 +9,7 @@
 
 import { mayFail } from '../../core/app/faults.ts';
 import { OVERSCAN } from '../../core/text/large-file-limits.ts';
-import { lineOfPage, linesPerPage, pageOfLine, type WrapSample } from '../../core/text/pagination.ts';
+import { lineOfPage, linesPerPage, pageOfLine, type WrapSample } from '../../core/text/page-count.ts';
 import {
   computeWindow,
   lineOfProgress,

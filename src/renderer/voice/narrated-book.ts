@@ -1,12 +1,12 @@
 /** Books, read aloud by their sentences. */
 
-import { BEFORE_WORDS } from '../../core/voice/clean.ts';
 import {
   buildDocUnits,
   type DocSpeechUnit,
   DocUnitSource,
   docAnchorToUnitIndex,
 } from '../../core/voice/document-source.ts';
+import { BEFORE_WORDS } from '../../core/voice/speakable.ts';
 import type { NarratedReader } from '../shell/open-file.ts';
 import type { Box, Narrated, NarrationPlace } from './narrated.ts';
 import { fromFirstWord } from './sentence-mark.ts';

@@ -6,7 +6,7 @@
 import type { KoviReader } from '../../bridge/api.ts';
 import type { InstallEvent } from '../../bridge/families/voices.ts';
 import { mayFail, messageOf } from '../../core/app/faults.ts';
-import { BEFORE_WORDS } from '../../core/voice/clean.ts';
+import { BEFORE_WORDS } from '../../core/voice/speakable.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { Book, OpenFile, TextFile } from '../shell/open-file.ts';
 import type { TextViews } from '../shell/text-mode/text-page.ts';

@@ -3,8 +3,8 @@
  * laid over it again after every such change; it changes no text itself.
  */
 
-import { BEFORE_WORDS } from '../../core/voice/clean.ts';
 import type { SpeechUnit } from '../../core/voice/source.ts';
+import { BEFORE_WORDS } from '../../core/voice/speakable.ts';
 import type { Box, Narrated } from './narrated.ts';
 
 export interface SentenceMark {

@@ -8,7 +8,7 @@ import type { IndexedOpen } from '../../../bridge/families/files.ts';
 import type { Rows } from '../../../core/app/reading.ts';
 import { TEXT_SIZES } from '../../../core/paper/typography.ts';
 import { fmtNum } from '../../../core/text/format-numbers.ts';
-import { describePages } from '../../../core/text/pagination.ts';
+import { describePages } from '../../../core/text/page-count.ts';
 import { valueLabel } from '../../../core/view/option-rules.ts';
 import { showLinePreview } from '../../minimap/line-preview.ts';
 import { MinimapView } from '../../minimap/minimap-view.ts';

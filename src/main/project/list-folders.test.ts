@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { hasLinks, isWindows } from '../../bigfile/test-system.ts';
-import { LIST_MAX_FILES, listDirEntries, listInsideRoot, listProjectFiles } from './listing.ts';
+import { LIST_MAX_FILES } from '../../core/project/shown-entries.ts';
+import { listDirEntries, listInsideRoot, listProjectFiles } from './list-folders.ts';
 
 let folder: string;
 let root: string;
@@ -45,7 +46,7 @@ describe('one level', () => {
 
   it('counts by the numbers in the names', async () => {
     const { entries } = await listDirEntries(join(folder, 'secret'));
-    expect(entries.map(({ name }) => name)).toEqual(['s.txt', '图 2.png', '图 10.png']);
+    expect(entries.map(({ name }) => name)).toEqual(['图 2.png', '图 10.png', 's.txt']);
   });
 
   const throughLinks: [string, string, string[]][] = [

@@ -8,9 +8,12 @@ import { isAbsolute, join, relative, resolve } from 'node:path';
 import { mayFail } from '../../core/app/faults.ts';
 import { isPathSafelyInside, toPosix } from '../../core/project/paths.ts';
 import {
+  compareNames,
   type DirEntry,
   type DirListing,
   joinRel,
+  LIST_MAX_DEPTH,
+  LIST_MAX_FILES,
   type ProjectFileItem,
   type ProjectFiles,
   type RawEntry,
@@ -18,15 +21,9 @@ import {
 } from '../../core/project/shown-entries.ts';
 import { extensionOf } from '../../core/text/file-types.ts';
 
-export const LIST_MAX_FILES = 2000;
-/** The root is level 0. */
-const LIST_MAX_DEPTH = 6;
-
 type ListFolder = (path: string) => Promise<readonly RawEntry[]>;
 
 const listFolder: ListFolder = (path) => readdir(path, { withFileTypes: true });
-/** The second picture comes before the tenth. */
-const byName = new Intl.Collator(undefined, { numeric: true }).compare;
 
 /** The openable children of one folder, folders first. The caller has made sure that the folder may be shown. */
 export async function listDirEntries(
@@ -44,7 +41,7 @@ export async function listDirEntries(
     const type = shownType(entry);
     return type ? [{ name: entry.name, type, rel: joinRel(relPrefix, entry.name) }] : [];
   });
-  entries.sort((a, b) => (a.type === b.type ? byName(a.name, b.name) : a.type === 'dir' ? -1 : 1));
+  entries.sort((a, b) => (a.type === b.type ? compareNames(a.name, b.name) : a.type === 'dir' ? -1 : 1));
   return { status: 'ok', entries };
 }
 
@@ -70,7 +67,7 @@ export async function listProjectFiles(root: string): Promise<ProjectFiles> {
 
   async function walk(folder: string, rel: string, level: number): Promise<void> {
     const found = await listFolder(folder).catch(() => []);
-    for (const entry of [...found].sort((a, b) => byName(a.name, b.name))) {
+    for (const entry of [...found].sort((a, b) => compareNames(a.name, b.name))) {
       const { name } = entry;
       const type = shownType(entry);
       if (type === 'dir' && level < LIST_MAX_DEPTH) {

@@ -7,7 +7,7 @@ import {
   pageOfLine,
   paginationState,
   totalPages,
-} from './pagination.ts';
+} from './page-count.ts';
 
 describe('pages', () => {
   it('have at least one line, and none that the viewport cuts', () => {
