@@ -22,6 +22,8 @@ export interface LineCountReply extends InForce {
   readonly count: number;
   readonly exact: boolean;
   readonly filtered?: boolean;
+  /** The lines of the file itself, where `filtered` says that the count is another one. Absent until they are counted. */
+  readonly total?: number;
   readonly error?: string;
 }
 

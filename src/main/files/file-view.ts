@@ -129,7 +129,9 @@ export class FileView {
 
   lineCount(): LineCountReply {
     const { lines } = this.#now;
-    return lines ? { count: lines.length, exact: true, filtered: true } : this.session.lineCount();
+    const ofFile = this.session.lineCount();
+    if (!lines) return ofFile;
+    return { count: lines.length, exact: true, filtered: true, ...(ofFile.exact && { total: ofFile.count }) };
   }
 
   /** −1 outside the rows. */

@@ -183,7 +183,7 @@ describe('windows on one file', () => {
     const rowOf = async (line: number) => (await one.bigfile.toFilteredIndex(path, line)).filteredIndex;
     expect([await rowOf(10), await rowOf(11), await rowOf(0), await rowOf(49)]).toEqual([1, 2, 0, 7]);
     expect(await one.bigfile.toOriginalLine(path, 7)).toEqual({ originalLine: -1 });
-    expect(await two.bigfile.lineCount(path)).toEqual({ count: 1, exact: true, filtered: true });
+    expect(await two.bigfile.lineCount(path)).toEqual({ count: 1, exact: true, filtered: true, total: 50 });
 
     const refused = await one.bigfile.filter(path, { text: '[a-', mode: 'regex', ignoreCase: false });
     expect(refused).toMatchObject({ active: true, matched: 7, total: 0, error: expect.any(String) });

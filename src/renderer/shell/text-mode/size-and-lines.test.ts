@@ -96,6 +96,13 @@ describe('the index of the open file', () => {
     ]);
   });
 
+  it('counts the lines of the file, however few of them a filter shows', async () => {
+    const { open, counts } = indexedPage();
+    open('/a')({ count: 252, exact: true, filtered: true, total: 900 });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(counts).toEqual([900]);
+  });
+
   it('takes nothing that was meant for the file before', async () => {
     const { open, done, counts, told } = indexedPage();
     const late = open('/a');

@@ -73,11 +73,18 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
 
   /** The push follows in any case. */
   async function ask(file: TextFile): Promise<void> {
-    const { count, exact, rows } = await koviReader.bigfile.lineCount(file.path, file.rowsName);
+    const { count, exact, filtered, total, rows } = await koviReader.bigfile.lineCount(
+      file.path,
+      file.rowsName,
+    );
     if (file.closed.aborted || counted !== null) return;
-    if (exact) finish(file, count);
+    const lines = filtered ? total : count;
+    if (exact) {
+      if (lines !== undefined) finish(file, lines);
+      return;
+    }
     // Others were in force by then. Who hears of them only now follows the file anew.
-    else if (rows && file.rowsName?.rows === rows.id) await ask(file);
+    if (rows && file.rowsName?.rows === rows.id) await ask(file);
     else if (rows) file.rowsAre(rows);
   }
 
