@@ -1,7 +1,8 @@
 // Reads a large JSON text as the text view does, and says how long the page was deaf to input meanwhile.
+
+import { acceptExpansion } from '../../src/core/json/folded-view.ts';
 import type { SourceRow } from '../../src/core/json/lint.ts';
 import { createJsonState, storeLint } from '../../src/core/json/state.ts';
-import { acceptExpansion } from '../../src/core/json/view.ts';
 import { readWholeText } from '../../src/core/json/whole.ts';
 import { lintWholeText, readWhole } from '../../src/renderer/json/reader.ts';
 

@@ -4,7 +4,7 @@
  */
 
 import type { JsonShapeDetection } from './detect.ts';
-import type { FoldRanges } from './fold.ts';
+import type { FoldRanges } from './fold-ranges.ts';
 import type { JsonIssue, JsonLintResult } from './lint.ts';
 import type { JsonProjection } from './view-lines.ts';
 import type { JsonWindowState } from './window.ts';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { foldRanges, foldSummary, visibleLines } from './fold.ts';
+import { foldRanges, foldSummary, visibleLines } from './fold-ranges.ts';
 import { projectJson } from './view-lines.ts';
 
 const rows = (texts: readonly string[], from = 0) => texts.map((text, i) => ({ line: from + i, text }));

@@ -1,7 +1,7 @@
 /** Reads JSON texts of any size that may be read whole, away from the page's thread. One worker does one job. */
 
+import { lintWhole } from '../../core/json/folded-view.ts';
 import type { JsonIssue } from '../../core/json/lint.ts';
-import { lintWhole } from '../../core/json/view.ts';
 import { readWholeText } from '../../core/json/whole.ts';
 import {
   type FromJsonWorker,

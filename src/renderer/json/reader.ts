@@ -4,8 +4,8 @@
  */
 
 import type { DetectOptions } from '../../core/json/detect.ts';
+import { lintWhole } from '../../core/json/folded-view.ts';
 import type { JsonIssue, JsonLintResult, SourceRow } from '../../core/json/lint.ts';
-import { lintWhole } from '../../core/json/view.ts';
 import type { JsonProjection } from '../../core/json/view-lines.ts';
 import { readWholeText, type WholeText } from '../../core/json/whole.ts';
 import {

@@ -6,7 +6,7 @@ import { digitsOf } from '../../core/text/gutter.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { element } from '../dom/element.ts';
 import { appendMarked } from '../text-view/marks.ts';
-import type { HitTexts, LineText } from './hit-texts.ts';
+import type { HitTexts, LineText } from './hit-lines.ts';
 
 const HIT_FETCH_CHUNK = 30;
 /** Rounds that follow one another while the list stands still. */

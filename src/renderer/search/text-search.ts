@@ -18,7 +18,7 @@ import type { TextMode } from '../shell/text-mode/text-mode.ts';
 import type { FileLine } from '../text-view/numberings.ts';
 import { createFullScan, type FullScan, type ScanEnd } from './all-hits.ts';
 import { SearchedGrowth } from './appended-hits.ts';
-import { createHitTexts, type HitTexts } from './hit-texts.ts';
+import { createHitTexts, type HitTexts } from './hit-lines.ts';
 import type { SearchSurface, SearchTab } from './surface.ts';
 import { createTextRows, type TextRows } from './text-rows.ts';
 

@@ -8,8 +8,8 @@ import type { ReloadOptions } from '../../bridge/families/files.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { Tables } from '../table/tables.ts';
-import type { ChangeModes } from './change-mode.ts';
 import type { FilePage } from './file-page.ts';
+import type { ChangeModes } from './follow-changes.ts';
 import type { TextFile } from './open-file.ts';
 import type { TextMode } from './text-mode/text-mode.ts';
 

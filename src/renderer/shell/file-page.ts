@@ -8,7 +8,7 @@ import type { ConflictBanner } from './conflict-banner.ts';
 import type { Leaving } from './leaving.ts';
 import type { Opening } from './opening.ts';
 import type { DisplayOptions } from './options/change-option.ts';
-import type { Positions } from './positions.ts';
+import type { Positions } from './reading-position.ts';
 
 export interface FilePage extends PageBase {
   readonly leaving: Leaving;

@@ -12,7 +12,7 @@ import type { PageBase } from './base.ts';
 import type { Leaving } from './leaving.ts';
 import type { Enter, FileKind, Opened, OpenFile } from './open-file.ts';
 import type { DisplayOptions } from './options/change-option.ts';
-import type { Positions } from './positions.ts';
+import type { Positions } from './reading-position.ts';
 
 export interface OpenHow {
   /** What a message about a failure begins with; null for no message. */

@@ -1,6 +1,6 @@
 /** Reads and expands blocks of line-wise JSON, each as one piece of work, whoever else asks for it meanwhile. */
 
-import { type JsonViewState, projectBlock, windowBlockRange } from '../../../core/json/view.ts';
+import { type JsonViewState, projectBlock, windowBlockRange } from '../../../core/json/folded-view.ts';
 import type { JsonProjection } from '../../../core/json/view-lines.ts';
 import type { TextSurface } from '../seams.ts';
 import { inPieces, readRows } from './reading.ts';

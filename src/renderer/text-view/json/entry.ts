@@ -6,10 +6,10 @@
 
 import { mayFail } from '../../../core/app/faults.ts';
 import type { JsonShapeDetection } from '../../../core/json/detect.ts';
+import { acceptExpansion, enterWindow, foldInfoAt } from '../../../core/json/folded-view.ts';
 import { canExpandWhole, fitsViewLineBudget, SNIFF_LINES } from '../../../core/json/json-limits.ts';
 import type { SourceRow } from '../../../core/json/lint.ts';
 import { createJsonState, type JsonViewState } from '../../../core/json/state.ts';
-import { acceptExpansion, enterWindow, foldInfoAt } from '../../../core/json/view.ts';
 import type { WholeExpansion } from '../../../core/json/whole.ts';
 import { isEstimateConfident } from '../../../core/json/window.ts';
 import { availableModes } from '../../../core/view/modes.ts';

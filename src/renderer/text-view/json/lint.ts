@@ -3,9 +3,9 @@
  * found; any other file is one text, which is read as a whole.
  */
 
+import { lintLinesBatch } from '../../../core/json/folded-view.ts';
 import { canExpandWhole, MAX_LINT_ENTRIES } from '../../../core/json/json-limits.ts';
 import type { JsonIssue, JsonLintResult, SourceRow } from '../../../core/json/lint.ts';
-import { lintLinesBatch } from '../../../core/json/view.ts';
 import { lintWholeText } from '../../json/reader.ts';
 import type { Turn } from '../newest-only.ts';
 import type { TextSurface } from '../seams.ts';

@@ -1,6 +1,6 @@
 /** Dresses a row of formatted JSON: colours, and at the head of a node the button that folds it. */
 
-import { foldSummary } from '../../../core/json/view.ts';
+import { foldSummary } from '../../../core/json/folded-view.ts';
 import { drawRuns } from '../long-lines.ts';
 import type { ExpandedLine } from '../numberings.ts';
 import type { LineRun, TextSurface } from '../seams.ts';

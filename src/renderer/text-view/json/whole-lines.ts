@@ -11,7 +11,7 @@ import {
   toggleFold,
   toViewLine,
   visibleMask,
-} from '../../../core/json/view.ts';
+} from '../../../core/json/folded-view.ts';
 import { syncGutterWidth } from '../gutter-width.ts';
 import type { ExpandedLine, ScreenRow } from '../numberings.ts';
 import type { TextSurface } from '../seams.ts';

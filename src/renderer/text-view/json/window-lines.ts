@@ -4,7 +4,6 @@
  * which the list is told where the reader now is: what is on the screen stays put.
  */
 
-import { JSON_WINDOW_BLOCK_ROWS, JSON_WINDOW_MAX_BLOCKS } from '../../../core/json/json-limits.ts';
 import {
   type JsonViewState,
   windowAnchorAt,
@@ -16,7 +15,8 @@ import {
   windowSliceWith,
   windowTotal,
   windowTrim,
-} from '../../../core/json/view.ts';
+} from '../../../core/json/folded-view.ts';
+import { JSON_WINDOW_BLOCK_ROWS, JSON_WINDOW_MAX_BLOCKS } from '../../../core/json/json-limits.ts';
 import type { JsonProjection } from '../../../core/json/view-lines.ts';
 import type { WindowPlan } from '../../../core/json/window.ts';
 import { syncGutterWidth } from '../gutter-width.ts';

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import type { TextFile } from './open-file.ts';
-import { type PositionContext, wirePositions } from './positions.ts';
+import { type PositionContext, wirePositions } from './reading-position.ts';
 import { createStateStore } from './state.ts';
 
 beforeEach(() => void vi.useFakeTimers());

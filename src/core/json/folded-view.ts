@@ -3,7 +3,7 @@
  * each other. Lines of the file and view lines count from 0.
  */
 
-import { type FoldRanges, foldRanges, visibleLines } from './fold.ts';
+import { type FoldRanges, foldRanges, visibleLines } from './fold-ranges.ts';
 import { type JsonIssue, type JsonLintResult, lintJson, lintJsonLines, type SourceRow } from './lint.ts';
 import { addIssues, createJsonState, type JsonViewState } from './state.ts';
 import { type JsonProjection, projectJson, type ViewLines } from './view-lines.ts';
@@ -28,7 +28,7 @@ import {
   type WindowPlan,
 } from './window.ts';
 
-export { foldSummary } from './fold.ts';
+export { foldSummary } from './fold-ranges.ts';
 export type { JsonViewState } from './state.ts';
 
 export interface ExpandResult {

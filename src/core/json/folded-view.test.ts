@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { detectJsonShape } from './detect.ts';
+import * as view from './folded-view.ts';
 import { createJsonState, errorAt, type JsonViewState, notesAt, storeLint } from './state.ts';
-import * as view from './view.ts';
 import { expandRows, readWholeText } from './whole.ts';
 
 const rows = (...texts: string[]) => texts.map((text, line) => ({ line, text }));
