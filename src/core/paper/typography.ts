@@ -9,6 +9,9 @@ export const FONT_SIZES = [
 
 const [, MEDIUM] = FONT_SIZES;
 
+/** The size of letters until a person chooses another one. */
+export const USUAL_SIZE = MEDIUM.id;
+
 export const DEFAULT_FONT_SIZE = MEDIUM.px;
 
 /** The font sizes of texts, in px, by the same ids. */

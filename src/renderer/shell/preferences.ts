@@ -3,7 +3,7 @@
 import { mayFail } from '../../core/app/faults.ts';
 import type { AppPrefs } from '../../core/app/prefs.ts';
 import { getTheme, THEMES, type Theme } from '../../core/paper/theme.ts';
-import { FONT_SIZES } from '../../core/paper/typography.ts';
+import { FONT_SIZES, USUAL_SIZE } from '../../core/paper/typography.ts';
 import type { PageBase } from './base.ts';
 import { readRecord, writeRecord } from './page-storage.ts';
 
@@ -21,8 +21,6 @@ export interface Preferences {
 
 /** The last theme shown, at hand before the main process answers: a window never flashes in another colour. */
 const LAST_PREFS_KEY = 'kovi-reader:prefs';
-
-const USUAL_SIZE = 'medium';
 
 export function wirePreferences(page: PageBase): Preferences {
   const { state, koviReader, elements, storage } = page;

@@ -64,7 +64,7 @@ export class AudioOutput {
     this.isPaused = false;
     clearTimeout(this.lettingGo);
     const goOn = () => !this.isPaused && this.send({ type: 'resume' });
-    this.context?.resume().then(goOn, () => {});
+    this.context?.resume().then(goOn, mayFail);
   }
 
   /** Silent at once. */

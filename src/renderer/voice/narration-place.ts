@@ -37,7 +37,7 @@ export function createReadingPlace(
   let left: Left | null = null;
   let isSaved = true;
   let lastSave = Number.NEGATIVE_INFINITY;
-  let saving: Promise<void> = Promise.resolve();
+  let saving: Promise<unknown> = Promise.resolve();
   const cleared = new Set<string>();
 
   function save(): void {
@@ -47,12 +47,9 @@ export function createReadingPlace(
     lastSave = performance.now();
     const { file, place } = saved;
     if (file.path === null) return;
-    saving = voices.recordPosition(file.path, place).then(
-      ({ ok }) => {
-        if (ok && left === saved) left = null;
-      },
-      () => {},
-    );
+    saving = voices.recordPosition(file.path, place).then(({ ok }) => {
+      if (ok && left === saved) left = null;
+    }, mayFail);
   }
 
   return {

@@ -28,13 +28,10 @@ export function createVoiceChoice({ prefs, voices }: Pick<KoviReader, 'prefs' | 
   /** Until a person chooses, each voice has a speaker of its own. */
   let chosenSid: number | undefined;
 
-  const loaded = prefs.load().then(
-    ({ narrationSpeed = DEFAULT_SPEED, narrationSid }) => {
-      if (SPEED_OPTIONS.includes(narrationSpeed)) speed = narrationSpeed;
-      chosenSid = narrationSid;
-    },
-    () => {},
-  );
+  const loaded = prefs.load().then(({ narrationSpeed = DEFAULT_SPEED, narrationSid }) => {
+    if (SPEED_OPTIONS.includes(narrationSpeed)) speed = narrationSpeed;
+    chosenSid = narrationSid;
+  }, mayFail);
   const save = () =>
     void prefs
       .set({ narrationSpeed: speed, ...(chosenSid !== undefined && { narrationSid: chosenSid }) })

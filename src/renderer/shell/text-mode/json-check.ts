@@ -3,7 +3,7 @@
  * the view goes there. Later faults may only follow from the first, so that is the one to mend.
  */
 
-import { messageOf } from '../../../core/app/faults.ts';
+import { mayFail, messageOf } from '../../../core/app/faults.ts';
 import type { JsonIssue } from '../../../core/json/lint.ts';
 import { elementById } from '../../dom/element.ts';
 import type { JsonLintResult } from '../../text-view/modes.ts';
@@ -72,7 +72,7 @@ export function wireJsonCheck(page: TextPage & { readonly suggestion: Suggestion
 
   // Marks that were on when the file was left come back with it, without a word.
   page.onChange(['jsonShape'], () => {
-    if (state.options.jsonLint === 'on' && isJson()) void modes.runJsonLint().then(draw, () => {});
+    if (state.options.jsonLint === 'on' && isJson()) void modes.runJsonLint().then(draw, mayFail);
   });
   button.addEventListener('click', () => void runJsonLint());
   page.onChange(['file'], () => {
