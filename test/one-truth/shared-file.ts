@@ -65,7 +65,12 @@ export class SharedFile {
 
   textOf(line: number, encoding: string): string | undefined {
     const bytes = this.#lines[line];
-    return bytes === undefined ? undefined : iconv.decode(Buffer.from(bytes, 'latin1'), encoding);
+    if (bytes === undefined) return undefined;
+    // Half a character at a line's end takes no letter behind it along.
+    if (encoding.startsWith('gb')) {
+      return new TextDecoder('gb18030').decode(Buffer.from(`${bytes}\n`, 'latin1')).slice(0, -1);
+    }
+    return iconv.decode(Buffer.from(bytes, 'latin1'), encoding);
   }
 
   get lineCount(): number {
