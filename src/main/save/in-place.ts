@@ -33,7 +33,7 @@ import type { Workspaces } from '../project/workspaces.ts';
 import { saveGrowing } from './growth.ts';
 import { shiftReadingData } from './reading-data.ts';
 import { changedMeanwhile, failure, failureOf, Refusal } from './refusal.ts';
-import { ReplacedFiles, type Writer, writerOf } from './writers.ts';
+import { carryOver, ReplacedFiles, type Writer, writerOf } from './writers.ts';
 
 export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
   readonly registry: Pick<
@@ -169,11 +169,17 @@ class Save {
       if (!this.#isUntouched(source)) throw changedMeanwhile();
       await this.#refuseFullDisk();
       const written = await this.#replace(source, plan);
+      const size = carryOver(source, path);
       if (this.#writer === 'unknown') {
         isWatched = true;
-        this.#replaced.watch(path, source, () => sendToViewsOf(path, 'book:old-file-grows', { path }));
+        this.#replaced.watch(path, { ...source, size }, () =>
+          sendToViewsOf(path, 'book:old-file-grows', { path }),
+        );
       }
-      return await this.#finish(plan, written);
+      const result = await this.#finish(plan, written);
+      // Nobody had the file open, so whoever wrote to it opened it in that very moment, and is done by now.
+      if (!isWatched) carryOver({ ...source, size }, path);
+      return result;
     } finally {
       if (!isWatched) source.giveBack();
     }

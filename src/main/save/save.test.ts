@@ -230,6 +230,21 @@ describe('a save', () => {
       error: /“late”正在写入/,
     });
 
+    // Lines that come in the very moment of the replacement, and right after it, belong to the file.
+    const busy = setUp({ writerOf: async () => null });
+    const log2 = busy.write('d.log', 'a\n');
+    const edited = await busy.begin(log2);
+    const hasty = openSync(log2, 'a');
+    busy.rebaseWatch.mockImplementationOnce(() => {
+      writeSync(hasty, 'b\n');
+      setImmediate(() => {
+        writeSync(hasty, 'c\n');
+        closeSync(hasty);
+      });
+    });
+    expect(await busy.save(edited, [replace(0, 'x')])).toMatchObject({ saved: true });
+    expect(readFileSync(log2, 'utf8')).toBe('x\nb\nc\n');
+
     const blind = setUp({ writerOf: async () => 'unknown' });
     const other = blind.write('b.log', 'a\n');
     const writer = openSync(other, 'a');

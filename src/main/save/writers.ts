@@ -3,7 +3,15 @@
  * writing there, where nobody will ever read it.
  */
 
-import { type BigIntStats, fstatSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import {
+  appendFileSync,
+  type BigIntStats,
+  fstatSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  statSync,
+} from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { LentFile } from '../../bigfile/line-index.ts';
@@ -49,6 +57,24 @@ function writes(process: string, { dev, ino }: BigIntStats): boolean {
     const mode = Number.parseInt(/^flags:\s*(\d+)/m.exec(facts)?.[1] ?? '0', 8) & ACCESS_MODE;
     return mode === WRITE_ONLY || mode === READ_AND_WRITE;
   });
+}
+
+const PIECE_BYTES = 1024 * 1024;
+
+/**
+ * What a program has appended in the moment in which the file was replaced stands in the old one, and belongs behind the new
+ * one. Answers how much of the old file is taken up.
+ */
+export function carryOver({ fd, size }: Pick<LentFile, 'fd' | 'size'>, path: string): number {
+  let from = size;
+  for (let left = fstatSync(fd).size - from; left > 0; left = fstatSync(fd).size - from) {
+    const piece = Buffer.alloc(Math.min(left, PIECE_BYTES));
+    const length = readSync(fd, piece, 0, piece.length, from);
+    if (length === 0) break;
+    appendFileSync(path, piece.subarray(0, length));
+    from += length;
+  }
+  return from;
 }
 
 const WATCHED_MS = 60_000;
