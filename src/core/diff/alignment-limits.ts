@@ -1,7 +1,7 @@
 /**
- * How much of two texts is aligned line by line. Beyond a limit the result gets coarser and says so; no pair of files is ever refused for
- * it. "Over" a limit means above it: the value itself is allowed. An interval is what is left of both files between their
- * common beginning and their common end.
+ * How much of two texts is aligned line by line. Beyond a limit the result gets coarser and says so; no pair of files is ever
+ * refused for it. "Over" a limit means above it: the value itself is allowed. An interval is what is left of both files
+ * between their common beginning and their common end.
  */
 
 /** Inserted and deleted lines that one search may find: its memory grows with the square, to 4 MB. */

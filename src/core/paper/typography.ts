@@ -1,6 +1,6 @@
 /** The type of the paper: the sizes of books and of texts, and the band of line heights. */
 
-/** The font sizes of books, in px, in the order of the selector; the medium one is the usual one, and stands in for an unknown id. */
+/** The font sizes of books, in px, in the order of the selector. The medium one stands in for an unknown id. */
 export const FONT_SIZES = [
   { id: 'small', label: '小', px: 17 },
   { id: 'medium', label: '中', px: 19 },
