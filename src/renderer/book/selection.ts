@@ -49,26 +49,25 @@ function paragraphOf(node: Node): HTMLElement | null {
  */
 export function keepSelectionOnPage(viewport: HTMLElement, content: HTMLElement): void {
   let pointer: MouseEvent | null = null;
-  let letGo: ReturnType<typeof setTimeout> | undefined;
-  viewport.addEventListener('pointerdown', (event) => {
-    clearTimeout(letGo);
-    pointer = event.button === 0 ? event : null;
-  });
-  addEventListener('pointermove', (event) => {
-    if (pointer) pointer = event;
-  });
-  // The selection is told of after the release, too.
-  addEventListener('pointerup', () => {
-    letGo = setTimeout(() => (pointer = null));
-  });
-
-  document.addEventListener('selectionchange', () => {
+  const keep = () => {
     const selection = document.getSelection();
     if (!pointer || !selection?.anchorNode || !content.contains(selection.anchorNode)) return;
     const place = nearestPlace(viewport, content, pointer);
     if (!place || (place[0] === selection.focusNode && place[1] === selection.focusOffset)) return;
     if (selection.isCollapsed) selection.collapse(...place);
     else selection.extend(...place);
+  };
+  viewport.addEventListener('pointerdown', (event) => {
+    pointer = event.button === 0 ? event : null;
+  });
+  addEventListener('pointermove', (event) => {
+    if (pointer) pointer = event;
+  });
+  document.addEventListener('selectionchange', keep);
+  addEventListener('pointerup', () => {
+    // The browser may tell of the last change only later, when the selection has been read.
+    keep();
+    pointer = null;
   });
 }
 
