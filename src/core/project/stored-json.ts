@@ -31,13 +31,23 @@ export function parseJson(text: string): JsonResult {
   }
 }
 
+/** Asks about each value before it calls itself: a file may hold hundreds of thousands. */
 function isDeeper(value: unknown, levels: number): boolean {
-  if (typeof value !== 'object' || value === null) return false;
+  if (!isParent(value)) return false;
   if (levels === 0) return true;
-  if (Array.isArray(value)) return value.some((part) => isDeeper(part, levels - 1));
-  for (const key in value) if (isDeeper((value as Record<string, unknown>)[key], levels - 1)) return true;
+  if (Array.isArray(value)) {
+    for (const part of value) if (isParent(part) && isDeeper(part, levels - 1)) return true;
+    return false;
+  }
+  for (const key in value) {
+    const part = value[key];
+    if (isParent(part) && isDeeper(part, levels - 1)) return true;
+  }
   return false;
 }
+
+const isParent = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null;
 
 /** Two-space JSON with one newline at the end: the form of every file of a project. */
 export function fileText(value: unknown): string {

@@ -23,6 +23,7 @@ import {
 import { annotationFileName } from '../../core/project/file-keys.ts';
 import { ANNOTATIONS_DIR, STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
 import type { ReadState } from '../../core/project/stored-json.ts';
+import { otherRequests, turns } from '../stored/slices.ts';
 import type { StoredFile } from '../stored/stored-folder.ts';
 import type { StoreFrame } from './frame.ts';
 
@@ -92,10 +93,21 @@ export function annotationOperations(frame: StoreFrame): AnnotationOperations {
     return { file: fileOf(name), identity };
   }
 
-  async function read({ file, identity }: AnnotationPlace): Promise<ParsedAnnotations> {
+  /** Its state alone where nothing can be read. */
+  async function parsed({ file, identity }: AnnotationPlace): Promise<ParsedAnnotations | ReadState> {
+    // A stranger's file may hold tens of thousands of marks: other requests run between one step and the next.
+    const giveWay = turns();
     const text = await file.readText();
-    if (text.found) return parseAnnotations(text.content, identity);
-    return text.failure === null ? NO_FILE : { ...NO_FILE, state: 'corrupted' };
+    await giveWay();
+    if (!text.found) return text.failure === null ? 'none' : 'corrupted';
+    const annotations = parseAnnotations(text.content, identity);
+    await giveWay();
+    return annotations;
+  }
+
+  async function read(place: AnnotationPlace): Promise<ParsedAnnotations> {
+    const found = await parsed(place);
+    return typeof found === 'string' ? { ...NO_FILE, state: found } : found;
   }
 
   async function change<R>(
@@ -111,6 +123,7 @@ export function annotationOperations(frame: StoreFrame): AnnotationOperations {
       if (!write) return { reply };
       const taken = [...new Set([...current.takenOver, ...takenOver])];
       const content = serializeAnnotations(place.identity, write.list, write.rev, write.recentOps, taken);
+      await otherRequests();
       return { reply, content, keepOld: current.state === 'unsupported' };
     });
   }
@@ -127,9 +140,8 @@ export function annotationOperations(frame: StoreFrame): AnnotationOperations {
   return {
     async readAnnotations(path) {
       const place = placeOf(path);
-      const text = await place?.file.readText();
-      if (text?.found) return parseAnnotations(text.content, place!.identity);
-      return { list: [], state: text && text.failure !== null ? 'corrupted' : 'none' };
+      const found = place ? await parsed(place) : 'none';
+      return typeof found === 'string' ? { list: [], state: found } : found;
     },
     writeAnnotations: (path, list, baseRev = 0) =>
       change(path, (current) => replaceList(current, Array.isArray(list) ? list : [], baseRev)),
