@@ -45,9 +45,18 @@ async function search(text: string): Promise<void> {
   await page.locator('#text-search').fill(text);
 }
 
-const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
-const textOf = (selector: string, where = page) => eventually(() => where.locator(selector).textContent());
+const textOf = (selector: string, where = page) => expect.poll(() => where.locator(selector).textContent());
 const currentMark = () => page.evaluate(() => window.__searchPanel.currentMark());
+
+it('goes to the hit also for who presses Enter before the rest of the panel has come', async () => {
+  await open(write('words.txt', `${'line\n'.repeat(300)}word\n`));
+  await page.evaluate(() => {
+    const field = document.querySelector<HTMLInputElement>('#text-search')!;
+    field.value = 'word';
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+  });
+  await page.locator('#text-view mark.hit.cur').waitFor();
+});
 
 it('finds every match of a log, shows the last one, and takes all their lines out', async () => {
   const lines = Array.from({ length: 70_000 }, (_, line) =>
@@ -89,7 +98,7 @@ it('finds every match of a log, shows the last one, and takes all their lines ou
   const setSize = (size: string) => page.evaluate((size) => window.koviReader.prefs.set({ size }), size);
   const before = await heightOfLine();
   await setSize('large');
-  await eventually(heightOfLine).toBeGreaterThan(before);
+  await expect.poll(heightOfLine).toBeGreaterThan(before);
   await setSize('medium');
   await extract.keyboard.press('Control+s');
   await textOf('#ex-status', extract).toBe(`已保存 60,000 行到 ${target()}`);
@@ -112,7 +121,7 @@ it('goes through the matches of a filtered text, and leaves the field and its dr
   await page.keyboard.press('Enter');
   for (let step = 0; step < 4; step++) await page.keyboard.press('ArrowDown');
   await textOf('#side-hits').toBe('第 5 / 300 条');
-  await eventually(currentMark).toMatchObject({ text: 'ird line', line: 13 });
+  await expect.poll(currentMark).toMatchObject({ text: 'ird line', line: 13 });
   await page.locator('#text-pos').click();
   await page.keyboard.type('500');
   await page.keyboard.press('Enter');
@@ -122,7 +131,7 @@ it('goes through the matches of a filtered text, and leaves the field and its dr
 
   await page.locator('#text-search').focus();
   await page.keyboard.press('Control+h');
-  await eventually(() => page.locator('#replace-input').isVisible()).toBe(true);
+  await expect.poll(() => page.locator('#replace-input').isVisible()).toBe(true);
   await page.locator('#text-search').focus();
   await page.keyboard.press('Escape');
   expect(await page.locator('#replace-input').isVisible()).toBe(false);
@@ -204,9 +213,9 @@ it('reads a garbled text rightly in every window, at the same line and with the 
 
   await page.locator('#text-encoding').click();
   await page.locator('.enc-item', { hasText: /^Big5/ }).click();
-  await eventually(() => topLine(page)).toBe(`1001 1001${lines[1000]}`);
+  await expect.poll(() => topLine(page)).toBe(`1001 1001${lines[1000]}`);
   await textOf('#text-encoding').toBe('Big5（繁体中文）');
-  await eventually(() => topLine(other)).toBe(`1 1${lines[0]}`);
+  await expect.poll(() => topLine(other)).toBe(`1 1${lines[0]}`);
   await textOf('#side-hits').toMatch(/^3000 条/);
   await textOf('.hit-item .hit-text >> nth=0').toContain('連接超時');
   expect(readFileSync(file).equals(bytes)).toBe(true);
@@ -228,7 +237,7 @@ it('reads a garbled text rightly in every window, at the same line and with the 
     await where.keyboard.press('Enter');
   }
   const marks = () => page.locator('.mark-apply').allTextContents();
-  await eventually(marks).toEqual(['two', 'one']);
+  await expect.poll(marks).toEqual(['two', 'one']);
   await other.close();
 });
 
@@ -268,11 +277,11 @@ it('finds what is appended to a log, also the rest of a line, and goes on to it'
   appendFileSync(file, 'AL first\n');
   await textOf('#side-hits').toBe('1 条');
   await page.keyboard.press('Enter');
-  await eventually(currentMark).toMatchObject({ text: 'FATAL', line: 201 });
+  await expect.poll(currentMark).toMatchObject({ text: 'FATAL', line: 201 });
   appendFileSync(file, `${'info\n'.repeat(50)}FATAL FATAL\n${'FATAL\n'.repeat(600)}`);
   await textOf('#side-hits').toBe('第 1 / 603 条');
   await page.keyboard.press('Enter');
-  await eventually(currentMark).toMatchObject({ text: 'FATAL', line: 252 });
+  await expect.poll(currentMark).toMatchObject({ text: 'FATAL', line: 252 });
   writeFileSync(file, 'another FATAL\n');
   await textOf('#side-hits').toBe('第 2 / 603+ 条');
 });
@@ -284,7 +293,7 @@ it('closes the preview of a replacement with Escape, whatever has the keyboard, 
   if (!(await preview.isVisible())) await page.locator('#text-search').press('Control+h');
   await preview.click();
   const more = page.locator('#pv-more');
-  await eventually(() => page.locator('.pv-item').count()).toBeGreaterThan(199);
+  await expect.poll(() => page.locator('.pv-item').count()).toBeGreaterThan(199);
   if (await more.isVisible()) await more.click();
   await more.waitFor({ state: 'hidden' });
   await page.evaluate(() => (document.activeElement as HTMLElement).blur());

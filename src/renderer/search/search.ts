@@ -44,6 +44,13 @@ export function wireSearch(page: TextPage): Search {
     return loading;
   }
 
+  // Whoever is quick presses Enter before the rest has come. It means the same then.
+  field.addEventListener('keydown', (press) => {
+    if (panel || press.key !== 'Enter' || press.isComposing) return;
+    press.preventDefault();
+    void load().then(() => field.dispatchEvent(new KeyboardEvent('keydown', press)));
+  });
+
   const isShown = () => state.side.open && state.side.tab === 'search';
 
   /** The drawer for replacing; it stays open when it is. */
