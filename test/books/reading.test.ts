@@ -19,8 +19,7 @@ const openNovel = (characters: number, options = {}) =>
   ] as const);
 const openManual = (pictures: readonly string[] = PICTURES) =>
   page.evaluate((pictures) => book.open(book.manual(pictures)), pictures);
-const allLaidOut = () =>
-  expect.poll(() => page.evaluate(() => book.isLaidOut()), { timeout: 20_000 }).toBe(true);
+const allLaidOut = () => expect.poll(() => page.evaluate(() => book.isLaidOut())).toBe(true);
 const turn = (pages: number) =>
   page.evaluate((pages) => {
     for (let left = pages; left > 0; left--) book.view.nextPage();
@@ -222,6 +221,22 @@ it('leads to the note that the book means, and draws a mark where the text has n
     expect(note).toBe('一\n又一段');
     await page.keyboard.press('Escape');
   }
+});
+
+it('shows a note also where the press itself clears the fog around its number', async () => {
+  await page.evaluate(() => {
+    const text = `${'渡口在县城以南。'.repeat(9)}[1]${'清末已废。'.repeat(9)}`;
+    book.open({ title: '', chapters: [{ title: '一', paragraphs: [text, '[1] 见县志。'] }] }, { fog: 'on' });
+  });
+  const { x, y } = (await page.locator('.note-number').first().boundingBox())!;
+  await page.mouse.move(x + 3, y + 3);
+  await page.mouse.down();
+  for (const reach of [60, 3]) {
+    await page.mouse.move(x + reach, y + 3);
+    await page.evaluate(() => book.frame());
+  }
+  await page.mouse.up();
+  expect(await page.locator('#footnote').textContent()).toBe('[1] 见县志。');
 });
 
 describe('the place', () => {

@@ -17,6 +17,7 @@ import { charOffsetAtPoint } from '../fog/hit.ts';
 import { keepSelection } from '../fog/selection.ts';
 import type { BookSelection, NotesReader } from '../notes/annotated-view.ts';
 import { Chapters, placeOf } from './chapters.ts';
+import { keepClicks } from './clicks.ts';
 import { createFigures, type Figures } from './figures.ts';
 import { type BookFog, createBookFog } from './fog.ts';
 import { BookMarks } from './marks.ts';
@@ -106,6 +107,7 @@ export class ReaderView implements NotesReader {
       () => this.settled(),
     );
     keepSelectionOnPage(viewport, content);
+    keepClicks(viewport);
   }
 
   // The book

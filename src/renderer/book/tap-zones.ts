@@ -4,14 +4,13 @@
  */
 
 import { type PageTurns, turnByWheel } from '../shell/page-turns.ts';
+import { CLICK_REACH_PX } from './clicks.ts';
 import { lookedAt } from './closer-look.ts';
 import { numberAt } from './note-numbers.ts';
 import type { ReaderView } from './reader-view.ts';
 
 /** The zone at each edge that turns the page, as a share of the page's width. */
 const ZONE_SHARE = 0.22;
-/** A press that moves further is no click. */
-const CLICK_REACH_PX = 4;
 
 type Turn = 'prev' | 'next';
 
