@@ -115,6 +115,31 @@ describe('a text that is edited', () => {
     expect(readFileSync(file, 'utf8')).toBe(`${expected.join('\n')}\n`);
   });
 
+  it('stays where a person has jumped to when lines for the old place come late', async () => {
+    // What stands above the short lines is read in several attempts, what is jumped to in one.
+    const heavy = Array<string>(600).fill('x'.repeat(20_000));
+    const page = await app.open(write([...heavy, ...numbered(8000)].join('\n')));
+    const jumpWhileReading = async () => {
+      await page.keyboard.press('Escape');
+      await edit(page, 1600);
+      return (await editMode(page)).evaluate(async (mode) => {
+        for (let turns = 0; turns < 200 && !mode.state.edgeLoading; turns++) {
+          document.querySelector('#edit-input')!.scrollTo(0, 0);
+          await new Promise((resolve) => setTimeout(resolve));
+        }
+        await mode.fold(7000);
+        return mode.state.edgeLoading;
+      });
+    };
+    // On a busy machine the jump may come last.
+    await expect.poll(jumpWhileReading).toBe(true);
+    await expect
+      .poll(async () => (await editMode(page)).evaluate((mode) => mode.state.edgeLoading))
+      .toBe(false);
+    expect((await page.locator('#edit-input').inputValue()).includes('line 6400\n')).toBe(true);
+    await page.keyboard.press('Escape');
+  });
+
   const words = ['春眠不觉晓，处处闻啼鸟。(a b) ', '“It’s late,” he said. '];
   it.each(words)('breaks its lines where the page does: %s', async (words) => {
     const lines = Array.from({ length: 60 }, (_, i) => `　　${words.repeat(1 + 2 * (i % 7))}`);
