@@ -4,6 +4,7 @@ import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { ENGINE, onPath } from './scripts/system-packages.mjs';
 import { watForTests } from './scripts/wat.mjs';
+import { LONGEST_WAIT_MS } from './test/patience.ts';
 
 const runs = path.join(import.meta.dirname, 'test');
 const browser = process.env.KOVI_BROWSER ?? '';
@@ -29,11 +30,9 @@ export default defineConfig({
     // Tests of a window wait much of their time.
     maxWorkers: availableParallelism() + 1,
     isolate: false,
-    // A dozen applications and browsers run at once. What a window shows comes when it comes, and what fails for that alone
-    // passes the next time: a busy machine is no fault of the application.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 20_000 } },
+    testTimeout: 3 * LONGEST_WAIT_MS,
+    hookTimeout: 3 * LONGEST_WAIT_MS,
+    expect: { poll: { timeout: LONGEST_WAIT_MS } },
     retry: 1,
   },
 });

@@ -5,6 +5,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { LONGEST_WAIT_MS } from './patience.ts';
 
 export interface AppProcess {
   readonly process: ChildProcess;
@@ -25,7 +26,6 @@ export interface DrivenProcess extends AppProcess {
 import { listenForFaults } from './running-apps.ts';
 
 const OUR_PAGES = 'https://kovi-reader.localhost/';
-const LONGEST_START_MS = 20_000;
 /** A driver never sees a window whose page crashed while it attached, though another page shows there by now. */
 const ATTACH_AGAIN_MS = 4_000;
 export const LONGEST_STOP_MS = 5_000;
@@ -65,6 +65,7 @@ export function startProcess(
     const contexts = browser.contexts();
     // The driver would otherwise agree to every close that a page refuses.
     for (const context of contexts) {
+      context.setDefaultTimeout(LONGEST_WAIT_MS);
       for (const page of context.pages()) page.on('dialog', () => {});
       context.on('page', (page) => page.on('dialog', () => {}));
     }
@@ -74,7 +75,7 @@ export function startProcess(
 
   async function until(done: () => unknown, what: string): Promise<void> {
     for (const start = Date.now(); !done(); await sleep(10)) {
-      if (child.exitCode !== null || child.signalCode !== null || Date.now() - start > LONGEST_START_MS) {
+      if (child.exitCode !== null || child.signalCode !== null || Date.now() - start > LONGEST_WAIT_MS) {
         fail(what);
       }
     }

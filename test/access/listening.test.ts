@@ -21,7 +21,7 @@ afterAll(() => removeFolder(folder));
 
 const face = (wanted: string, file?: string) =>
   FACES.find((each) => each.name === wanted && each.file === file)!;
-const heard = (page: Page) => expect.poll(() => page.locator('#heard').textContent(), { timeout: 10_000 });
+const heard = (page: Page) => expect.poll(() => page.locator('#heard').textContent());
 
 it('says the hit, the line and the change to which a key has led', async () => {
   const page = await app.open();

@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { type App, removeFolder, startApp } from '../harness.ts';
 import { ROOT } from '../launch.ts';
+import { LONGEST_WAIT_MS } from '../patience.ts';
 
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
@@ -75,7 +76,7 @@ async function pageProcess({ userDataDir }: App): Promise<number> {
       expect(found, 'a process that draws the page').toBeDefined();
       return Number(found);
     },
-    { timeout: 20_000, interval: 1 },
+    { timeout: LONGEST_WAIT_MS, interval: 1 },
   );
 }
 

@@ -128,7 +128,7 @@ it('installs nothing that is not whole, and nothing while a window stays open', 
 
   cutAt = INSTALLER.length;
   expect(await update(page)).toMatchObject({ status: 'installing' });
-  await expect.poll(boxes, { timeout: 10_000 }).toContain('有窗口没有关闭');
+  await expect.poll(boxes).toContain('有窗口没有关闭');
   await agreeToClose(page);
   expect(await app.ended).toBe(0);
   expect(existsSync(installed())).toBe(false);

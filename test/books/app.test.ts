@@ -50,7 +50,7 @@ it('comes back to the same page after a restart', async () => {
   await closeWindow(page);
   await first.ended;
   const again = await (await startApp({ userDataDir })).nextPage();
-  await expect.poll(() => bookShown(again), { timeout: 15_000 }).toEqual(left);
+  await expect.poll(() => bookShown(again)).toEqual(left);
 });
 
 it('keeps the book when the window shows a text, until the file is closed', async () => {
@@ -95,7 +95,7 @@ it('finds words in the book, shows each on its page, and forgets them with the n
   await page.keyboard.press('Control+f');
   const [field, hits] = [page.locator('#text-search'), page.locator('#side-hits')];
   await field.fill('水经注 ');
-  await expect.poll(() => hits.textContent(), { timeout: 15_000 }).toBe(`${count} 条`);
+  await expect.poll(() => hits.textContent()).toBe(`${count} 条`);
   expect([await page.evaluate(() => __reader.page), await foundWords(page)]).toEqual([0, null]);
   for (const [key, place] of [
     ['Enter', 1],

@@ -27,7 +27,6 @@ async function compare(page: Page, a: string, b: string): Promise<void> {
   await page.waitForFunction(() => window.__diff.hunksReady);
 }
 
-const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
 const positionOf = (page: Page) => page.evaluate(() => window.__diff.changePos.index);
 
 /** The numbers and texts of the rows that the viewport shows. */
@@ -58,7 +57,7 @@ it('walks through a log of 30,000 lines, by rows and by changes', async () => {
   const wrong: number[] = [];
   for (const row of [...Array(10).keys()].map((step) => 12_000 - 10 * step).concat(60, 50, 0)) {
     await view.evaluate((element, top) => void (element.scrollTop = top), row * height);
-    await eventually(async () => (await visibleRows(page))[0]?.line).toBe(row);
+    await expect.poll(async () => (await visibleRows(page))[0]?.line).toBe(row);
     for (const { line, text } of await visibleRows(page)) {
       if (!text.includes(`request ${line} done`)) wrong.push(line);
     }
@@ -74,10 +73,10 @@ it('walks through a log of 30,000 lines, by rows and by changes', async () => {
   expect(seen.at(-1)).toBe(seen[0]);
 
   await page.click('#diff-only-toggle');
-  await eventually(async () => (await visibleRows(page))[0]?.text).toBe('⋯ 147 行相同 ⋯');
+  await expect.poll(async () => (await visibleRows(page))[0]?.text).toBe('⋯ 147 行相同 ⋯');
   await page.keyboard.press('Control+f');
   await page.keyboard.type('request 20000 ');
-  await eventually(() => page.locator('.diff-hit-cur').textContent()).toBe('request 20000 ');
+  await expect.poll(() => page.locator('.diff-hit-cur').textContent()).toBe('request 20000 ');
   await page.keyboard.press('Escape');
   expect(await page.locator('.diff-hit').count()).toBe(0);
 });
@@ -96,7 +95,7 @@ it('keeps the columns of a wide table under their names, in both panes', async (
   await page.click('#diff-layout-toggle');
   const bar = page.locator('#diff-hbar');
   await bar.evaluate((element) => void (element.scrollLeft = 1e6));
-  await eventually(() => page.locator('[data-cell-diff="changed"]').count()).toBe(2);
+  await expect.poll(() => page.locator('[data-cell-diff="changed"]').count()).toBe(2);
 
   const farthest = await page.evaluate(() => {
     const leftsIn = (pane: Element) =>
@@ -119,7 +118,7 @@ it('keeps the columns of a wide table under their names, in both panes', async (
   const shift = await bar.evaluate((element) => element.scrollLeft);
   await page.locator('#diff-view').press('End');
   // The names stand above the rows, since they differ.
-  await eventually(async () => (await visibleRows(page)).at(-1)?.line).toBe(5_000);
+  await expect.poll(async () => (await visibleRows(page)).at(-1)?.line).toBe(5_000);
   expect(await bar.evaluate((element) => element.scrollLeft)).toBe(shift);
 });
 
@@ -135,19 +134,19 @@ it('finds a JSON file the same that was only written otherwise, and folds one th
   const summary = page.locator('#diff-summary');
   expect(await summary.textContent()).toBe('两侧内容相同（已忽略缩进与键序）');
   await page.click('#diff-mode-text');
-  await eventually(() => summary.textContent()).toMatch(/^\+\d+ -\d+ ~\d+/);
+  await expect.poll(() => summary.textContent()).toMatch(/^\+\d+ -\d+ ~\d+/);
 
   const other = {
     name: 'lock',
     packages: { ...packages, 'package-5': { version: '1.5.1', needs: [5, 'x'] } },
   };
   await compare(page, a, write_('c.json', other, 4));
-  await eventually(() => page.locator('[data-diff-active]').textContent()).toContain('"version": "1.5.01"');
+  await expect.poll(() => page.locator('[data-diff-active]').textContent()).toContain('"version": "1.5.01"');
   await page.locator('.diff-json-fold[data-json-key="/packages/package-5"]').click();
-  await eventually(() => page.locator('.diff-json-sum').textContent()).toBe('⟨5 行 · 1 处改动⟩');
+  await expect.poll(() => page.locator('.diff-json-sum').textContent()).toBe('⟨5 行 · 1 处改动⟩');
   // A jump shows what was folded.
   await page.keyboard.press('n');
-  await eventually(() => page.locator('[data-diff-active]').count()).toBe(1);
+  await expect.poll(() => page.locator('[data-diff-active]').count()).toBe(1);
 });
 
 it('copies from one pane the lines of its file, and tells files of one name apart', async () => {
@@ -217,18 +216,18 @@ it('opens from the command line of any folder, and goes with its window', async 
   write('new.csv', ['id,n', '1,2', '2,4']);
   const app = await startApp({ args: ['--diff', 'old.csv', 'new.csv'], cwd: folder });
   const page = await app.nextPage();
-  await eventually(() => page.title()).toBe('old.csv ↔ new.csv — Kovi Reader');
-  await eventually(() => page.locator('#diff-summary').textContent()).toBe('+0 -0 ~1（1 格）');
+  await expect.poll(() => page.title()).toBe('old.csv ↔ new.csv — Kovi Reader');
+  await expect.poll(() => page.locator('#diff-summary').textContent()).toBe('+0 -0 ~1（1 格）');
   const compare = page.locator('#diff-compare-select');
   await compare.selectOption('exact');
   await page.click('#diff-swap');
-  await eventually(() => page.locator('#diff-pair').textContent()).toBe('new.csv → old.csv');
-  await eventually(() => page.locator('#diff-summary').textContent()).toBe('+0 -0 ~1（1 格）');
+  await expect.poll(() => page.locator('#diff-pair').textContent()).toBe('new.csv → old.csv');
+  await expect.poll(() => page.locator('#diff-summary').textContent()).toBe('+0 -0 ~1（1 格）');
   expect(await compare.inputValue()).toBe('exact');
   write('new.csv', ['id,n', '1,2', '2,3']);
   await page.click('.menu[data-menu="file"] .menu-trigger');
   await page.click('[data-action="file.refresh"]');
-  await eventually(() => page.locator('#diff-summary').textContent()).toBe('两侧内容相同');
+  await expect.poll(() => page.locator('#diff-summary').textContent()).toBe('两侧内容相同');
   expect(await compare.inputValue()).toBe('exact');
   const closed = page.waitForEvent('close');
   // The window may be gone before the key is up again.
@@ -244,10 +243,10 @@ it('goes back to the text that was open, also when the other file is gone', asyn
   await page.keyboard.press('n');
   expect(await page.textContent('#diff-pos')).toBe('两侧内容相同');
   await page.click('#diff-close');
-  await eventually(() => page.title()).toBe('open.txt — Kovi Reader');
+  await expect.poll(() => page.title()).toBe('open.txt — Kovi Reader');
   expect(await page.textContent('#info')).toBe('');
   await page.evaluate(([a, b]) => window.__diff.enter(a!, b!), [file, path.join(folder, 'gone.txt')]);
-  await eventually(() => page.textContent('#info')).toMatch(/^对比失败：./);
+  await expect.poll(() => page.textContent('#info')).toMatch(/^对比失败：./);
   expect(await page.evaluate(() => [window.__diff.pair, document.activeElement?.id])).toEqual([
     null,
     'text-view',
@@ -260,10 +259,10 @@ it('tells when a file is no longer what was compared, also after it', async () =
   await compare(page, a, b);
   write('theirs.yaml', ['x: 1', 'y: 2']);
   await page.click('#file-changed-refresh');
-  await eventually(() => page.locator('#diff-summary').textContent()).toBe('两侧内容相同');
+  await expect.poll(() => page.locator('#diff-summary').textContent()).toBe('两侧内容相同');
   write('mine.yaml', ['other: 1']);
   await page.locator('#file-changed-bar.on').waitFor();
   await page.keyboard.press('Control+d');
   await page.click('#file-changed-refresh');
-  await eventually(() => page.locator('#text-view').textContent()).toContain('other: 1');
+  await expect.poll(() => page.locator('#text-view').textContent()).toContain('other: 1');
 });

@@ -26,8 +26,6 @@ async function compare(page: Page, name: string, a: readonly string[], b: readon
   await page.waitForFunction(() => window.__diff.hunksReady);
 }
 
-const eventually = expect.poll;
-
 /** The texts of the marks that nothing covers, of those that a selector finds. */
 const inSight = (page: Page, marks: string) =>
   page.locator('#diff-view').evaluate(
@@ -57,11 +55,11 @@ it.each(['unified', 'split'])('leads through a table of 60 columns (%s)', async 
   const page = await running.open();
   await compare(page, 'wide.csv', table(rows), table(changed));
   if (layout === 'split') await page.click('#diff-layout-toggle');
-  await eventually(() => inSight(page, CHANGE)).toContainEqual(expect.stringContaining('new 59'));
+  await expect.poll(() => inSight(page, CHANGE)).toContainEqual(expect.stringContaining('new 59'));
 
   for (const [, column] of [...places.slice(1), places[0]!]) {
     await page.keyboard.press('n');
-    await eventually(() => inSight(page, CHANGE)).toContainEqual(expect.stringContaining(`new ${column}`));
+    await expect.poll(() => inSight(page, CHANGE)).toContainEqual(expect.stringContaining(`new ${column}`));
   }
   await page.keyboard.press('Control+f');
   // Across two cells, and in the separator alone.
@@ -70,12 +68,12 @@ it.each(['unified', 'split'])('leads through a table of 60 columns (%s)', async 
     [',', 'Shift+Enter'],
   ] as const) {
     await page.fill('#diff-find-input', query);
-    await eventually(() => inSight(page, '.diff-hit-cur')).not.toEqual([]);
+    await expect.poll(() => inSight(page, '.diff-hit-cur')).not.toEqual([]);
     for (let step = 0; step < 4; step++) {
       const before = await page.textContent('#diff-find-count');
       await page.keyboard.press(key);
-      await eventually(() => page.textContent('#diff-find-count')).not.toBe(before);
-      await eventually(() => inSight(page, '.diff-hit-cur')).not.toEqual([]);
+      await expect.poll(() => page.textContent('#diff-find-count')).not.toBe(before);
+      await expect.poll(() => inSight(page, '.diff-hit-cur')).not.toEqual([]);
     }
   }
 });
@@ -98,13 +96,13 @@ it.each(['unified', 'split'])(
     const news = (texts: readonly (string | null)[]) => texts.flatMap((text) => text?.match(/n\d+/) ?? []);
     /** What a key shows on the way to the other change. */
     async function walk(key: string, from: string): Promise<Set<string>> {
-      await eventually(async () => news(await sight())).not.toEqual([]);
+      await expect.poll(async () => news(await sight())).not.toEqual([]);
       const seen = new Set<string>();
       while ((await position()) === from) {
         const before = await sight();
         for (const text of news(before)) seen.add(text);
         await page.keyboard.press(key);
-        await eventually(sight).not.toEqual(before);
+        await expect.poll(sight).not.toEqual(before);
       }
       return seen;
     }
@@ -129,15 +127,15 @@ it.each(['unified', 'split'])('leads through lines that are wider than the windo
   if (layout === 'split') await page.click('#diff-layout-toggle');
   for (let step = 0; step < 4; step++) {
     await page.keyboard.press('n');
-    await eventually(() => inSight(page, CHANGE)).toContainEqual(expect.stringContaining('CHANGED'));
+    await expect.poll(() => inSight(page, CHANGE)).toContainEqual(expect.stringContaining('CHANGED'));
   }
   await page.keyboard.press('Control+f');
   await page.fill('#diff-find-input', 'changed');
   for (let step = 0; step < 5; step++) {
-    await eventually(() => inSight(page, '.diff-hit-cur')).toEqual(['CHANGED']);
+    await expect.poll(() => inSight(page, '.diff-hit-cur')).toEqual(['CHANGED']);
     const before = await page.textContent('#diff-find-count');
     await page.keyboard.press('Enter');
-    await eventually(() => page.textContent('#diff-find-count')).not.toBe(before);
+    await expect.poll(() => page.textContent('#diff-find-count')).not.toBe(before);
   }
 });
 
@@ -152,7 +150,7 @@ it.each(['unified', 'split'])('leads through lines of three million characters (
   await compare(page, 'minified.txt', a, b);
   if (layout === 'split') await page.click('#diff-layout-toggle');
   const seen = () => inSight(page, CHANGE);
-  await eventually(seen).toEqual(['old', 'new']);
+  await expect.poll(seen).toEqual(['old', 'new']);
   for (const [key, marks, position] of [
     ['n', ['gone', 'here'], '第 1/2 处'],
     ['n', ['c', 'changed'], '第 2/2 处'],
@@ -161,16 +159,16 @@ it.each(['unified', 'split'])('leads through lines of three million characters (
     ['p', ['c', 'changed'], '第 2/2 处'],
   ] as const) {
     await page.keyboard.press(key);
-    await eventually(seen).toEqual(marks);
+    await expect.poll(seen).toEqual(marks);
     expect(await page.textContent('#diff-pos')).toBe(position);
   }
   expect(await page.locator('.diff-line').first().textContent()).not.toContain('…');
   await page.keyboard.press('Control+f');
   await page.fill('#diff-find-input', 'k3099999');
   for (let step = 0; step < 4; step++) {
-    await eventually(() => inSight(page, '.diff-hit-cur')).toEqual(['k3099999']);
+    await expect.poll(() => inSight(page, '.diff-hit-cur')).toEqual(['k3099999']);
     const before = await page.textContent('#diff-find-count');
     await page.keyboard.press('Enter');
-    await eventually(() => page.textContent('#diff-find-count')).not.toBe(before);
+    await expect.poll(() => page.textContent('#diff-find-count')).not.toBe(before);
   }
 });

@@ -85,7 +85,7 @@ describe('work that is not saved', () => {
 
     // Once the window knows of it, it says so, and asks before the text is left.
     rmSync(file);
-    await expect.poll(() => saying(page, 'dirty-state'), { timeout: 5000 }).toBe('未保存');
+    await expect.poll(() => saying(page, 'dirty-state')).toBe('未保存');
     await page.keyboard.press('Escape');
     await answer(page, 'save');
     await page.locator('#edit-view').waitFor({ state: 'hidden' });
@@ -150,7 +150,7 @@ describe('a window that reads the file', () => {
     const filtered = windows[1];
     await filtered.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('line 49'));
     const ends = (text: string) =>
-      Promise.all(windows.map((page) => page.getByText(text, { exact: true }).waitFor({ timeout: 5000 })));
+      Promise.all(windows.map((page) => page.getByText(text, { exact: true }).waitFor()));
     for (const [added, last] of [
       ['line 49 is', 'line 49 is'],
       [' long', 'line 49 is long'],
@@ -168,20 +168,16 @@ describe('a window that reads the file', () => {
     await settled(page);
     await page.locator('[data-change-mode="tail"]').click();
     appendFileSync(file, `${numbered(200).join('\n')}\nthe end\n`);
-    await expect.poll(() => page.locator('#text-view').textContent(), { timeout: 5000 }).toContain('the end');
+    await expect.poll(() => page.locator('#text-view').textContent()).toContain('the end');
     // Waved aside once, the changes that it follows anyway are no news any more.
-    await page.locator('#file-changed-dismiss').click({ timeout: 5000 });
+    await page.locator('#file-changed-dismiss').click();
     const isTold = page.evaluate(() => new Promise((told) => window.koviReader.on('file:changed', told)));
     appendFileSync(file, 'later\n');
-    await expect
-      .poll(() => page.locator('#text-status').textContent(), { timeout: 5000 })
-      .toMatch(/ 702 行$/);
+    await expect.poll(() => page.locator('#text-status').textContent()).toMatch(/ 702 行$/);
     await isTold;
     expect(await page.locator('#file-changed-bar.on').count()).toBe(0);
     writeFileSync(file, 'new\n');
-    await expect
-      .poll(() => page.locator('#text-status').textContent(), { timeout: 5000 })
-      .toBe('文件被截断或轮转，请重新打开');
+    await expect.poll(() => page.locator('#text-status').textContent()).toBe('文件被截断或轮转，请重新打开');
     expect(await page.locator('#change-mode-seg .on').textContent()).toBe('提示');
   });
 });

@@ -57,5 +57,5 @@ export async function showsLine(page: Page, text: string): Promise<void> {
       return bottom > page.top && top < page.bottom && row.textContent.includes(text);
     });
   };
-  await expect.poll(() => page.evaluate(isInSight, text), { timeout: 15_000 }).toBe(true);
+  await expect.poll(() => page.evaluate(isInSight, text)).toBe(true);
 }

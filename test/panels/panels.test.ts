@@ -82,7 +82,7 @@ it('gives the panel what the text can spare, and gives it back; other windows fo
   await other.locator('#opt-btn').click();
 
   await dragSideTo(page, 420);
-  await expect.poll(() => sideWidth(other), { timeout: 1000 }).toBe(420);
+  await expect.poll(() => sideWidth(other)).toBe(420);
   await page.setViewportSize({ width: 1050, height: 800 });
   await expect.poll(() => sideWidth(page)).toBe(346);
   // A click is no choice of the width that fits now.

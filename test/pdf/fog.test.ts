@@ -121,13 +121,10 @@ it('covers with the right button held, and sizes the circle with the left one an
   await page.mouse.wheel(0, 100);
   expect(await page.locator('#pager').textContent()).toBe('1 / 2');
   await expect
-    .poll(
-      async () => {
-        await page.mouse.wheel(0, 300);
-        return page.locator('#pager').textContent();
-      },
-      { timeout: 20_000 },
-    )
+    .poll(async () => {
+      await page.mouse.wheel(0, 300);
+      return page.locator('#pager').textContent();
+    })
     .toBe('2 / 2');
 
   await page.evaluate(() => (window as unknown as FogWindow).__pdfView.resetFog());

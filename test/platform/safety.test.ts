@@ -74,7 +74,7 @@ it('goes on for the other windows when a page sends nonsense', async () => {
 describe.runIf(process.platform === 'linux')('processes', () => {
   it('open no port in an ordinary run', async () => {
     const app = await startApp({ main: fixture.main, testDoor: false });
-    await expect.poll(app.output, { timeout: 20_000 }).toContain('first frame');
+    await expect.poll(app.output).toContain('first frame');
     const processes = processesOf(app.userDataDir);
     expect(processes.length).toBeGreaterThan(1);
     expect(openPorts(processes)).toBe(0);
@@ -88,7 +88,7 @@ describe.runIf(process.platform === 'linux')('processes', () => {
     const next = await startApp({ main: fixture.main, userDataDir: app.userDataDir });
     await next.nextPage();
     await next.stop();
-    await expect.poll(() => processesOf(app.userDataDir), { timeout: 10_000 }).toEqual([]);
+    await expect.poll(() => processesOf(app.userDataDir)).toEqual([]);
   });
 
   it('end with a message when the browser dies', async () => {

@@ -25,8 +25,6 @@ async function start(options: LaunchOptions = {}) {
   return { app, page, openWindow };
 }
 
-const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
-
 it.each(displays)('opens several windows at once beside the first (%s)', async (display) => {
   const { app, page } = await start({ display });
   await Promise.all([perform(page, 'open'), perform(page, 'open')]);
@@ -49,7 +47,7 @@ it.runIf(process.platform === 'linux')(
       // In tens of pixels: the browser leaves one of them free, for what fills a screen is another kind of window.
       const place = () =>
         window.evaluate(() => [screenX, screenY, outerWidth, outerHeight].map((px) => Math.round(px / 10)));
-      await eventually(place).toEqual([0, 0, 80, 60]);
+      await expect.poll(place).toEqual([0, 0, 80, 60]);
     }
   },
 );
@@ -124,11 +122,9 @@ describe('in an application that runs', () => {
     expect(await perform(page, 'closeOther')).toBe(false);
     expect(await perform(page, 'log')).toEqual(['saved 1000000']);
     await other.evaluate(() => dispatchEvent(new Event('agreed')));
-    await eventually(() => perform(page, 'log')).toEqual([
-      'saved 1000000',
-      'saved 1000000',
-      `page ${id} destroyed`,
-    ]);
+    await expect
+      .poll(() => perform(page, 'log'))
+      .toEqual(['saved 1000000', 'saved 1000000', `page ${id} destroyed`]);
   });
 
   it('reloads a page that would refuse to close, under the same id', async () => {
@@ -146,9 +142,9 @@ describe('in an application that runs', () => {
     const [crashed, id] = await openWindow();
     const driver = await crashed.context().newCDPSession(crashed);
     void driver.send('Page.crash').catch(() => {});
-    await eventually(() => perform(page, 'log')).toEqual([`page ${id} destroyed`]);
+    await expect.poll(() => perform(page, 'log')).toEqual([`page ${id} destroyed`]);
     await perform(page, 'reloadOther');
-    await eventually(() => perform(page, 'pages')).toEqual([first, id + 1]);
+    await expect.poll(() => perform(page, 'pages')).toEqual([first, id + 1]);
     const answerUnload = (expression: string) => driver.send('Runtime.evaluate', { expression });
     await answerUnload('onbeforeunload = (event) => event.preventDefault()');
     const refused = 'the close that a page loaded after a crash refuses';

@@ -152,9 +152,7 @@ it('shows what was kept about a book and a table, whichever way they are opened'
       for (const [name, expected] of kept) {
         await closeAll(again);
         await open(again, name);
-        await expect
-          .poll(() => seen(again), { message: `${name} by ${way}`, timeout: 8000 })
-          .toEqual(expected);
+        await expect.poll(() => seen(again), { message: `${name} by ${way}` }).toEqual(expected);
       }
     }
   };

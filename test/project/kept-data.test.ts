@@ -83,9 +83,9 @@ it('keeps the display options that two windows choose for two files of one folde
     return entries.map(([name, { diff }]) => `${name} ${diff.density}`).sort();
   };
   await choose(left, 'loose');
-  await expect.poll(storedDensities, { timeout: 5000 }).toEqual(['长夜.txt loose']);
+  await expect.poll(storedDensities).toEqual(['长夜.txt loose']);
   await choose(right, 'normal');
-  await expect.poll(storedDensities, { timeout: 5000 }).toEqual(['__proto__ normal', '长夜.txt loose']);
+  await expect.poll(storedDensities).toEqual(['__proto__ normal', '长夜.txt loose']);
 });
 
 it('shows the look that another window has chosen once a person takes it, and asks no second time', async () => {

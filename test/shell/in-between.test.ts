@@ -32,7 +32,7 @@ it('reads the header as it does the rows, whenever another window chooses an enc
       (await first('#table-head .col-head'))?.slice(0, 2),
       (await first('#text-view .cell'))?.slice(0, 1),
     ];
-    await expect.poll(words, { message: `after ${ms} ms`, timeout: 10_000 }).toEqual(['缂栧', '鏂']);
+    await expect.poll(words, { message: `after ${ms} ms` }).toEqual(['缂栧', '鏂']);
   }
 });
 

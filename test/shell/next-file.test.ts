@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { epubOf } from '../books/epub.ts';
 import { manual } from '../books/novel.ts';
 import { removeFolder, shareApp } from '../harness.ts';
+import { LONGEST_WAIT_MS } from '../patience.ts';
 import { makePdf } from '../pdf/make-pdf.ts';
 import { makePng } from '../picture/make-png.ts';
 import { type ShellWindow, settled } from './window.ts';
@@ -49,7 +50,8 @@ async function opensAsInFreshWindow(
   await fresh.mouse.move(600, 400);
   await second;
   // On a busy machine one of them may be behind for a moment.
-  const eventually = (look: () => Promise<void>) => vi.waitFor(look, { timeout: 10_000, interval: 200 });
+  const eventually = (look: () => Promise<void>) =>
+    vi.waitFor(look, { timeout: LONGEST_WAIT_MS, interval: 200 });
   await eventually(async () => {
     expect(await wordsOf(used), 'a used window').toEqual(await wordsOf(fresh));
     expect(await firstDifference(used, fresh), 'a used window has another picture, first at').toEqual([]);

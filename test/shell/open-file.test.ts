@@ -133,7 +133,7 @@ it('opens no file at the next start when the last ones were closed, one of them 
   const page = await app.nextPage();
   await comesTo(page, 'line 1');
   const close = () => page.evaluate(() => document.getElementById('btn-close-file')!.click());
-  const showsNoFile = (page: Page) => page.locator('#welcome').waitFor({ timeout: 10_000 });
+  const showsNoFile = (page: Page) => page.locator('#welcome').waitFor();
   await close();
   await showsNoFile(page);
   const late = open(page, book);

@@ -32,13 +32,13 @@ it.each(['markdown', 'json'])('comes back to the line of a short file that is lo
   const left = await place(page);
   expect(left.fileLine).toBeGreaterThan(5);
   await page.evaluate(() => (window as unknown as ShellWindow).__fileChange.refresh());
-  await expect.poll(() => place(page), { timeout: 15_000 }).toEqual(left);
+  await expect.poll(() => place(page)).toEqual(left);
   await closeWindow(page);
   await first.ended;
 
   const second = await startApp({ userDataDir });
   const again = await second.nextPage();
-  await expect.poll(() => place(again), { timeout: 15_000 }).toEqual(left);
+  await expect.poll(() => place(again)).toEqual(left);
 });
 
 it('keeps the places of two windows on one folder apart', async () => {

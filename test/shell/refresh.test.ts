@@ -274,9 +274,9 @@ describe('an automatic refresh of a file that has only grown', () => {
       return looks;
     });
     append('info\nWARN new\nWARN');
-    await expect.poll(total(page), { timeout: 5000 }).toBe(1002);
+    await expect.poll(total(page)).toBe(1002);
     append(' newer\n');
-    await expect.poll(() => page.textContent('#text-status'), { timeout: 5000 }).toContain('3,003 行');
+    await expect.poll(() => page.textContent('#text-status')).toContain('3,003 行');
     expect(await seen.evaluate((looks) => [...looks].map((look) => look.slice(-5)))).toEqual([' WARN']);
     await page.keyboard.press('End');
     await page.getByText('WARN newer').waitFor();
@@ -287,7 +287,7 @@ describe('an automatic refresh of a file that has only grown', () => {
     await lines.evaluate(() => (window as unknown as ShellWindow).__textView.setViewMode('json'));
     expect(await total(lines)()).toBe(18);
     append('{"id":"new"}\n');
-    await expect.poll(total(lines), { timeout: 5000 }).toBe(21);
+    await expect.poll(total(lines)).toBe(21);
     await lines.getByText('"new"').waitFor();
 
     const [text, appendBlank] = await growing('growing.json', '{\n"a": [1, 2, 3],\n"b": 1\n}\n');
@@ -295,7 +295,7 @@ describe('an automatic refresh of a file that has only grown', () => {
     await text.locator('.json-fold-toggle').nth(1).click();
     appendBlank('\n');
     const known = () => (window as unknown as ShellWindow).__textView.sourceLines;
-    await expect.poll(() => text.evaluate(known), { timeout: 5000 }).toBe(5);
+    await expect.poll(() => text.evaluate(known)).toBe(5);
     expect(await text.locator('[data-folded="on"]').count()).toBe(1);
   });
 });

@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { edit, numbered, save, saying, temporaryFiles } from '../edit/window.ts';
+import { settled as drawn } from '../fog/browser.ts';
 import { shareApp } from '../harness.ts';
 import { openIn, readAs, type ShellWindow } from './window.ts';
 
@@ -33,6 +34,7 @@ it('keeps cleared fog on its words, and tells who edits at once, when another wi
   const passOver = async (line: number) => {
     const row = reader.locator(`.line[data-line="${line}"]`);
     for (const x of [80, 180]) await row.hover({ position: { x, y: 5 } });
+    await drawn(reader);
   };
   await passOver(9);
   const words = await cleared();

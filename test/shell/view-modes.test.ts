@@ -13,9 +13,8 @@ beforeAll(() => {
 });
 afterAll(() => removeFolder(folder));
 
-const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 15_000 });
 const checkJson = (page: Page) => page.evaluate(() => (window as unknown as ShellWindow).__runJsonLint());
-const statusOf = (page: Page) => eventually(() => page.locator('#text-status').textContent());
+const statusOf = (page: Page) => expect.poll(() => page.locator('#text-status').textContent());
 
 it('tells who asks for broken JSON its fault, shows it once mended, and comes back to that view', async () => {
   const file = path.join(folder, 'list.json');
@@ -29,7 +28,7 @@ it('tells who asks for broken JSON its fault, shows it once mended, and comes ba
 
   writeFileSync(file, '{"list": [1, 2]}');
   await page.keyboard.press('F5');
-  await eventually(() => settled(page)).toBe('1 1{"list": [1, 2]}');
+  await expect.poll(() => settled(page)).toBe('1 1{"list": [1, 2]}');
   await page.keyboard.press('Control+j');
   await statusOf(page).toMatch(/^JSON 模式 · 6 行/);
   await page.close();
@@ -50,7 +49,7 @@ it('checks JSON as a whole: the button counts, the status line tells the first f
   expect(await button.isVisible()).toBe(false);
   await page.keyboard.press('Control+j');
   await button.click();
-  await eventually(() => button.textContent()).toBe('⚠ 2 个语法错误 · 1 提示');
+  await expect.poll(() => button.textContent()).toBe('⚠ 2 个语法错误 · 1 提示');
 });
 
 it('marks the faults of JSON as soon as that is chosen, and again when the file comes back', async () => {
@@ -127,7 +126,7 @@ it('leads from a rendered document to a line and to a search, also while it is s
   await page.keyboard.press('Control+g');
   await page.keyboard.type('4001');
   await page.keyboard.press('Enter');
-  await eventually(() => settled(page)).toContain('第 2001 段');
+  await expect.poll(() => settled(page)).toContain('第 2001 段');
   await page.keyboard.press('Control+f');
   await field.waitFor();
   expect(await document_.isVisible()).toBe(false);
@@ -141,10 +140,10 @@ it('leaves the keyboard to the text that is edited, and offers it no other view'
   await page.keyboard.press('Control+m');
   await page.keyboard.press('Control+e');
   const field = page.locator('#edit-input');
-  await field.waitFor();
+  await page.locator('#edit-input:focus:read-write').waitFor();
   await page.waitForTimeout(1500);
   await page.keyboard.type('新');
-  await eventually(() => field.inputValue()).toMatch(/^新/);
+  await expect.poll(() => field.inputValue()).toMatch(/^新/);
   await page.locator('.menu-trigger', { hasText: '视图' }).click();
   const offered = await page.locator('.menu.open .menu-item').allTextContents();
   expect(offered.join()).toContain('阅读');
@@ -152,5 +151,5 @@ it('leaves the keyboard to the text that is edited, and offers it no other view'
 
   // Left, it is the rendered document again, and the status bar says so.
   for (const key of ['Escape', 'Control+z', 'Escape']) await page.keyboard.press(key);
-  await eventually(() => page.locator('#view-mode-seg .on').textContent()).toBe('Markdown');
+  await expect.poll(() => page.locator('#view-mode-seg .on').textContent()).toBe('Markdown');
 });

@@ -31,7 +31,7 @@ export async function settled(page: Page): Promise<string> {
 
 /** Expects the text at the top, in time: what is restored comes a moment after the file's first screen. */
 export async function comesTo(page: Page, text: string): Promise<void> {
-  await expect.poll(() => settled(page), { timeout: 15_000 }).toContain(text);
+  await expect.poll(() => settled(page)).toContain(text);
 }
 
 /** As the window's own close button does. */

@@ -35,8 +35,7 @@ function write(name: string, content: string): string {
 const rows = (count: number, row: (n: number) => string) => Array.from({ length: count }, (_, n) => row(n));
 const inPage = <T>(run: (window: ShellWindow) => T) =>
   page.evaluate(`(${run})(window)`) as Promise<Awaited<T>>;
-const eventually = <T>(read: () => Promise<T>, message?: string) =>
-  expect.poll(read, { timeout: 15_000, message });
+const eventually = <T>(read: () => Promise<T>, message?: string) => expect.poll(read, { message });
 const status = () => eventually(() => page.textContent('#text-status'));
 
 /** A table as a person who likes them has it. */

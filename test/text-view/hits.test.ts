@@ -157,7 +157,7 @@ describe('a selection', () => {
     await page.keyboard.press('Control+a');
     await copied();
     const lines = () => page.evaluate(async () => (await navigator.clipboard.readText()).split('\n').length);
-    await expect.poll(lines, { timeout: 10_000 }).toBe(60_000);
+    await expect.poll(lines).toBe(60_000);
   });
 });
 

@@ -21,7 +21,7 @@ it('lets every sentence be heard whole, and marks the one that is', async () => 
   );
   await listen(page, { first: 800, others: 100 });
   await press(page, '#btn-narrate');
-  await expect.poll(() => barText(page), { timeout: 40_000 }).toBe('已读完');
+  await expect.poll(() => barText(page)).toBe('已读完');
 
   await page.waitForTimeout(600);
   const { sounds, marked } = await whatWasHeard(page);

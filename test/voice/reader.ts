@@ -33,7 +33,7 @@ export function appWithVoice(): AppWithVoice {
   };
 }
 
-export const SOON = { interval: 20, timeout: 15_000 };
+export const SOON = { interval: 20 };
 
 export const press = (page: Page, selector: string) =>
   page.evaluate((selector) => document.querySelector<HTMLElement>(selector)!.click(), selector);

@@ -22,10 +22,10 @@ it('leads from the button to the voices, tells how a download goes, and offers w
   const voice = page.locator('.voice-item');
   await expect.poll(() => voice.locator('.voice-meta').innerText()).toContain('334 MB · 下载后离线使用');
   await voice.getByText('下载', { exact: true }).click();
-  await expect.poll(() => voice.locator('.voice-prog').innerText(), { timeout: 10_000 }).toMatch(/^[1-9]%$/);
+  await expect.poll(() => voice.locator('.voice-prog').innerText()).toMatch(/^[1-9]%$/);
   expect(await voice.locator('.voice-get').isDisabled()).toBe(true);
   await expect
-    .poll(() => voice.locator('.voice-error').innerText(), { timeout: 20_000 })
+    .poll(() => voice.locator('.voice-error').innerText())
     .toContain('失败：网络连接中断，请检查网络');
   expect(await voice.locator('.voice-get').isEnabled()).toBe(true);
   // Who has closed the settings meanwhile hears of it as well.

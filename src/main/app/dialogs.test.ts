@@ -20,7 +20,7 @@ it('shows a window one dialog for opening something at a time, and gives a close
   const [first, other] = [dialogs.pickFile(one), dialogs.pickFile(two)];
   expect([await dialogs.pickFile(one), await dialogs.pickFolder(one)]).toEqual([null, null]);
   alive.delete(two);
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await expect.poll(() => answers).toHaveLength(2);
   for (const answer of answers) answer('/a.txt');
   expect([await first, await other]).toEqual(['/a.txt', null]);
 });

@@ -164,7 +164,7 @@ describe('comparing two files', () => {
     files.startDiff.mockReturnValueOnce({ result: new Promise(() => {}), end });
     const [a, b] = [files.write('a.json', '{}'), files.write('b.json', '{}')];
     const opening = window.diff.open(a, b);
-    await vi.waitUntil(() => files.startDiff.mock.calls.length > 0);
+    await expect.poll(() => files.startDiff).toHaveBeenCalled();
     expect((await window.diff.cancel(a, b)).ok).toBe(true);
     expect(end).toHaveBeenCalled();
     expect(await nextEnd(files, window)).toMatchObject({ cancelled: true });
@@ -448,12 +448,11 @@ describe('finding in a comparison', () => {
     await compared(files, window, [a, b]);
     const hitsOf = async (searchId: number, options: object) => {
       await window.diff.search(a, b, { query: 'aa', searchId, ...options });
-      const done = await vi.waitUntil(() =>
+      const done = () =>
         files.pushes.find(
           ({ channel, payload }) => channel === 'diff:search-done' && payload.searchId === searchId,
-        ),
-      );
-      expect(done.payload).toMatchObject({ scanned: 3, total: 3, truncated: false, partial: false });
+        )?.payload;
+      await expect.poll(done).toMatchObject({ scanned: 3, total: 3, truncated: false, partial: false });
       return files.pushes
         .filter(({ channel, payload }) => channel === 'diff:search-batch' && payload.searchId === searchId)
         .flatMap(({ payload }) => payload.matches)

@@ -78,7 +78,7 @@ describe('createWindow', () => {
     );
     Object.assign(ctx, { handlers: { answer } });
     const window = createWindow(intent());
-    await vi.waitFor(() => expect(answer).toHaveBeenCalled());
+    await expect.poll(() => answer).toHaveBeenCalled();
     await new Promise(setImmediate);
     expect(createWindow(intent())).toBe(window);
   });

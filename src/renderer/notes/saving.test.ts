@@ -222,7 +222,7 @@ describe('when another window writes between two attempts', () => {
     };
     before = write;
     for (const edit of mine) one.edit(edit);
-    await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce());
+    await expect.poll(() => ask).toHaveBeenCalledOnce();
   }
 
   it('asks, and keeps what both have without what was deleted', async () => {

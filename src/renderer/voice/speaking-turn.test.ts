@@ -12,6 +12,6 @@ it('lets the window speak that was asked last, though the code of the other one 
   const earlier = createSpeakingTurn(first);
   earlier.ask(1000);
   for (const state of [LOADING, PLAYING]) earlier.follow(state);
-  await vi.waitFor(() => expect(first).toHaveBeenCalled());
+  await expect.poll(() => first).toHaveBeenCalled();
   expect(second).not.toHaveBeenCalled();
 });
