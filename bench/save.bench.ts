@@ -25,6 +25,7 @@ export async function run(): Promise<void> {
       // Certain that nobody writes: a replaced file that is watched goes at the next save, whose time would count it.
       writerOf: async () => null,
       workspaces: {
+        moveFog() {},
         recordsOf() {
           throw new Error('Nobody has read this log');
         },

@@ -6,6 +6,8 @@ import { hasLinks } from '../../bigfile/test-system.ts';
 import { createKoviReader, type KoviReader } from '../../bridge/api.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
+import { deserializeFog } from '../../core/fog/blob.ts';
+import { fogChangeSince, NO_FOG_LAYERS } from '../../core/fog/change.ts';
 import { asInPage, fileWorkHere } from '../files/test-support.ts';
 import { projectWritesSettled } from '../stored/write-queue.ts';
 import { type ProjectContext, registerProjectChannels } from './channels.ts';
@@ -67,6 +69,18 @@ it('tells the next window what one that closes is still saving', async () => {
   open(one).project.savePosition(file, place);
   ctx.workspaces.releaseWindowStores(one);
   expect(await open(two).project.loadPosition(file)).toMatchObject(place);
+});
+
+it('drops what a window has cleared in the fog before it heard that the lines have moved', async () => {
+  const file = join(books, 'a.txt');
+  const { project } = open(one);
+  await project.saveFog(file, [[3, 0, 4]]);
+  const later = fogChangeSince(NO_FOG_LAYERS, deserializeFog([[9, 0, 4]]));
+  ctx.workspaces.moveFog(file);
+  await project.changeFog(file, later);
+  expect(await project.loadFog(file)).toEqual([[3, 0, 4]]);
+  await project.changeFog(file, later);
+  expect(await project.loadFog(file)).toHaveLength(2);
 });
 
 it('keeps the positions of two windows on one folder that close at once', async () => {

@@ -165,15 +165,20 @@ function registerReadingChannels({ handlers: { handle }, workspaces, logError }:
   handle('project:style-load', async (page, { path }) =>
     path ? (await workspaces.projectStoreForWindow(page, path).readProject()).project.style : null,
   );
-  handle('project:fog-load', (page, { path }) =>
-    path ? recordsOf(page, path)('fog', (store, path) => store.readFog(path)) : null,
-  );
+  handle('project:fog-load', (page, { path }) => {
+    if (!path) return null;
+    workspaces.fogRead(page, path);
+    return recordsOf(page, path)('fog', (store, path) => store.readFog(path));
+  });
   handle('project:fog-save', (page, { path, blob }) =>
     path ? recordsOf(page, path)('fog', (store, path) => store.writeFog(path, blob ?? null)) : false,
   );
-  handle('project:fog-change', (page, { path, change }) =>
-    path ? recordsOf(page, path)('fog', (store, path) => store.changeFog(path, change)) : false,
-  );
+  handle('project:fog-change', (page, { path, change }) => {
+    if (!path) return false;
+    // Sent before the window has heard that another one has moved the lines: it will read what is stored by now.
+    if (workspaces.hasOldFog(page, path)) return true;
+    return recordsOf(page, path)('fog', (store, path) => store.changeFog(path, change));
+  });
   handle('project:position-load', (page, { path }) =>
     path ? recordsOf(page, path)('positions', (store, path) => store.readPosition(path)) : null,
   );

@@ -89,7 +89,7 @@ it('leaves each file whole when the process is killed while it writes', async ()
   expect(await store.writeFog(join(folder, 'a.txt'), [])).toBe(true);
   expect(await store.writeView(join(folder, 'a.txt'), {})).toMatchObject({ ok: true });
   expect(await unfinishedFiles()).toEqual([]);
-}, 60_000);
+});
 
 it('loses no note that two applications with data of their own were told is kept', async () => {
   const script = await bundle(ANNOTATOR);
@@ -103,4 +103,4 @@ it('loses no note that two applications with data of their own were told is kept
     join(root, 'a.txt'),
   );
   expect(list.map(({ id }) => id).sort()).toEqual(confirmed.sort());
-}, 60_000);
+});

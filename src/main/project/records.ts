@@ -52,6 +52,8 @@ interface Place extends Pick<Keeper, 'root' | 'path'> {
 interface OpenFile {
   readonly key: string;
   readonly windows: Set<PageId>;
+  /** Their fog still stands on the lines of before: what they tell of it is void until they have read it again. */
+  readonly withOldFog: Set<PageId>;
   /** The first one keeps new records. */
   keepers: Promise<readonly Keeper[]>;
   findKeepers(): Promise<readonly Keeper[]>;
@@ -79,10 +81,25 @@ export class OpenFiles {
       });
   }
 
+  /** Lines move in the file, and the stored fog with them. The windows that show it don't know yet. */
+  moveFog(path: string): void {
+    const file = this.#files.get(pathIdentityKey(path));
+    for (const page of file?.windows ?? []) file!.withOldFog.add(page);
+  }
+
+  hasOldFog(page: PageId, path: string): boolean {
+    return this.#files.get(pathIdentityKey(path))?.withOldFog.has(page) ?? false;
+  }
+
+  fogRead(page: PageId, path: string): void {
+    this.#files.get(pathIdentityKey(path))?.withOldFog.delete(page);
+  }
+
   /** The window shows something else: what nobody shows is looked for anew. */
   leave(page: PageId): void {
-    for (const [key, { windows }] of this.#files) {
+    for (const [key, { windows, withOldFog }] of this.#files) {
       windows.delete(page);
+      withOldFog.delete(page);
       if (windows.size === 0) this.#files.delete(key);
     }
   }
@@ -106,6 +123,7 @@ export class OpenFiles {
       file = this.#files.get(key) ?? {
         key,
         windows: new Set(),
+        withOldFog: new Set(),
         keepers: findKeepers(),
         findKeepers,
         places: new Map(),

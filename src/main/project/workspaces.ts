@@ -30,6 +30,11 @@ export interface Workspaces {
   projectStoreForWindow(page: PageId, path: string): ProjectStore;
   /** What is kept about a file, wherever it lies. */
   recordsOf(page: PageId, path: string): FileRecords;
+  /** To be called before lines that move in a file move its stored fog. */
+  moveFog(path: string): void;
+  /** What the window tells of the file's fog means the lines of before. */
+  hasOldFog(page: PageId, path: string): boolean;
+  fogRead(page: PageId, path: string): void;
   /** The window has closed its file. */
   leaveFile(page: PageId): void;
   /** To be called after records were written otherwise: where those of open files lie is asked anew. */
@@ -105,6 +110,9 @@ export function createWorkspaces(options: StoreOptions, records = new PageRecord
     },
     projectStoreForWindow: (page, path) => storeOfRoot(page, rootFor(page, path)),
     recordsOf: (page, path) => openFiles.recordsOf(page, path, !closed.has(page)),
+    moveFog: (path) => openFiles.moveFog(path),
+    hasOldFog: (page, path) => openFiles.hasOldFog(page, path),
+    fogRead: (page, path) => openFiles.fogRead(page, path),
     leaveFile: (page) => openFiles.leave(page),
     lookAgain: () => openFiles.lookAgain(),
     releaseWindowStores,

@@ -41,7 +41,7 @@ export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
     'isOpen' | 'sessionFor' | 'hold' | 'extend' | 'rewritten' | 'sendToViewsOf'
   >;
   /** The store that keeps what belongs to the file. */
-  readonly workspaces: Pick<Workspaces, 'recordsOf'>;
+  readonly workspaces: Pick<Workspaces, 'recordsOf' | 'moveFog'>;
   /** What the disk of a folder has left; null where that can't be told. */
   readonly freeBytes?: (folder: string) => Promise<number | null>;
   readonly writerOf?: (fd: number) => Promise<Writer>;
@@ -320,6 +320,7 @@ class Save {
 
   async #shiftNotes(plan: EditPlan): Promise<string[]> {
     const { path } = this.#request;
+    if (!this.#linesStay) this.#ctx.workspaces.moveFog(path);
     try {
       return await shiftReadingData(this.#ctx.workspaces.recordsOf(this.#page, path), plan);
     } catch (error) {

@@ -19,7 +19,7 @@ const WRITER = `
   const [path, times] = process.argv.slice(2);
   const { session } = registry.hold(path, () => {});
   await session.buildIndex();
-  const workspaces = { recordsOf() { throw new Error('No data'); } };
+  const workspaces = { moveFog() {}, recordsOf() { throw new Error('No data'); } };
   const saves = createSaves({ registry, workspaces, rebaseWatch() {}, writerOf: async () => null });
   for (let n = 1; n <= times; n++) {
     const ops = [{ kind: 'replace', base: 100, text: 'saved ' + n }];
@@ -66,7 +66,8 @@ it('leaves the old file or the new one when the process is killed while it saves
   let interrupted = 0;
   for (let round = 0; interrupted < INTERRUPTIONS; round++) {
     const { writer, ended } = start(1e9);
-    await once(writer.stdout, 'data');
+    await Promise.race([once(writer.stdout, 'data'), ended]);
+    expect(writer.exitCode).toBe(null);
     await pause((round * 7) % 60);
     writer.kill('SIGKILL');
     await ended;
@@ -78,4 +79,4 @@ it('leaves the old file or the new one when the process is killed while it saves
 
   expect(await start(1).ended).toEqual([0, null]);
   expect(await copies()).toEqual([]);
-}, 120_000);
+});
