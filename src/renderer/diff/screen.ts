@@ -240,7 +240,7 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
     },
     paths: [pathA, pathB],
     fileChanged: (path) => `${lastPartOf(path)} 已不同于这次对比的内容`,
-    refresh: () => void reload(),
+    refresh: reload,
     leave: () => (loading.isActive ? loading.stop() : ctx.leave()),
     close() {
       closing.abort();

@@ -67,11 +67,14 @@ export function wireFileChanges(
 
   /** `options`: for one that nobody has asked for. Who asks wants the encoding found out anew as well. */
   async function refresh(options?: ReloadOptions): Promise<void> {
-    if (state.over?.refresh) {
+    const { over } = state;
+    if (over?.refresh) {
       hideFileChangedBar();
       // The page beneath gets what another program has written, but stays with its text when a window saves.
       if (missed === 'changed') missed = null;
-      state.over.refresh();
+      await over.refresh();
+      // A change that was told meanwhile has been read, too.
+      if (state.over === over) hideFileChangedBar();
       return;
     }
     const path = state.file?.path;
