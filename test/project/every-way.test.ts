@@ -160,4 +160,4 @@ it('shows what was kept about a book and a table, whichever way they are opened'
   await closeAll(again);
   renameSync(at('library'), at('books'));
   await openAll({ 'the renamed folder': (page, name) => fromTree(page, at('books'), ['shelf'], name) });
-}, 120_000);
+});

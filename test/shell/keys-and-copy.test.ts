@@ -17,7 +17,7 @@ beforeAll(async () => {
   writeFileSync(path.join(folder, 'long.log'), 'line\n'.repeat(100_001));
   [app, page] = await launchWithWindow({ args: [notes] });
   await settled(page);
-}, 30_000);
+});
 afterAll(async () => {
   await app.stop();
   await removeFolder(folder);

@@ -12,7 +12,7 @@ let page: Page;
 beforeAll(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-table-'));
   [app, page] = await launchWithWindow({ args: [write('first.csv', 'a,b\n1,2\n')] });
-}, 60_000);
+});
 afterAll(async () => {
   await app.stop();
   await removeFolder(folder);

@@ -15,7 +15,7 @@ const STALL_MS = 1000;
 const RUNAWAY = { text: '^(a+)+$', mode: 'regex' };
 const HOPELESS = `${'a'.repeat(60)}b`;
 
-describe('scan threads', { timeout: 30_000 }, () => {
+describe('scan threads', () => {
   // Packages that are loaded at first use are looked for from where the script lies.
   const script = join(import.meta.dirname, `../../../build/test-${process.pid}/scan.worker.mjs`);
   let runner: ScanThreads;

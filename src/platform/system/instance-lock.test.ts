@@ -69,7 +69,7 @@ async function end(child: ChildProcess, signal: NodeJS.Signals) {
   await once(child, 'exit');
 }
 
-describe('takeInstanceLock', { timeout: 30_000 }, () => {
+describe('takeInstanceLock', () => {
   it('hands the arguments and the working folder of a second launch to the first', async () => {
     const first = launch();
     expect(await first.next()).toEqual({ won: true });

@@ -20,7 +20,7 @@ beforeAll(async () => {
     write: false,
   });
   source = built.outputFiles[0]!.text;
-}, 60_000);
+});
 afterAll(pages.close);
 beforeEach(async () => {
   page = await pages.take();
@@ -42,7 +42,7 @@ async function ask(show: () => Promise<unknown>) {
   return { answer: () => answer.evaluate(({ done }) => done) };
 }
 
-describe('page dialogs', { timeout: 30_000 }, () => {
+describe('page dialogs', () => {
   it.each([
     ['Enter', true, '新名字'],
     ['Escape', false, null],
