@@ -281,24 +281,26 @@ describe('the place', () => {
     ['on', () => turn(2)],
     ['off', () => page.mouse.wheel(0, 1000)],
   ] as const)('stays while the rest of the book is laid out (paging %s)', async (paging, readOn) => {
-    await openNovel(300_000, { paging });
+    // So long that it isn't laid out yet when somebody has read on, however busy the machine is.
+    await openNovel(800_000, { paging });
     /** What stands first on the page, and where. */
     const top = () =>
       page.evaluate(() => {
         const { chapter, paragraph } = book.view.currentPosition();
         const first = document.querySelector(`p[data-ch="${chapter}"][data-p="${paragraph}"]`)!;
-        return { chapter, paragraph, y: first.getBoundingClientRect().y };
+        const place = { chapter, paragraph, y: first.getBoundingClientRect().y };
+        return { place, isLaidOut: book.isLaidOut() };
       });
     await page.mouse.move(600, 300);
     await page.evaluate(() => book.view.restoreProgress(0.5));
-    const start = await top();
+    const { place: start } = await top();
     await readOn();
-    await expect.poll(top, { interval: 5 }).not.toEqual(start);
-    const read = await top();
-    expect(await page.evaluate(() => book.isLaidOut())).toBe(false);
+    await expect.poll(async () => (await top()).place, { interval: 5 }).not.toEqual(start);
+    const { place: read, isLaidOut } = await top();
+    expect(isLaidOut).toBe(false);
     await allLaidOut();
     const same = { ...read, y: expect.closeTo(read.y, -1) };
-    expect(await top(), 'the page of a book that is laid out late').toEqual(same);
+    expect((await top()).place, 'the page of a book that is laid out late').toEqual(same);
   });
 
   it('is the share of the book that was asked for, once its length is known', async () => {
