@@ -167,8 +167,7 @@ it('opens what is dropped on it: a file, and a folder as the workspace', async (
   await page.locator('#file-tree-list').getByText('冬日').waitFor();
   expect(await page.locator('#welcome').isVisible()).toBe(true);
   await drop(novel);
-  await page.getByText('第 1 行 / ').waitFor();
-  expect(await page.title()).toBe('长夜.txt — Kovi Reader');
+  await expect.poll(() => page.title()).toBe('长夜.txt — Kovi Reader');
   expect(await page.locator('body.drop-here').count()).toBe(0);
   // Let go while it crosses from one element into another, a file is taken only by one that has said so by then.
   const isTaken = await page.evaluate(() => {
