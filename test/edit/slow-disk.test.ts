@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startApp } from '../harness.ts';
-import { closeWindow, type ShellWindow, settled } from '../shell/window.ts';
+import { closeWindow, editCell, type ShellWindow, settled } from '../shell/window.ts';
 import { edit } from './window.ts';
 
 it('leaves nothing on the screen of editing that was left before the disk had answered', async () => {
@@ -82,7 +82,7 @@ it('asks again when something was typed while the question before leaving was ca
   const page = await open(table);
   await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
   const change = async (line: number, value: string) => {
-    await page.locator(`.line[data-line="${line}"] .cell[data-col="1"]`).dblclick();
+    await editCell(page.locator(`.line[data-line="${line}"] .cell[data-col="1"]`));
     await page.keyboard.type(value);
     await page.keyboard.press('Enter');
   };

@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { edit, numbered, save, saying, temporaryFiles } from '../edit/window.ts';
 import { settled as drawn } from '../fog/browser.ts';
 import { shareApp } from '../harness.ts';
-import { openIn, readAs, type ShellWindow } from './window.ts';
+import { editCell, openIn, readAs, type ShellWindow } from './window.ts';
 
 const app = shareApp();
 const write = temporaryFiles();
@@ -81,7 +81,7 @@ it('names no sort that does not hold, and reads header and rows alike, whatever 
   await head.hover();
   await head.locator('.col-sort').click();
   await reader.getByText('排序：数量 升序').waitFor();
-  await writer.locator('.line[data-line="4"] .cell[data-col="1"]').dblclick();
+  await editCell(writer.locator('.line[data-line="4"] .cell[data-col="1"]'));
   await writer.keyboard.type('99');
   await writer.keyboard.press('Enter');
   await writer.keyboard.press('Control+s');
@@ -108,7 +108,7 @@ it('saves a cell into its own row or not at all, and shows what another window h
   const cell = (page: Page, line: number, col = 1) =>
     page.locator(`.line[data-line="${line}"] .cell[data-col="${col}"]`);
   const change = async (page: Page, line: number, value: string, col?: number) => {
-    await cell(page, line, col).dblclick();
+    await editCell(cell(page, line, col));
     await page.keyboard.type(value);
     await page.keyboard.press('Enter');
   };
@@ -148,7 +148,7 @@ it('saves a cell into its own row or not at all, and shows what another window h
   await one.keyboard.press('Control+z');
   await one.keyboard.press('Control+r');
   await cell(one, 13).getByText('e').waitFor();
-  await cell(one, 11).dblclick();
+  await editCell(cell(one, 11));
   await one.keyboard.type('lost');
   const before = moved.with(12, `${moved[12]}e`).toSpliced(1, 0, '又,', ',');
   writeFileSync(file, text(before));

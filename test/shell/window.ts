@@ -1,5 +1,5 @@
 /** Drives a window of the real application by what a person sees in it. */
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { TestHooks } from '../../src/renderer/shell/test-hooks.script.ts';
 
@@ -32,6 +32,12 @@ export async function settled(page: Page): Promise<string> {
 /** Expects the text at the top, in time: what is restored comes a moment after the file's first screen. */
 export async function comesTo(page: Page, text: string): Promise<void> {
   await expect.poll(() => settled(page)).toContain(text);
+}
+
+/** Opens the box over a cell of a table. What is typed before it is there goes nowhere. */
+export async function editCell(cell: Locator): Promise<void> {
+  await cell.dblclick();
+  await cell.page().locator('#ce-input:focus').waitFor();
 }
 
 /** As the window's own close button does. */

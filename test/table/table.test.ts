@@ -4,7 +4,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { type App, launchWithWindow, removeFolder } from '../launch.ts';
-import { closeWindow, openIn, readAs, type ShellWindow } from '../shell/window.ts';
+import { closeWindow, editCell, openIn, readAs, type ShellWindow } from '../shell/window.ts';
 
 let folder: string;
 let app: App;
@@ -150,7 +150,7 @@ it('sorts and adds up numbers as people write them', async () => {
 it('saves a cell and not one other byte, and asks before unsaved ones are lost', async () => {
   const lines = ['"id","name"', ...rows(30, (n) => `"${n}","Smith, ${n}"`)];
   const file = await open('saved.csv', `\ufeff${lines.join('\r\n')}`);
-  await cell(5, 1).dblclick();
+  await editCell(cell(5, 1));
   await page.keyboard.type('Smith, Ann');
   await page.keyboard.press('Enter');
   await status().toContain('1 处未保存');
@@ -159,7 +159,7 @@ it('saves a cell and not one other byte, and asks before unsaved ones are lost',
   const saved = lines.with(4, '"3","Smith, Ann"');
   expect(readFileSync(file, 'utf8')).toBe(`\ufeff${saved.join('\r\n')}`);
 
-  await cell(6, 1).dblclick();
+  await editCell(cell(6, 1));
   // Still in the box.
   await page.keyboard.type('lost');
   void page.evaluate(
@@ -174,7 +174,7 @@ it('saves a cell and not one other byte, and asks before unsaved ones are lost',
 
 it('keeps unsaved cells when another window chooses an encoding, and saves them in theirs', async () => {
   const file = await open('encoded.csv', 'id,name\n1,甲\n2,a\n3,b\n');
-  await cell(3, 1).dblclick();
+  await editCell(cell(3, 1));
   await page.keyboard.type('乙');
   await page.keyboard.press('Enter');
   await page.evaluate((file) => window.koviReader.encoding.set(file, 'gbk'), file);
@@ -192,7 +192,7 @@ it('leaves a remark of several lines one remark, whoever has written it', async 
   const remark = (id: number) => `${id},"call him\nat ten, or later\nand ask",x\n`;
   const file = await open('remarks.csv', `id,remark,by\n${remark(1)}2,b,y\n`);
   const type = async (row: number, col: number, value: string) => {
-    await cell(row, col).dblclick();
+    await editCell(cell(row, col));
     await page.keyboard.type(value);
     await page.keyboard.press('Enter');
   };
@@ -234,7 +234,7 @@ it('leads back to the corrected cell when a save ends the filter', async () => {
   await cell(2, 1).click({ button: 'right' });
   await page.locator('[data-act="filter-this"]').click();
   await status().toBe('city=(空) · 显示 45 / 400 行');
-  await cell(245, 1).dblclick();
+  await editCell(cell(245, 1));
   await page.keyboard.type('上海');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Shift+Tab');
@@ -245,7 +245,7 @@ it('leads back to the corrected cell when a save ends the filter', async () => {
 
 it('says no longer that others have written, once its save has read that', async () => {
   const file = await open('shared.csv', 'id,name\n1,a\n2,b\n');
-  await cell(2, 1).dblclick();
+  await editCell(cell(2, 1));
   await page.keyboard.type('c');
   await page.keyboard.press('Enter');
   appendFileSync(file, '3,d\n');
@@ -306,7 +306,7 @@ it('keeps all that a search among many values has found, and copies what is mark
 
 it('counts values that are not saved yet as they show', async () => {
   await open('counted.csv', people(['a', 'b', 'c', 'd']));
-  await cell(5, 3).dblclick();
+  await editCell(cell(5, 3));
   await page.keyboard.type('-3');
   await page.keyboard.press('Enter');
   await cell(5, 3).click({ button: 'right' });
@@ -324,7 +324,7 @@ const namesOf = () => page.locator('#text-view .cell[data-col="1"]').allTextCont
 
 it('drops no unsaved cell without a question, and empties none that a person does not mean', async () => {
   await open('unsaved.csv', people(['陈晓', '王小明', '李雷', '韩梅']));
-  await cell(2, 3).dblclick();
+  await editCell(cell(2, 3));
   await page.keyboard.type('77');
   await page.keyboard.press('Enter');
   for (const [what, act] of [
@@ -365,7 +365,7 @@ describe('unsaved cells of a file that another window shows too', () => {
     const other = await app.nextPage();
     onTestFinished(() => other.close());
     await openIn(other, file);
-    await cell(2, 3).dblclick();
+    await editCell(cell(2, 3));
     await page.keyboard.type('77');
     await page.keyboard.press('Enter');
     return [file, other];
@@ -399,7 +399,7 @@ describe('unsaved cells of a file that another window shows too', () => {
 it('keeps edits when a column is read otherwise', async () => {
   const file = await open('kept.csv', ['id,v', ...rows(30, (n) => `${n},${n}|2;3|4`)].join('\n'));
   for (const line of [3, 4]) {
-    await cell(line, 0).dblclick();
+    await editCell(cell(line, 0));
     await page.keyboard.type(`${line}00`);
     await page.keyboard.press('Enter');
   }
