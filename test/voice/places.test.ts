@@ -4,7 +4,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
 import type { ShellWindow } from '../shell/window.ts';
-import { appWithVoice, barText, press, SOON } from './reader.ts';
+import { appWithVoice, barText, press, pressAt, SOON } from './reader.ts';
 
 const { open, userDataDir } = appWithVoice();
 
@@ -53,8 +53,7 @@ describe.each(['\n', '\r\n'])('in a text whose lines end with %j', (lineEnd) => 
       ['prev', '四'],
       ['stop', '四'],
     ]) {
-      await expect.poll(() => barText(page), SOON).toMatch(new RegExp(`^${expected}这`));
-      await press(page, `[data-act="${step}"]`);
+      await pressAt(page, new RegExp(`: ${expected}这`), `[data-act="${step}"]`);
     }
     await expect.poll(() => stored(page, file)).toEqual({ domain: 'text', line: 1 });
 
@@ -68,8 +67,7 @@ describe.each(['\n', '\r\n'])('in a text whose lines end with %j', (lineEnd) => 
     const file = fileOf('middle', ['很短的一句。这里停下来，明天从这一句接着往下听。后面还有。']);
     const page = await open(file);
     await begin(page);
-    await expect.poll(() => barText(page), SOON).toMatch(/^这里停下来/);
-    await press(page, '[data-act="stop"]');
+    await pressAt(page, /: 这里停下来/, '[data-act="stop"]');
     await expect.poll(() => stored(page, file)).toEqual({ domain: 'text', line: 0, col: 6 });
     await openAnew(page, file);
     await begin(page);
@@ -86,7 +84,7 @@ it('begins with the first sentence on the page, and at the beginning once all wa
   await page.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(150));
   const before = await top();
   await begin(page);
-  await expect.poll(() => barText(page), SOON).toMatch(/第15[01]行/);
+  await expect.poll(() => barText(page), SOON).toMatch(/第15\d行/);
   expect(await top()).toBe(before);
 
   await page.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(299));

@@ -37,6 +37,29 @@ export const SOON = { interval: 20 };
 
 export const press = (page: Page, selector: string) =>
   page.evaluate((selector) => document.querySelector<HTMLElement>(selector)!.click(), selector);
+/**
+ * Presses a button while a sentence is heard, which is named like "3: 雪落。" by its line and its words. A driver on a busy
+ * machine might hear of it only when the next one has begun.
+ */
+export const pressAt = (page: Page, sentence: RegExp, selector: string) =>
+  page.evaluate(
+    async ([sentence, selector]) => {
+      const now = () => {
+        const line = document.querySelector<HTMLElement>('.line.narrating')?.dataset.line;
+        return `${line}: ${document.querySelector('#narration-current')?.textContent}`;
+      };
+      while (!new RegExp(sentence!).test(now())) await new Promise(requestAnimationFrame);
+      document.querySelector<HTMLElement>(selector!)!.click();
+    },
+    [sentence.source, selector],
+  );
+/** Until the bar has shown these words, however soon it shows others. To be called before what leads there. */
+export const willSay = (page: Page, words: string) =>
+  page.evaluate(async (words) => {
+    while (!document.querySelector('#narration-current')?.textContent.includes(words)) {
+      await new Promise(requestAnimationFrame);
+    }
+  }, words);
 export const markedLine = (page: Page) =>
   page.evaluate(() => Number(document.querySelector<HTMLElement>('.line.narrating')?.dataset.line ?? 0));
 export const barText = (page: Page) => page.textContent('#narration-current');

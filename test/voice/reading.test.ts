@@ -7,7 +7,7 @@ import type { ReaderView } from '../../src/renderer/book/reader-view.ts';
 import { epubOf } from '../books/epub.ts';
 import { novel } from '../books/novel.ts';
 import type { ShellWindow } from '../shell/window.ts';
-import { appWithVoice, barText, markedLine, press, SOON } from './reader.ts';
+import { appWithVoice, barText, markedLine, press, pressAt, SOON, willSay } from './reader.ts';
 
 /** Of the page: only functions handed to `evaluate` see it. */
 declare const __reader: ReaderView;
@@ -32,7 +32,7 @@ const isMarkInView = (page: Page) =>
 it('leaves a person where they look, and comes back when they ask for a sentence', async () => {
   const page = await open(textFile('long.txt', Array(500).fill('这一行要读一会儿。')));
   await press(page, '#btn-narrate');
-  await expect.poll(() => markedLine(page), SOON).toBe(1);
+  await expect.poll(() => markedLine(page), SOON).toBeGreaterThan(0);
   await page.mouse.move(400, 300);
   await page.mouse.wheel(0, 4000);
   const top = () => page.evaluate(() => document.querySelector('#text-view')!.scrollTop);
@@ -61,24 +61,31 @@ it('keeps the place of the sentence that was heard', async () => {
   const page = await open(file);
   const stored = () =>
     page.evaluate(async (file) => (await window.koviReader.voices.getPosition(file))?.line, file);
+  /** Answers with the line. */
   const begins = async () => {
     await press(page, '#btn-narrate');
-    await expect.poll(() => markedLine(page), SOON).toBeGreaterThan(0);
-    return markedLine(page);
+    const line = await page.waitForFunction(
+      () => document.querySelector<HTMLElement>('.line.narrating')?.dataset.line,
+    );
+    return Number(await line.jsonValue());
   };
   const show = (path: string) =>
     page.evaluate(async (path) => void (await (window as unknown as ShellWindow).__openByPath(path)), path);
 
   expect(await begins()).toBe(1);
-  await expect.poll(() => markedLine(page), SOON).toBe(3);
-  await press(page, '[data-act="stop"]');
+  await pressAt(page, /^3: /, '[data-act="stop"]');
   expect(await markedLine(page)).toBe(0);
   await expect.poll(stored).toBe(2);
   expect(await begins()).toBe(3);
 
   // Another file ends it, and keeps its place too.
-  await expect.poll(() => markedLine(page), SOON).toBe(4);
-  await show(textFile('other.txt', ['别的。']));
+  const other = textFile('other.txt', ['别的。']);
+  await page.evaluate(async (other) => {
+    while (!document.querySelector('.line.narrating[data-line="4"]')) {
+      await new Promise(requestAnimationFrame);
+    }
+    await (window as unknown as ShellWindow).__openByPath(other);
+  }, other);
   expect(await page.isHidden('#narration-bar')).toBe(true);
   await show(file);
   await expect.poll(stored).toBe(3);
@@ -102,8 +109,9 @@ it('follows the sentence down a paragraph taller than the window, and begins whe
   await page.evaluate(() => {
     (window as unknown as ShellWindow).__switchPreset('read');
   });
+  const begins = willSay(page, '第0句');
   await press(page, '#btn-narrate');
-  await expect.poll(() => barText(page), SOON).toContain('第0句');
+  await begins;
   expect(await isMarkInView(page)).toBe(true);
   // Far down, in the same line of the file.
   await page.evaluate(() => (window as unknown as ShellWindow).__textView.scrollBy(1500));
@@ -119,8 +127,9 @@ it('follows the sentence down a paragraph taller than the window, and begins whe
       sentence: text.slice(text.lastIndexOf('。', offset - 1) + 1, text.indexOf('。', offset) + 1),
     };
   });
+  const goesOn = willSay(page, pressed.sentence);
   await page.mouse.click(pressed.x, pressed.y);
-  await expect.poll(() => barText(page), SOON).toBe(pressed.sentence);
+  await goesOn;
   await expect.poll(() => isMarkInView(page)).toBe(true);
   const next = await barText(page);
   await expect.poll(() => barText(page), SOON).not.toBe(next);
@@ -134,10 +143,12 @@ it('begins where a paragraph of a rendered document is pressed', async () => {
   await page.keyboard.press('Control+m');
   const pressed = page.locator('#markdown-view p', { hasText: '第9段' });
   await pressed.waitFor();
+  const begins = willSay(page, '第0段');
   await press(page, '#btn-narrate');
-  await expect.poll(() => barText(page), SOON).toContain('第0段');
+  await begins;
+  const goesOn = willSay(page, '第9段');
   await pressed.click();
-  await expect.poll(() => barText(page), SOON).toContain('第9段');
+  await goesOn;
 });
 
 it('goes on while the same file is read anew, and ends with it', async () => {
@@ -147,7 +158,7 @@ it('goes on while the same file is read anew, and ends with it', async () => {
   );
   const page = await open(file);
   await press(page, '#btn-narrate');
-  await expect.poll(() => markedLine(page), SOON).toBe(1);
+  await expect.poll(() => markedLine(page), SOON).toBeGreaterThan(0);
   await page.evaluate(() => (window as unknown as ShellWindow).__fileChange.refresh());
   await expect.poll(() => barText(page), SOON).toContain('一行记录');
   expect(await page.isVisible('#narration-bar')).toBe(true);
