@@ -36,8 +36,16 @@ export async function comesTo(page: Page, text: string): Promise<void> {
 
 /** Opens the box over a cell of a table. What is typed before it is there goes nowhere. */
 export async function editCell(cell: Locator): Promise<void> {
-  await cell.dblclick();
-  await cell.page().locator('#ce-input:focus').waitFor();
+  const box = cell.page().locator('#ce-input:focus');
+  const opens = async () => {
+    await cell.dblclick();
+    return box.waitFor({ timeout: 5000 }).then(
+      () => true,
+      () => false,
+    );
+  };
+  // Rows that are drawn anew between the two clicks hear of neither.
+  await expect.poll(opens).toBe(true);
 }
 
 /** As the window's own close button does. */
