@@ -130,6 +130,31 @@ describe('reading positions', () => {
     expect(saves.slice(1)).toEqual([['/a', text(360)]]);
   });
 
+  it('are kept where a person reads on before the text changes around him, which is none itself', async () => {
+    const { open, positions, view, scrollTo, saves } = reader();
+    const shiftTo = (line: number) => {
+      positions.unmoved(() => {
+        view.line = line;
+      });
+      positions.notifyPositionChanged();
+    };
+    await open('/a');
+    shiftTo(2);
+    await vi.runAllTimersAsync();
+    expect(saves).toEqual([]);
+    scrollTo(500);
+    shiftTo(500);
+    await vi.runAllTimersAsync();
+    // Scrolled, which the view hasn't heard yet.
+    view.line = 501;
+    shiftTo(501);
+    await vi.runAllTimersAsync();
+    expect(saves).toEqual([
+      ['/a', text(500)],
+      ['/a', text(501)],
+    ]);
+  });
+
   it('are tried again after a refused save', async () => {
     const { open, scrollTo, saves, refuse } = reader();
     await open('/a');

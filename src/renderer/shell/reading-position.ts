@@ -32,8 +32,8 @@ export interface Positions {
   restore(file: Shown, fallback: ReadingPosition | null, how?: { readonly isOwn?: boolean }): Promise<void>;
   /** Done when the file opened last is where it was left: who leads to another place waits for it. */
   restored(): Promise<void>;
-  /** The view has moved by itself: the place it shows now is no news. */
-  settle(): void;
+  /** Changes what the view shows around the reader: the place that it tells afterwards is no news. */
+  unmoved(change: () => void): void;
 }
 
 export interface PositionContext extends Pick<PageBase, 'state'> {
@@ -148,7 +148,12 @@ export function wirePositions({ state, koviReader }: PositionContext): Positions
       if (file.path !== null) pending = { file, path: file.path, position };
       flushPositionWrite();
     },
-    settle,
+    unmoved(change) {
+      // What was read on until now is saved all the same, also where the browser has not told of the scrolling yet.
+      if (isTracking) notifyPositionChanged();
+      change();
+      if (!pending) settle();
+    },
     forget() {
       pending = null;
       follow(false);

@@ -69,7 +69,8 @@ export class CurrentTable {
       return null;
     }
     const { stamp, reading: _, ...described } = reply;
-    this.#show(createOpenTable(file, described, stamp));
+    // That the header's lines are no rows any more is no reading on.
+    this.#page.positions.unmoved(() => this.#show(createOpenTable(file, described, stamp)));
     return this.#table;
   }
 

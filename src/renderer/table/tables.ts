@@ -100,10 +100,7 @@ export function createTables(page: TablePage): Tables {
     saving,
     async open(file, description) {
       const table = await current.open(file, description);
-      if (!table) return;
-      // That the header's lines are no rows any more is no reading on.
-      page.positions.settle();
-      await folder.offerScan(table);
+      if (table) await folder.offerScan(table);
     },
   };
 }
