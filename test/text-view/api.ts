@@ -1,5 +1,6 @@
 // The line channels of a main process over a generated file, with the delays of the real ones.
 import type { FileOpenMeta } from '../../src/bridge/families/files.ts';
+import type { Rows } from '../../src/core/app/reading.ts';
 import type { LineApi } from '../../src/renderer/text-view/seams.ts';
 import type { GeneratedFile } from './files.ts';
 
@@ -69,6 +70,14 @@ export function lineApi(open: () => GeneratedFile, delays: Delays): TestApi {
   };
 }
 
+const ALL_LINES: Rows = {
+  id: 1,
+  reading: { id: 1, encoding: 'utf8', lines: 1 },
+  query: null,
+  sort: null,
+  filters: [],
+};
+
 const FIRST_SCREEN_CHARS = 32_768;
 
 export function openRecord(file: GeneratedFile, estimatedLines = file.lines): FileOpenMeta {
@@ -92,5 +101,6 @@ export function openRecord(file: GeneratedFile, estimatedLines = file.lines): Fi
     firstLineCut,
     estimatedLines,
     exact: false,
+    rows: ALL_LINES,
   } as unknown as FileOpenMeta;
 }

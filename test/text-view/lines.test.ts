@@ -430,6 +430,19 @@ describe('a filter', () => {
     });
     expect(shown).toEqual({ filtered: false, total: 1200 });
   });
+
+  it('shows its lines also where all are to show until then, and that comes late', async () => {
+    const active = await page.evaluate(async () => {
+      const { view, delays } = harness;
+      delays.next = () => 50;
+      const filtering = view.applyFilter('[ERROR]');
+      // They are chosen by now, and on their way.
+      setTimeout(() => view.showAllMeanwhile(), 75);
+      await filtering;
+      return view.filterActive;
+    });
+    expect(active).toBe(true);
+  });
 });
 
 it('lays unsaved lines over the text on disk', async () => {

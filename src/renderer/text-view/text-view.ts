@@ -441,7 +441,8 @@ export class TextView implements MinimapText {
   /** While lines are chosen among those of now, which takes long: the old ones leave the screen. */
   showAllMeanwhile(): void {
     const { rows, surface } = this;
-    if (!rows || !areAllLines(rows)) return;
+    // The chosen ones may be on their way to the screen already.
+    if (!rows || !areAllLines(rows) || !this.#rows.lines.areInForce) return;
     void showWhole(surface, new ServedLines(surface, rows), this.fileLine ?? 0);
   }
 
