@@ -176,7 +176,7 @@ describe('a refresh', () => {
     writeFileSync(`${file}~`, 'another');
     renameSync(`${file}~`, file);
     await two.evaluate((file) => window.koviReader.bigfile.extend(file), file);
-    await one.getByText('/ 900 行').waitFor();
+    await one.locator('#text-pos', { hasText: '/ 900 行' }).waitFor();
   });
 
   it('sorts a table as before', async () => {
