@@ -279,6 +279,24 @@ describe('a text that is edited', () => {
     await showsLine(page, '170');
   });
 
+  it('keeps the filter of the page, however soon it ends after a save', async () => {
+    // Long enough for the lines to be chosen anew meanwhile.
+    const text = numbered(1_000_000).join('\n');
+    for (const ms of [15, 30, 100]) {
+      const page = await app.open(write(text));
+      await page.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('7'));
+      await page.getByText('过滤后').waitFor();
+      await edit(page);
+      await page.keyboard.type('7');
+      await page.evaluate(() => (window as unknown as ShellWindow).__editMode.save());
+      await page.waitForTimeout(ms);
+      await page.keyboard.press('Escape');
+      await page.locator('#edit-view').waitFor({ state: 'hidden' });
+      await page.getByText('过滤后').waitFor();
+      await closeWindow(page);
+    }
+  });
+
   it.each<[way: string, leave: (page: Page) => Promise<unknown>]>([
     ['for another file', (page) => openIn(page, write('another text'))],
     ['with the window', (page) => Promise.all([page.waitForEvent('close'), closeWindow(page)])],

@@ -179,6 +179,27 @@ describe('a refresh', () => {
     await one.locator('#text-pos', { hasText: '/ 900 行' }).waitFor();
   });
 
+  it('chooses no lines again where a person has just taken the filter off', async () => {
+    const lines = (word: string) =>
+      Array.from({ length: 1_000_000 }, (_, i) => `${word} ${i + 1}`).join('\n');
+    const [one, two, write] = await twoWindows('long.log', lines('old'));
+    await one.keyboard.press('Control+f');
+    await one.locator('#text-search').fill('7');
+    await one.locator('#text-filter').click();
+    await one.getByText('过滤后').waitFor();
+    write(lines('new'));
+    const isOff = one.evaluate(async () => {
+      const { __textView: view } = window as unknown as ShellWindow;
+      while (!view.areRowsOld) await new Promise((resolve) => setTimeout(resolve, 1));
+      document.getElementById('text-filter')!.click();
+    });
+    await refresh(two);
+    await isOff;
+    await one.getByText('/ 1,000,000 行').waitFor();
+    await refresh(one);
+    await one.getByText('/ 1,000,000 行').waitFor();
+  });
+
   it('sorts a table as before', async () => {
     const table = (city: string) =>
       ['id,city,amount', ...Array.from({ length: 200 }, (_, i) => `${i},${city},${(i * 37) % 200}`)].join(

@@ -14,7 +14,7 @@ export interface Tools {
 
 export function wireTools(page: TextPage, { tools, field }: TabElements, findBox: FindBox): Tools {
   const { state, koviReader, showStatus, keepStatus } = page;
-  const { textView, viewModes, minimapFit } = page.text;
+  const { textView, viewModes, minimapFit, readAgain } = page.text;
   const pathOf = () => (state.file?.kind === 'text' ? state.file.path : null);
 
   function lightFilter(isOn: boolean): void {
@@ -39,6 +39,7 @@ export function wireTools(page: TextPage, { tools, field }: TabElements, findBox
       return;
     }
     keepStatus(isOn ? '取消过滤…' : '过滤中…');
+    readAgain.chosenByHand();
     // Formatted JSON has other lines than the file, which is what a filter chooses from.
     if (!isOn && textView.viewMode === 'json') await viewModes.switchViewMode('plain');
     try {

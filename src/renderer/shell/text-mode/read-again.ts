@@ -35,6 +35,8 @@ export interface ReadAgain {
   expect(closed: AbortSignal, to: Standing): void;
   /** As it shows now. */
   stay(): void;
+  /** A person chooses other lines: the way back leaves these as they are. */
+  chosenByHand(): void;
   /** Once the lines of now are on the screen, at the same one: shows them as before. */
   comeBack(closed: AbortSignal, to: Standing): Promise<void>;
   /** The rows in force are others, and the screen still shows the old ones. */
@@ -48,20 +50,32 @@ export interface ReadAgain {
 /** Where choosing takes longer, all lines show until it is done. */
 const LONGEST_OLD_MS = 1000;
 
+interface Way {
+  readonly to: Standing;
+  readonly closed: AbortSignal;
+}
+
+/** `mayChoose`: no person has chosen other lines since, and the file is still open. */
+type Step = (mayChoose: () => boolean) => unknown;
+
 export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes }): ReadAgain {
   const { textView, modes, viewModes } = page;
   let order: Parameters<ReadAgain['setOrder']>[0] = async () => false;
   /** The way back that the window is on, and where it leads. */
-  let way: { readonly to: Standing; readonly closed: AbortSignal } | null = null;
+  let way: Way | null = null;
+  /** The one on which a person has chosen other lines. */
+  let leftByHand: Way | null = null;
   let latest = Promise.resolve();
 
   /** Step by step, until the file closes or a later way takes over, which leads to the same end. Done with the last one. */
-  function lead(closed: AbortSignal, to: Standing, steps: readonly (() => unknown)[]): Promise<void> {
+  function lead(closed: AbortSignal, to: Standing, steps: readonly Step[]): Promise<void> {
     const own = { to, closed };
     way = own;
+    const isOnIt = () => way === own && !closed.aborted;
+    const mayChoose = () => isOnIt() && leftByHand !== own;
     async function walk(): Promise<void> {
       try {
-        for (const step of steps) if (way === own && !closed.aborted) await step();
+        for (const step of steps) if (isOnIt()) await step(mayChoose);
       } finally {
         if (way === own) way = null;
       }
@@ -72,14 +86,19 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
   }
 
   /** Among the lines of now, in the order of before. False where all show. */
-  async function chooseAgain(to: Standing): Promise<boolean> {
+  async function chooseAgain(to: Standing, mayChoose: () => boolean): Promise<boolean> {
     if (await order(to)) return true;
     const query = to.rows?.query ?? null;
-    if (query === null) return false;
     try {
-      return (await textView.applyFilter(query)).active;
+      // Whoever asks for the file once more meanwhile is shown all of its lines, and may be refused it after all.
+      while (query !== null && mayChoose()) {
+        const { active, error } = await textView.applyFilter(query);
+        if (active || error !== undefined) return active;
+      }
+      return false;
     } catch (error) {
       mayFail(error);
+      if (!mayChoose()) return false;
       // Another file is at the path by now, in which nothing can be looked for: the lines can only show whole.
       page.showStatus('文件已被其他程序改动，过滤已取消，请刷新后再试');
       await textView.applyFilter('');
@@ -98,10 +117,10 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
     lead(closed, to, [
       // Its rows were made of the old lines, and can't be read on.
       () => to.mode === 'json' && modes.setViewMode('plain'),
-      async () => {
+      async (mayChoose) => {
         const slow = setTimeout(() => textView.showAllMeanwhile(), LONGEST_OLD_MS);
-        const areChosen = await chooseAgain(to).finally(() => clearTimeout(slow));
-        if (!areChosen) await textView.applyFilter('');
+        const areChosen = await chooseAgain(to, mayChoose).finally(() => clearTimeout(slow));
+        if (!areChosen && mayChoose()) await textView.applyFilter('');
       },
       () => to.line === null && textView.gotoLine(to.row),
       () => textView.parts.json?.reset(),
@@ -115,7 +134,9 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
       order = make;
     },
     standing() {
-      if (way && !way.closed.aborted) return way.to;
+      if (way && !way.closed.aborted) {
+        return way === leftByHand ? { ...way.to, rows: textView.rows } : way.to;
+      }
       return {
         mode: textView.viewMode,
         rows: textView.rows,
@@ -132,17 +153,20 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
     stay() {
       way = null;
     },
+    chosenByHand() {
+      leftByHand = way;
+    },
     comeBack(closed, to) {
       // Refused what it has asked, the text may be on the way to other rows already.
       if (textView.areRowsOld) return follow(closed, to);
-      return lead(closed, to, [() => chooseAgain(to), () => showAgain(to)]);
+      return lead(closed, to, [(mayChoose) => chooseAgain(to, mayChoose), () => showAgain(to)]);
     },
     readAs: (file, encoding, to) =>
       lead(file.closed, to, [
         // It was made from the old text. A rendered document stays until the new one is there.
         () => to.mode === 'json' && viewModes.switchViewMode('plain'),
         () => textView.reloadContent(),
-        () => chooseAgain(to),
+        (mayChoose) => chooseAgain(to, mayChoose),
         () => page.change({ encoding, jsonShape: modes.detectJson({ name: file.path }) }),
         () => to.mode === 'markdown' && viewModes.renewViewMode(to.mode),
       ]),
