@@ -77,7 +77,7 @@ it('does not wait for ever', async () => {
   start();
   saving = new Promise(() => {});
   open().end();
-  await pass(5000);
+  await pass(30_000);
   expect(log.at(-1)).toBe('exit');
 });
 

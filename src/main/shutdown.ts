@@ -23,7 +23,8 @@ export interface Shutdown {
 
 /** A page that has no question for the person has closed its window long before. */
 const LONGEST_CLOSE_MS = 3000;
-const LONGEST_SAVE_MS = 5000;
+/** For a disk that doesn't answer. A busy machine has needed more than five seconds. */
+const LONGEST_SAVE_MS = 30_000;
 
 export function createShutdown(options: ShutdownOptions): Shutdown {
   const { desktop, lastFocused } = options;
