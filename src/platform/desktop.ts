@@ -85,7 +85,7 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
     facts: options.facts,
     paper: () => paper,
     attached: async (frame) => void (await windows.ofTarget(frame)?.attached),
-    answersAheadFor: (url) => windows.ofAddress(url)?.takeAnswersAhead() ?? [],
+    answersAheadFor: (url) => windows.ofAddress(url)?.answersAhead ?? [],
     pageOfFrame: (frame) => windows.ofTarget(frame)?.page ?? null,
   });
 

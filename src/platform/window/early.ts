@@ -5,7 +5,7 @@
 import { type AnswersAhead, requestText, type ToPage } from '../../bridge/wire/messages.ts';
 
 export class Early {
-  /** Null once the document has left. */
+  /** Null once a page has them. */
   #answers: (readonly [string, unknown])[] | null = [];
   /** Null once the page listens. */
   #messages: ToPage[] | null = [];
@@ -14,10 +14,14 @@ export class Early {
     this.#answers?.push([requestText(channel, args), answer]);
   }
 
-  takeAnswers(): AnswersAhead {
-    const answers = this.#answers ?? [];
+  /** A page that crashes before it has run anything of ours loads once more, and needs them again. */
+  get answers(): AnswersAhead {
+    return this.#answers ?? [];
+  }
+
+  /** They were meant for a page that will never come. */
+  dropAnswers(): void {
     this.#answers = null;
-    return answers;
   }
 
   /** False when the page hears for itself. */
@@ -26,7 +30,9 @@ export class Early {
     return this.#messages !== null;
   }
 
+  /** For a page that listens now. */
   takeMessages(): readonly ToPage[] {
+    this.dropAnswers();
     const messages = this.#messages ?? [];
     this.#messages = null;
     return messages;

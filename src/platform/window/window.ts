@@ -148,6 +148,7 @@ export class ShellWindow implements AppWindow {
     if (this.#phase !== 'open') return;
     this.#phase = 'crashed';
     this.#focused = false;
+    this.#early.dropAnswers();
     this.#attached?.target.session.failCalls('the page has crashed');
     this.#attached?.page.endLoad();
     this.#host.onPageDestroyed(this.#page);
@@ -210,9 +211,9 @@ export class ShellWindow implements AppWindow {
     this.#early.answer(channel, args, answer);
   }
 
-  /** What goes with the document that the window loads now: answers with its first one, nothing later. */
-  takeAnswersAhead(): AnswersAhead {
-    return this.#early.takeAnswers();
+  /** What goes with the document that the window loads now: answers for its first page, nothing later. */
+  get answersAhead(): AnswersAhead {
+    return this.#early.answers;
   }
 
   send(message: ToPage): Backlog {
