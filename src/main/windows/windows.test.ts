@@ -26,6 +26,9 @@ beforeAll(() => {
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
+/** What a window asks ahead for its page, which none of these has. */
+const unanswered = () => new Promise<never>(() => {});
+
 describe('createWindow', () => {
   const windowActiveFile = new Map<PageId, string>();
   const openingFile = new Map<PageId, string>();
@@ -38,6 +41,7 @@ describe('createWindow', () => {
     windowActiveFile.clear();
     ctx = {
       desktop: createFakeDesktop(),
+      handlers: { answer: unanswered },
       intents: createIntents(),
       windowActiveFile,
       lastFocused,
@@ -125,6 +129,7 @@ it('hands the rows of extracts on to their windows, in messages that hold up no 
     },
     push: () => undefined,
   });
+  handlers.handle('prefs:load', unanswered);
   const files = { openingFileOf: () => undefined };
   const ctx = {
     desktop,
