@@ -94,8 +94,8 @@ export interface AppWindow {
   destroy(): void;
 
   /**
-   * Answers a request that the page is sure to make while it starts. The answer travels with the window's first
-   * document, and what is pushed meanwhile follows it; once the document has left, this does nothing.
+   * Answers a request that the window's first page is sure to make while it starts. The answer travels with its document,
+   * and what is pushed meanwhile follows it; once the page listens, this does nothing.
    */
   answerAhead(channel: string, args: readonly unknown[], answer: unknown): void;
 

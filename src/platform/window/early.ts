@@ -19,7 +19,7 @@ export class Early {
     return this.#answers ?? [];
   }
 
-  /** They were meant for a page that will never come. */
+  /** From now on every page asks for itself. */
   dropAnswers(): void {
     this.#answers = null;
   }

@@ -130,7 +130,7 @@ describe('reading positions', () => {
     expect(saves.slice(1)).toEqual([['/a', text(360)]]);
   });
 
-  it('are kept where a person reads on before the text changes around him, which is none itself', async () => {
+  it('are kept when the text changes around a person who has read on, and are none where it moves by itself', async () => {
     const { open, positions, view, scrollTo, saves } = reader();
     const shiftTo = (line: number) => {
       positions.unmoved(() => {

@@ -53,6 +53,8 @@ const LONGEST_OLD_MS = 1000;
 interface Way {
   readonly to: Standing;
   readonly closed: AbortSignal;
+  /** A person has chosen other lines since it began. */
+  isChosenByHand?: boolean;
 }
 
 /** `mayChoose`: no person has chosen other lines since, and the file is still open. */
@@ -63,16 +65,14 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
   let order: Parameters<ReadAgain['setOrder']>[0] = async () => false;
   /** The way back that the window is on, and where it leads. */
   let way: Way | null = null;
-  /** The one on which a person has chosen other lines. */
-  let leftByHand: Way | null = null;
   let latest = Promise.resolve();
 
   /** Step by step, until the file closes or a later way takes over, which leads to the same end. Done with the last one. */
   function lead(closed: AbortSignal, to: Standing, steps: readonly Step[]): Promise<void> {
-    const own = { to, closed };
+    const own: Way = { to, closed };
     way = own;
     const isOnIt = () => way === own && !closed.aborted;
-    const mayChoose = () => isOnIt() && leftByHand !== own;
+    const mayChoose = () => isOnIt() && !own.isChosenByHand;
     async function walk(): Promise<void> {
       try {
         for (const step of steps) if (isOnIt()) await step(mayChoose);
@@ -135,7 +135,7 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
     },
     standing() {
       if (way && !way.closed.aborted) {
-        return way === leftByHand ? { ...way.to, rows: textView.rows } : way.to;
+        return way.isChosenByHand ? { ...way.to, rows: textView.rows } : way.to;
       }
       return {
         mode: textView.viewMode,
@@ -154,7 +154,7 @@ export function createReadAgain(page: TextPage & { readonly viewModes: ViewModes
       way = null;
     },
     chosenByHand() {
-      leftByHand = way;
+      if (way) way.isChosenByHand = true;
     },
     comeBack(closed, to) {
       // Refused what it has asked, the text may be on the way to other rows already.
