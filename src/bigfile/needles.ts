@@ -80,7 +80,7 @@ function singleCodes(id: EncodingId): Uint16Array {
     const read = (bytes: Uint8Array) => decode(bytes, id);
     codes = codesByCharacter(read);
     const seen = new Uint8Array(codes.length);
-    for (const unit of charactersByCode(read)) if (seen[unit]++ > 0) codes[unit] = 0;
+    for (const unit of charactersByCode(read)) if (seen[unit]!++ > 0) codes[unit] = 0;
     // Other characters may have a second code, of one byte or of four.
     codes.forEach((_, unit) => {
       if (!isHanOrKana(unit) && !isHangul(unit)) codes![unit] = 0;

@@ -247,9 +247,9 @@ describe('the place', () => {
     const isShown = async () => {
       expect(await place()).toEqual(start);
       const { chapter, paragraph } = start;
-      expect(await page.evaluate(([c, p]) => book.view.isParagraphOnScreen(c, p), [chapter, paragraph])).toBe(
-        true,
-      );
+      expect(
+        await page.evaluate(([c, p]) => book.view.isParagraphOnScreen(c, p), [chapter, paragraph] as const),
+      ).toBe(true);
     };
     for (const width of [2100, 900, 1500]) {
       await page.setViewportSize({ width, height: 820 });

@@ -47,7 +47,7 @@ export function seenLines(page: Page): Promise<readonly (readonly string[])[]> {
           range.setStart(piece, at);
           range.setEnd(piece, at + 1);
           const { bottom } = range.getClientRects()[0]!;
-          if (Math.abs(bottom - line) < 8) lines[lines.length - 1] += piece.data[at];
+          if (Math.abs(bottom - line) < 8) lines[lines.length - 1]! += piece.data[at];
           else lines.push(piece.data[at]!);
           line = bottom;
         }

@@ -141,13 +141,13 @@ describe('a window that reads the file', () => {
 
   it('follows the end of a log also where another one does, to the last letter, and what passes a filter', async () => {
     const file = write(`${numbered(500).join('\n')}\n`, '.log');
-    const windows = [await app.open(file), await app.open()];
-    await openIn(windows[1], file);
+    const filtered = await app.open();
+    const windows = [await app.open(file), filtered];
+    await openIn(filtered, file);
     for (const page of windows) {
       await settled(page);
       await page.locator('[data-change-mode="tail"]').click();
     }
-    const filtered = windows[1];
     await filtered.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('line 49'));
     const ends = (text: string) =>
       Promise.all(windows.map((page) => page.getByText(text, { exact: true }).waitFor()));
@@ -155,7 +155,7 @@ describe('a window that reads the file', () => {
       ['line 49 is', 'line 49 is'],
       [' long', 'line 49 is long'],
       ['\nother\nline 49 again\n', 'line 49 again'],
-    ]) {
+    ] as const) {
       appendFileSync(file, added);
       await ends(last);
     }

@@ -47,7 +47,7 @@ it('keeps the places of two windows on one folder apart', async () => {
   const left = await app.nextPage();
   await left.evaluate((file) => window.koviReader.window.open({ kind: 'file', path: file }), notes);
   const right = await app.nextPage();
-  const places = [await readOn(left, 10_000), await readOn(right, 20_000)];
+  const places = [await readOn(left, 10_000), await readOn(right, 20_000)] as const;
   await closeWindow(left);
   await right.waitForTimeout(200);
   await closeWindow(right);

@@ -23,7 +23,7 @@ const STATUS_DIFFERENCE = 10;
 const rgbOf = (hex: string) => hexToRgb(hex)!.split(',').map(Number) as unknown as Rgb;
 
 const over = (paper: Rgb, { rgb, alpha }: Tint) =>
-  rgb.map((component, i) => component * alpha + paper[i] * (1 - alpha)) as unknown as Rgb;
+  rgb.map((component, i) => component * alpha + paper[i]! * (1 - alpha)) as unknown as Rgb;
 
 describe('the colour measures', () => {
   it('agree with known values', () => {

@@ -250,7 +250,7 @@ function evaluateWhen(id: keyof typeof ENABLE_CONDITIONS | undefined, context: M
 function trimEdges(items: readonly MenuItem[]): MenuItem[] {
   return items.filter((item, i) => {
     if (item.kind) return true;
-    return i > 0 && items[i - 1].kind !== undefined && items.slice(i).some(({ kind }) => kind);
+    return i > 0 && items[i - 1]!.kind !== undefined && items.slice(i).some(({ kind }) => kind);
   });
 }
 

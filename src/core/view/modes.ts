@@ -123,7 +123,7 @@ export function presetsIn(modeId: unknown): readonly PresetId[] {
 export function nextPresetIn(modeId: unknown, current: string | null | undefined): PresetId | null {
   const usable = PRESET_IDS.filter((preset) => presetAllowedIn(modeId, preset));
   if (usable.length < 2) return null;
-  return usable[(usable.indexOf(current as PresetId) + 1) % usable.length];
+  return usable[(usable.indexOf(current as PresetId) + 1) % usable.length]!;
 }
 
 export function modeLabel(modeId: unknown): string {

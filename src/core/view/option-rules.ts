@@ -66,7 +66,7 @@ export function valueLabel(id: string, value: string | number): string {
   const text = String(value);
   const spec = optionSpec(id);
   if (!spec) return text;
-  return Object.hasOwn(spec.valueLabels, text) ? spec.valueLabels[text] : (spec.formatValue?.(text) ?? text);
+  return Object.hasOwn(spec.valueLabels, text) ? spec.valueLabels[text]! : (spec.formatValue?.(text) ?? text);
 }
 
 /**

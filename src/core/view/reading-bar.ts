@@ -110,7 +110,7 @@ export function readingBarFor(context: ReadingBarContext): ReadingChip[] {
   const { domain = DOMAIN.TEXT, options = {}, viewMode, state = {} } = context;
   if (!Object.hasOwn(BAR_LAYOUT, domain)) return [];
   const spec = specOf(domain);
-  return BAR_LAYOUT[domain].flatMap((entry) => {
+  return BAR_LAYOUT[domain]!.flatMap((entry) => {
     if (entry === AUTO_SWITCHES) {
       return barSwitches(spec).map((option) => switchChip(option, { options, viewMode, state }));
     }
@@ -140,7 +140,7 @@ function switchChip(
     option: id,
     values,
     valueLabels,
-    value: chosen !== undefined && values.includes(chosen) ? chosen : values[0],
+    value: chosen !== undefined && values.includes(chosen) ? chosen : values[0]!,
     ...availability(id, options, viewMode),
     notice: columnsNotice(spec, chosen, state.actualColumns),
     hint: '',

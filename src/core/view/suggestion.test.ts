@@ -47,7 +47,7 @@ describe('two pairs in a row', () => {
     };
     let found = 0;
     for (let i = 0; i < 3000; i++) {
-      const line = repeat(4 + random(8), () => ['a=', 'b', '=', '"', ' '][random(5)]).join('');
+      const line = repeat(4 + random(8), () => ['a=', 'b', '=', '"', ' '][random(5)]!).join('');
       const expected = naive.test(line);
       if (signalsOf(line).includes('kv') !== expected) expect.fail(JSON.stringify(line));
       found += Number(expected);

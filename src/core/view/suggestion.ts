@@ -142,9 +142,9 @@ const average = (values: readonly number[]) => values.reduce((sum, value) => sum
  */
 function hasTwoPairs(line: string): boolean {
   const words = line.split(/\s+/);
-  if (words.some((word, i) => i > 0 && /^\w+=/.test(word) && /\w=./.test(words[i - 1]))) return true;
+  if (words.some((word, i) => i > 0 && /^\w+=/.test(word) && /\w=./.test(words[i - 1]!))) return true;
   const pieces = line.split('"');
-  return pieces.some((piece, i) => i > 1 && /^\s+\w+=/.test(piece) && /\w=$/.test(pieces[i - 2]));
+  return pieces.some((piece, i) => i > 1 && /^\s+\w+=/.test(piece) && /\w=$/.test(pieces[i - 2]!));
 }
 
 /** An address and after it a request. The first address decides: what follows a later one follows it too. */

@@ -281,7 +281,7 @@ export class Comparison {
     this.#versions = now;
     return this.paths.flatMap((path, side) => {
       const version = now[side];
-      if (version ? isSameVersion(before[side], version) : !before[side]) return [];
+      if (version ? isSameVersion(before[side] ?? null, version) : !before[side]) return [];
       return { path, reason: version ? 'changed' : 'gone' };
     });
   }
