@@ -274,8 +274,11 @@ it('finds what is appended to a log, also the rest of a line, and goes on to it'
   await open(file);
   await search('FATAL');
   await textOf('#hit-empty strong').toBe('没有找到「FATAL」');
-  appendFileSync(file, 'AL first\n');
+  appendFileSync(file, 'AL fir');
   await textOf('#side-hits').toBe('1 条');
+  await textOf('.hit-text').toBe('FATAL fir');
+  appendFileSync(file, 'st\n');
+  await textOf('.hit-text').toBe('FATAL first');
   await page.keyboard.press('Enter');
   await expect.poll(currentMark).toMatchObject({ text: 'FATAL', line: 201 });
   appendFileSync(file, `${'info\n'.repeat(50)}FATAL FATAL\n${'FATAL\n'.repeat(600)}`);

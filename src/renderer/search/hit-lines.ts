@@ -14,8 +14,8 @@ export interface HitTexts {
   of(hit: HitPlace): LineText | undefined;
   /** Done when they are known, or can't be had. */
   read(hits: readonly HitPlace[]): Promise<void>;
-  /** The line may say more by now. */
-  forget(line: number): void;
+  /** From this line on they may say more by now. */
+  forgetFrom(line: number): void;
   /** Another query, another file, another encoding. */
   clear(): void;
 }
@@ -48,33 +48,37 @@ export function createHitTexts(
     return isAround ? known : undefined;
   }
 
-  async function readOne({ line, ordinal }: HitPlace): Promise<void> {
-    const [askedFor, reading] = [texts, pending];
+  async function readOne({ line, ordinal }: HitPlace, isAwaited: () => boolean): Promise<void> {
     const known = texts.get(line)?.text;
     const text = known ?? (await readLine(line).catch(mayFail));
     const first = Math.max(0, ordinal - MOST_MATCHES / 2);
     const matches = text === null ? [] : await matcher()?.find(text, MOST_MATCHES, first);
-    reading.delete(line);
-    if (text === null || askedFor !== texts) return;
+    if (!isAwaited()) return;
+    pending.delete(line);
+    if (text === null) return;
     texts.set(line, { text, matches: matches ?? [], first });
     if (known === undefined) chars += text.length;
   }
 
   return {
     clear,
-    forget(line) {
-      const known = texts.get(line);
-      if (known) chars -= known.text.length;
-      texts.delete(line);
+    forgetFrom(line) {
+      for (const [known, { text }] of texts) {
+        if (known < line) continue;
+        chars -= text.length;
+        texts.delete(known);
+      }
       // What is being read is the old text.
-      pending.delete(line);
+      for (const read of pending.keys()) if (read >= line) pending.delete(read);
     },
     of,
     async read(hits) {
       const isFull = texts.size > HIT_TEXT_CACHE_MAX || chars > CACHE_CHARS;
       if (isFull && hits.some((hit) => !texts.has(hit.line))) clear();
       for (const hit of hits) {
-        if (!of(hit) && !pending.has(hit.line)) pending.set(hit.line, readOne(hit));
+        if (of(hit) || pending.has(hit.line)) continue;
+        const reading: Promise<void> = readOne(hit, () => pending.get(hit.line) === reading);
+        pending.set(hit.line, reading);
       }
       await Promise.all(hits.map(({ line }) => pending.get(line)));
     },

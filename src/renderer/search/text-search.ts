@@ -236,7 +236,7 @@ export class TextSearch implements SearchSurface {
   #showGrown(line: number, isPart: boolean): void {
     this.#isPart = isPart;
     if (this.#cursor >= this.total) this.#cursor = -1;
-    this.#texts.forget(line);
+    this.#texts.forgetFrom(line);
     this.#rows.setLineCount(this.#page.text.textView.sourceLines);
     this.#tab.repaintList();
     this.#tab.setHits(hitLabel(this.#cursor, this.total, isPart));
