@@ -57,6 +57,15 @@ describe('turning', () => {
     const { left, top, right } = await textBox(0);
     await page.mouse.click(right + 100, 400, { clickCount: 2 });
     expect(await pageNumber()).toBe(2);
+    // What is selected otherwise afterwards has nothing to do with the pointer.
+    const isWhole = await page.evaluate(async () => {
+      book.view.selectChapter();
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      const isWhole = String(getSelection()).endsWith(book.view.doc!.chapters[0]!.paragraphs.at(-1)!);
+      getSelection()!.removeAllRanges();
+      return isWhole;
+    });
+    expect(isWhole).toBe(true);
     await page.mouse.click(left - 100, 400);
     await page.mouse.click(left - 100, 400);
     expect(await pageNumber()).toBe(0);

@@ -124,6 +124,8 @@ it('draws the rows near the window alone, and the selected one wherever it stand
   expect(await rows.count()).toBeLessThan(200);
   await press('ArrowDown');
   expect(await selected()).toBe('2.txt 4/5001');
+  await press(...Array.from({ length: 60 }, () => 'ArrowDown'));
+  expect(await selected()).toBe('62.txt 64/5001');
 
   // What is found begins at the top, and then the tree shows again where one was.
   await list.evaluate((list) => list.scrollTo(0, 60_000));
@@ -131,7 +133,7 @@ it('draws the rows near the window alone, and the selected one wherever it stand
   await list.getByText('99.txt', { exact: true }).waitFor();
   await answer({});
   await page.locator('#ft-filter').fill('');
-  expect(await selected()).toBe('2.txt 4/5001');
+  expect(await selected()).toBe('62.txt 64/5001');
 });
 
 it('sets the letters of a name as those of any text, whatever their script', async () => {

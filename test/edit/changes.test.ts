@@ -107,6 +107,9 @@ describe('work that is not saved', () => {
     appendFileSync(file, 'd\n');
     await save(page);
     expect(readFileSync(file, 'utf8')).toBe('a\nmine b\nc\nd\n');
+    await page.keyboard.type('again ');
+    await page.keyboard.press('Control+s');
+    await expect.poll(() => readFileSync(file, 'utf8')).toBe('a\nmine again b\nc\nd\n');
   });
 });
 

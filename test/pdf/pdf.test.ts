@@ -259,6 +259,9 @@ it('goes on with its size, its place on the page and its search when it was buil
   await page.locator('#file-changed-refresh').click();
   await page.locator('#pdf-search-count', { hasText: '21 页命中' }).waitFor();
   await expect.poll(look).toEqual({ ...before, page: '12 / 21' });
+  writeFileSync(file, makePdf(Array.from({ length: 5 }, (_, i) => ({ lines: linesOf(i + 1) }))));
+  await page.locator('#file-changed-refresh').click();
+  await expect.poll(() => page.textContent('#pager')).toBe('5 / 5');
   await page.keyboard.press('Escape');
 });
 

@@ -136,9 +136,12 @@ it('opens no file at the next start when the last ones were closed, one of them 
   const showsNoFile = (page: Page) => page.locator('#welcome').waitFor();
   await close();
   await showsNoFile(page);
-  const late = open(page, book);
-  await close();
-  await late;
+  // In one turn: the main process has the answer within a moment.
+  await page.evaluate(async (file) => {
+    const late = (window as unknown as ShellWindow).__openByPath(file);
+    document.getElementById('btn-close-file')!.click();
+    await late;
+  }, book);
   await showsNoFile(page);
   await closeWindow(page);
   await app.ended;

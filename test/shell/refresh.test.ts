@@ -303,6 +303,18 @@ describe('an automatic refresh of a file that has only grown', () => {
     await page.getByText('WARN newer').waitFor();
   });
 
+  it('gives new rows of a table their place in its order', async () => {
+    const [page, append] = await growing('growing.csv', 'id,amount\n1,3\n2,1\n3,2\n');
+    await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
+    const head = page.locator('#table-head .col-head[data-col="1"]');
+    await head.hover();
+    await head.locator('.col-sort').click();
+    const amounts = () => page.locator('#text-view .cell[data-col="1"]').allTextContents();
+    await expect.poll(amounts).toEqual(['1', '2', '3']);
+    append('4,0\n');
+    await expect.poll(amounts).toEqual(['0', '1', '2', '3']);
+  });
+
   it('adds rows to line-wise JSON, and leaves the folds of a text', async () => {
     const [lines, append] = await growing('growing.jsonl', '{"id":1,"of":[2]}\n'.repeat(3));
     await lines.evaluate(() => (window as unknown as ShellWindow).__textView.setViewMode('json'));

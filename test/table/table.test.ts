@@ -145,6 +145,11 @@ it('sorts and adds up numbers as people write them', async () => {
   await cell(4, 1).click();
   await page.keyboard.press('Control+Shift+ArrowDown');
   await status().toBe('7 格 · 4 个数值 · 和 $3736.21 · 均 $934.0525 · 最小 $0.09 · 最大 $2500');
+
+  await open('preise.csv', 'id;preis\n1;1.234,50\n2;2,25\n');
+  await cell(2, 1).click();
+  await page.keyboard.press('Shift+ArrowDown');
+  await status().toContain('和 1236.75');
 });
 
 it('saves a cell and not one other byte, and asks before unsaved ones are lost', async () => {
@@ -227,6 +232,9 @@ it('clears all cells but those of the header, in one step', async () => {
   await page.keyboard.press('Control+s');
   await status().toContain('已保存 4 行');
   expect(readFileSync(file, 'utf8')).toBe('id,name\n,\n,\n,\n,\n');
+  await page.keyboard.press('Control+z');
+  await status().toContain('已撤销：第 2 行第 1 列等 8 格');
+  await page.keyboard.press('Control+y');
 });
 
 it('leads back to the corrected cell when a save ends the filter', async () => {
@@ -353,6 +361,13 @@ it('drops no unsaved cell without a question, and empties none that a person doe
   await page.keyboard.press('Delete');
   expect(await namesOf(), 'Delete after a sort').not.toContain('');
   await page.keyboard.press('Control+z');
+
+  await page.locator('.cell-dirty').waitFor({ state: 'detached' });
+  await readAs(page, 'Big5');
+  await eventually(namesOf).not.toContain('陈晓');
+  await page.keyboard.press('Control+y');
+  await page.waitForTimeout(100);
+  expect(await namesOf(), 'Ctrl+Y over another reading').not.toContain('陈晓');
 });
 
 describe('unsaved cells of a file that another window shows too', () => {

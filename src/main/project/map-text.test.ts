@@ -54,3 +54,8 @@ it.each<[string, string]>([
 ])('takes no file %s', async (_, text) => {
   expect(await MapText.read(form, Buffer.from(text))).toBeNull();
 });
+
+it('writes a map of any size', async () => {
+  const fogs = Object.fromEntries(['a', 'b', 'c'].map((key) => [key, key.repeat(300_000)]));
+  expect(textOf(await MapText.of(form, fogs)) === whole(fogs).toString()).toBe(true);
+});
