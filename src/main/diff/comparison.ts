@@ -22,13 +22,13 @@ import type {
 import { mayFail } from '../../core/app/faults.ts';
 import { type FileVersion, isSameVersion } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
+import { modeOfPair } from '../../core/diff/comparable.ts';
 import { DEFAULT_DIFF_IGNORE } from '../../core/diff/ignore.ts';
 import { DEFAULT_DIFF_COMPARE } from '../../table/diff/same-cells.ts';
 import type { FileSettings } from '../../table/profile.ts';
 import { DiffFind, type FindNotices } from './find.ts';
 import { HeldPair, type HoldingRegistry } from './held-pair.ts';
 import { LongRows } from './long-rows.ts';
-import { mayBeJson, modeOfPair } from './pair.ts';
 import type { ShownResult } from './rows.ts';
 import { type ComparisonSettings, summaryOf } from './summary.ts';
 import { textsOfFile, textsOfResult } from './texts.ts';
@@ -130,7 +130,9 @@ export class Comparison {
     stopped.catch(mayFail);
     let trial: DiffResult | null = null;
     try {
-      const mode = modeOfPair(this.paths);
+      const how = modeOfPair(...this.paths);
+      if ('refusal' in how) throw new Error(how.refusal);
+      const { mode } = how;
       if (mode !== 'doc') {
         this.#files ??= new HeldPair(this.#ctx.registry, this.paths);
         this.#isOutdated = (await Promise.race([this.#files.takeUpChanges(), stopped])) || this.#isOutdated;
@@ -160,7 +162,7 @@ export class Comparison {
 
   /** Only a comparison tells whether both files are JSON. Null: they aren't. */
   async #tryJson(files: HeldPair, stopped: Promise<never>): Promise<DiffResult | null> {
-    if (!files.sessions.every(mayBeJson)) return null;
+    if (!files.mayBeJson) return null;
     const job = { mode: 'json', files: files.files, ignore: DEFAULT_DIFF_IGNORE } as const;
     const thread = this.#ctx.startDiff(job, () => {});
     stopped.catch(() => thread.end());

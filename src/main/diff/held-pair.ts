@@ -2,6 +2,7 @@
 
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
+import { MAX_SOURCE_BYTES } from '../../core/diff/json-as-lines.ts';
 import { fileNameOf } from '../files/names.ts';
 import type { FileRegistry } from '../files/open-files.ts';
 import type { BigFileSession } from '../files/session.ts';
@@ -9,6 +10,8 @@ import type { Hold } from '../files/sessions.ts';
 import type { Both, ComparedFile } from './work/job.ts';
 
 export type HoldingRegistry = Pick<FileRegistry, 'hold' | 'rebuildSession' | 'extend'>;
+
+const FIRST_LINES = 8;
 
 const bothOf = <From, To>([a, b]: Both<From>, make: (from: From) => To): Both<To> => [make(a), make(b)];
 
@@ -47,6 +50,15 @@ export class HeldPair {
 
   get encodings(): Both<EncodingInfo> {
     return bothOf(this.sessions, (session) => session.encodingInfo());
+  }
+
+  /** Decided by how they begin, which costs next to nothing. Whether they are JSON is known once they were parsed. */
+  get mayBeJson(): boolean {
+    return this.sessions.every(
+      ({ index }) =>
+        index.size <= MAX_SOURCE_BYTES &&
+        /^\s*[{[]/.test(index.readFirstScreen(FIRST_LINES).lines.join('\n')),
+    );
   }
 
   /** Reads what is on the disk now, in the encodings that a person has chosen. Answers whether it is something else. */

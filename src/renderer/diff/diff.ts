@@ -4,10 +4,9 @@
  */
 
 import { mayFail } from '../../core/app/faults.ts';
+import { modeOfPair, whyNeverCompared } from '../../core/diff/comparable.ts';
 import { diffColorsOf, getTheme, rgbaOf, type Tint } from '../../core/paper/theme.ts';
 import { TEXT_SIZES } from '../../core/paper/typography.ts';
-import { isSameFilePath } from '../../core/project/identity.ts';
-import { DOMAIN } from '../../core/text/domains.ts';
 import type { Encodings } from '../encoding/encoding-badge.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { focusReading } from '../shell/keys/focus.ts';
@@ -67,18 +66,17 @@ export function wireDiff(page: DiffPage): Diff {
   async function compareOpenFile(): Promise<void> {
     const { file, over } = state;
     // Only editing lies over an open file as well.
-    if (file && over && over !== screen) {
-      showStatus('编辑模式里不能对比，请先退出编辑（Esc）');
-    } else if (file?.path == null) {
-      showStatus(withKeys('请先打开一个文件，再按 Ctrl+D 选择要对比的另一个文件'));
-    } else if (file.domain === DOMAIN.PDF) {
-      showStatus('PDF 是固定版式：没有可逐行对齐的行/段，暂不支持对比');
-    } else {
-      const chosen = await koviReader.openFile({ selectOnly: true }).catch(mayFail);
-      if (!chosen || chosen.error !== undefined || file !== state.file) return;
-      if (isSameFilePath(chosen.path, file.path)) showStatus('两个文件相同，无法对比');
-      else await enter(file.path, chosen.path!);
+    if (file && over && over !== screen) return showStatus('编辑模式里不能对比，请先退出编辑（Esc）');
+    if (file?.path == null) {
+      return showStatus(withKeys('请先打开一个文件，再按 Ctrl+D 选择要对比的另一个文件'));
     }
+    const never = whyNeverCompared(file.path);
+    if (never !== null) return showStatus(never);
+    const chosen = await koviReader.openFile({ selectOnly: true }).catch(mayFail);
+    if (!chosen || chosen.error !== undefined || file !== state.file) return;
+    const how = modeOfPair(file.path, chosen.path!);
+    if ('refusal' in how) showStatus(how.refusal);
+    else await enter(file.path, chosen.path!);
   }
 
   page.commands.add({ 'file.diff': () => void compareOpenFile() });
