@@ -7,7 +7,6 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { messageOf } from '../core/app/faults.ts';
 import { getTheme } from '../core/paper/theme.ts';
-import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { startDesktop } from '../platform/desktop.ts';
 import { findBrowser, whyNoBrowser } from '../platform/find-browser.ts';
 import { detectDisplay, NO_DISPLAY_NOTICE } from '../platform/system/display.ts';
@@ -25,7 +24,6 @@ function stop(reason: string): never {
 }
 
 const { platform } = process;
-setPlatformCaseInsensitive(platform);
 
 const build = readBuild(path.dirname(fileURLToPath(import.meta.url)));
 const run = applyChannel(build, detectChannel(build));

@@ -5,7 +5,6 @@
  */
 
 import { MINIMAP_WIDTH_PX } from '../core/minimap/minimap-numbers.ts';
-import { setPlatformCaseInsensitive } from '../core/project/paths.ts';
 import { wireBookMode } from './book/book-mode.ts';
 import { keepKeysFromBehind, showAlert, showConfirm, showPrompt } from './dialogs/dialogs.ts';
 import { wireFieldMenu } from './dialogs/field-menu.ts';
@@ -57,7 +56,6 @@ document.body.classList.remove('starting');
 document.body.dataset.platform = koviReader.platform;
 nameKeysIn(document);
 document.documentElement.style.setProperty('--mm-w', `${MINIMAP_WIDTH_PX}px`);
-setPlatformCaseInsensitive(koviReader.platform);
 
 const store = createStateStore();
 const base: PageBase = {

@@ -1,11 +1,19 @@
 /**
  * Where a path lies, decided from its text alone: no disk, no working folder. The only state is the platform's
- * case rule, set once when a process starts.
+ * case rule.
  */
 
-let caseInsensitive = false;
+/** Node.js names the platform, in every thread of its own, and the main process names it to each page. */
+const { process, koviReader } = globalThis as {
+  readonly process?: { readonly platform: string };
+  readonly koviReader?: { readonly platform: string };
+};
 
-export function setPlatformCaseInsensitive(platform: string): void {
+let caseInsensitive = false;
+setPlatformCaseInsensitive(process?.platform ?? koviReader?.platform);
+
+/** Each program follows the rule of the platform on which it runs; another one is for tests alone. */
+export function setPlatformCaseInsensitive(platform: string | undefined): void {
   caseInsensitive = platform === 'win32' || platform === 'darwin';
 }
 

@@ -5,7 +5,6 @@
 
 import type { OpenSuccess } from '../../bridge/families/files.ts';
 import { errorAt, notesAt } from '../../core/json/state.ts';
-import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { DOMAIN } from '../../core/text/domains.ts';
 import type { PanelTabId } from '../../core/view/side-tabs.ts';
@@ -60,8 +59,6 @@ const LATER = {
 };
 
 export function installTestHooks(page: HooksPage): void {
-  // This script has a copy of its own of what compares paths.
-  setPlatformCaseInsensitive(page.koviReader.platform);
   Object.assign(window, LATER, testHooks(page));
 }
 
