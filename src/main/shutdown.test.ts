@@ -5,14 +5,14 @@ import { createFakeDesktop } from './test-support.ts';
 
 let desktop: ReturnType<typeof createFakeDesktop>;
 let log: string[];
-let lastFocused: { wcId: PageId | null };
+let lastFocused: { page: PageId | null };
 let saving: Promise<void>;
 
 beforeEach(() => {
   vi.useFakeTimers();
   desktop = createFakeDesktop();
   log = [];
-  lastFocused = { wcId: null };
+  lastFocused = { page: null };
   saving = Promise.resolve();
 });
 afterEach(() => void vi.useRealTimers());
@@ -39,7 +39,7 @@ function start(platform: NodeJS.Platform = 'linux') {
 function open() {
   const window = desktop.openWindow();
   window.onFocus(() => {
-    lastFocused.wcId = window.page;
+    lastFocused.page = window.page;
   });
   window.gainFocus();
   return window;

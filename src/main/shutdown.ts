@@ -9,7 +9,7 @@ import type { Desktop } from '../platform/types.ts';
 export interface ShutdownOptions {
   readonly desktop: Pick<Desktop, 'windows' | 'onQuit' | 'onLost' | 'onAllWindowsClosed' | 'exit'>;
   readonly platform: NodeJS.Platform;
-  readonly lastFocused: { readonly wcId: PageId | null };
+  readonly lastFocused: { readonly page: PageId | null };
   /** Notes that the next start goes on with this page's window. Completes when nothing is left to write; never fails. */
   save(lastUsed: PageId | null): Promise<void>;
   /** Ends what only windows needed. */
@@ -35,7 +35,7 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
 
   async function quit(): Promise<boolean> {
     quitRequested = true;
-    lastUsed ??= lastFocused.wcId;
+    lastUsed ??= lastFocused.page;
     void options.save(lastUsed);
     if (desktop.windows().length === 0) {
       void end();
@@ -56,7 +56,7 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
   async function end(): Promise<void> {
     if (ending) return;
     ending = true;
-    await within(LONGEST_SAVE_MS, options.save(lastUsed ?? lastFocused.wcId));
+    await within(LONGEST_SAVE_MS, options.save(lastUsed ?? lastFocused.page));
     if (desktop.windows().length > 0) {
       // Another launch has opened a window meanwhile: the application is wanted again.
       ending = false;
@@ -72,7 +72,7 @@ export function createShutdown(options: ShutdownOptions): Shutdown {
   async function endWithoutWindows(exitCode: number): Promise<void> {
     if (ending) return;
     ending = true;
-    await within(LONGEST_SAVE_MS, options.save(lastUsed ?? lastFocused.wcId));
+    await within(LONGEST_SAVE_MS, options.save(lastUsed ?? lastFocused.page));
     await options.release();
     await desktop.exit(exitCode);
   }

@@ -150,7 +150,7 @@ export function roundTrip(
   const parsed = read.v;
   const back = serializeBy(spec, parsed);
   if (back === null) return { ok: false, parsed, reason: 'serialize-failed' };
-  // Numbers were read as doubles: what they can't hold is no fault of the value. What parts them, the spec says.
+  // Numbers were read as doubles: what they can't hold is no fault of the value. What parts them is told by the column's type.
   const asDoubles: AreEqual = (a, b) => a !== '' && b !== '' && Number(a) === Number(b);
   return areEqual(mode, text, back, spec, () => pairwise(text, back, /([^\d.eE+-]+)/, asDoubles))
     ? { ok: true, parsed, back }

@@ -1,6 +1,6 @@
 /**
- * The row of ways to view a file. A text file joins presets and structural modes in one switch; in every other domain
- * the file decides, and the row is a single label that says so.
+ * The row of ways to view a file. Each is a lens: a mode, and maybe a preset with it. A text file joins presets
+ * and structural modes in one switch; in every other domain the file decides, and the row is a single label that says so.
  */
 
 import { allDomains, DOMAIN } from '../text/domains.ts';

@@ -24,7 +24,6 @@ import { type FileVersion, isSameVersion } from '../../core/app/file-version.ts'
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { modeOfPair } from '../../core/diff/comparable.ts';
 import { DEFAULT_DIFF_IGNORE } from '../../core/diff/ignore.ts';
-import { DEFAULT_DIFF_COMPARE } from '../../table/diff/same-cells.ts';
 import type { FileSettings } from '../../table/profile.ts';
 import { DiffFind, type FindNotices } from './find.ts';
 import { HeldPair, type HoldingRegistry } from './held-pair.ts';
@@ -59,7 +58,7 @@ const CANCELLED = '对比已取消';
 const NOT_READY = '对比结果还没算好，请稍后再试';
 
 const DEFAULT_SETTINGS: ComparisonSettings = {
-  compare: DEFAULT_DIFF_COMPARE,
+  compare: 'semantic',
   keyColumnName: null,
   ignore: DEFAULT_DIFF_IGNORE,
   mode: null,

@@ -9,7 +9,7 @@ const LIFETIME_MS = 60_000;
 
 interface ImportToken {
   readonly srcRoot: string;
-  readonly wcId: PageId;
+  readonly page: PageId;
   /** Milliseconds since the epoch. */
   readonly expires: number;
 }
@@ -33,7 +33,7 @@ export function createImportTokens(now: () => number): ImportTokens {
     issue(page, srcRoot) {
       sweepImportTokens();
       const token = `imp-${now().toString(36)}-${Math.random().toString(36).slice(2, 10)}`;
-      importTokens.set(token, { srcRoot, wcId: page, expires: now() + LIFETIME_MS });
+      importTokens.set(token, { srcRoot, page, expires: now() + LIFETIME_MS });
       return token;
     },
     redeem(page, token) {
@@ -41,7 +41,7 @@ export function createImportTokens(now: () => number): ImportTokens {
       if (!entry) return { error: 'invalid-token' };
       importTokens.delete(token);
       sweepImportTokens();
-      if (entry.wcId !== page) return { error: 'token-mismatch' };
+      if (entry.page !== page) return { error: 'token-mismatch' };
       if (entry.expires < now()) return { error: 'token-expired' };
       return { srcRoot: entry.srcRoot };
     },

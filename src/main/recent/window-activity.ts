@@ -16,7 +16,7 @@ export interface WindowActivity {
   /** The file each window shows, as the open request named it. Kept of a window that is gone: the next start may go on with it. */
   readonly windowActiveFile: Part<string>;
   /** The page of the window that gained the focus last; it may be gone. */
-  readonly lastFocused: { wcId: PageId | null };
+  readonly lastFocused: { page: PageId | null };
   /** Notes the window's workspace as the one used last. Completes when it is written; never fails. */
   recordWindowActivity(
     page: PageId,
@@ -38,7 +38,7 @@ export function createWindowActivity(
 ): WindowActivity {
   return {
     windowActiveFile: records.lastingPart(),
-    lastFocused: { wcId: null },
+    lastFocused: { page: null },
     async recordWindowActivity(page, filePath = null, position = null) {
       const root = workspaces.effectiveRootFor(page, filePath);
       if (root) await recentFolders.recordActivity({ root, filePath, position }).catch(mayFail);

@@ -33,7 +33,7 @@ describe('createWindow', () => {
   const windowActiveFile = new Map<PageId, string>();
   const openingFile = new Map<PageId, string>();
   const pairs = new Map<PageId, DiffPair[]>();
-  const lastFocused: { wcId: PageId | null } = { wcId: null };
+  const lastFocused: { page: PageId | null } = { page: null };
   const windowProjectRoot = new Map<PageId, string>();
   let ctx: WindowsContext;
   let createWindow: CreateWindow;
@@ -106,7 +106,7 @@ describe('createWindow', () => {
   it('prefers the window used last of two that show the file', () => {
     const windows = [createWindow(), createWindow()];
     for (const { page } of windows) windowActiveFile.set(page, notes);
-    lastFocused.wcId = windows[1]!.page;
+    lastFocused.page = windows[1]!.page;
     expect(createWindow(file())).toBe(windows[1]);
   });
 
@@ -138,7 +138,7 @@ it('hands the rows of extracts on to their windows, in messages that hold up no 
     intents: createIntents(),
     workspaces: {},
   } as unknown as WindowsContext;
-  registerWindowChannels({ ...ctx, lastFocused: { wcId: null } }, createWindowFactory(ctx));
+  registerWindowChannels({ ...ctx, lastFocused: { page: null } }, createWindowFactory(ctx));
   const messages: number[] = [];
   const windowOf = (page: PageId) =>
     createKoviReader({

@@ -35,7 +35,7 @@ const OFFSET = 48;
 
 export function createWindowFactory(ctx: WindowsContext): CreateWindow {
   const { desktop, intents } = ctx;
-  const wasLast = (window: AppWindow) => window.page === ctx.lastFocused.wcId;
+  const wasLast = (window: AppWindow) => window.page === ctx.lastFocused.page;
   const showing = {
     intents,
     files: ctx.files,
@@ -69,7 +69,7 @@ export function createWindowFactory(ctx: WindowsContext): CreateWindow {
       ctx.workspaces.windowProjectRoot.set(window.page, intent.root);
     }
     window.onFocus(() => {
-      ctx.lastFocused.wcId = window.page;
+      ctx.lastFocused.page = window.page;
     });
     window.onStateChange((state) => {
       if (state !== 'minimized') {

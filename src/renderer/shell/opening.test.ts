@@ -126,7 +126,7 @@ describe('opening by path', () => {
       },
     });
     const open = (name: string) =>
-      opening.openBook({ channel: 'pdf', kind: 'pdf', name, path: `/${name}`, bytes: 1 });
+      opening.openAnswer({ channel: 'pdf', kind: 'pdf', name, path: `/${name}`, bytes: 1 });
     const first = open('a.pdf');
     const second = open('b.pdf');
     expect(given.map(({ aborted }) => aborted)).toEqual([true, false]);
@@ -134,7 +134,7 @@ describe('opening by path', () => {
     await second;
     expect(state.file?.path).toBe('/b.pdf');
     const text = { channel: 'indexed', kind: 'text', name: 'c.txt', path: '/c.txt' } as IndexedOpen;
-    await opening.openBook(text);
+    await opening.openAnswer(text);
     expect([given[1]!.aborted, state.file?.path, closed]).toEqual([false, '/c.txt', []]);
     void first;
   });

@@ -39,7 +39,7 @@ export interface Opening {
    */
   open(ask: () => Promise<OpenResult | null>, how?: OpenHow): Promise<OpenFile | null>;
   /** The last step of `open`: shows an answer with the options at hand. */
-  openBook(
+  openAnswer(
     answer: Opened,
     how?: Pick<OpenHow, 'place' | 'again'>,
   ): OpenFile | null | Promise<OpenFile | null>;
@@ -150,7 +150,9 @@ export function wireOpening(page: OpeningContext): Opening {
     return !givesWay && (await page.leaving.confirmLeave('切换文件'));
   }
 
-  function openBook(...[answer, how = {}]: Parameters<Opening['openBook']>): ReturnType<Opening['openBook']> {
+  function openAnswer(
+    ...[answer, how = {}]: Parameters<Opening['openAnswer']>
+  ): ReturnType<Opening['openAnswer']> {
     const kind = kinds.find((each) => each.takes(answer));
     if (!kind) throw new TypeError(`No view for ${answer.name}`);
     const isLatest = choose();
@@ -200,7 +202,7 @@ export function wireOpening(page: OpeningContext): Opening {
         void takeBackShownFile().catch(mayFail);
         return null;
       }
-      return isLatest() ? await openBook(answer, how) : null;
+      return isLatest() ? await openAnswer(answer, how) : null;
     } catch (error) {
       return tell(messageOf(error));
     } finally {
@@ -211,7 +213,7 @@ export function wireOpening(page: OpeningContext): Opening {
   return {
     add: (kind) => void kinds.push(kind),
     open,
-    openBook,
+    openAnswer,
     async openByPath(path) {
       const leaves = !isSameFilePath(path, state.file?.path) || page.leaving.hasUnsavedWork();
       if (leaves && !(await page.leaving.confirmLeave('切换文件'))) return null;

@@ -101,7 +101,7 @@ function testHooks(page: HooksPage) {
       path: string | null = null,
       positionFallback: ReadingPosition | null = null,
     ) => {
-      const opened = opening.openBook({ kind, name, path, ...payload } as OpenSuccess, {
+      const opened = opening.openAnswer({ kind, name, path, ...payload } as OpenSuccess, {
         place: positionFallback,
       });
       return opened instanceof Promise ? opened.then(recordOf) : recordOf(opened);

@@ -13,7 +13,7 @@
  * - `look.ts`, `text-view.css`: theme, font and options
  * - `reading-point.ts`: the same text at the top when they change
  * - `sought-line.ts`: the way to a line that the rows don't reach yet
- * - `spoken.ts`: the sentence that is read aloud
+ * - `narrated-sentence.ts`: the sentence that is read aloud
  * - `selection.ts`, `copying.ts`: selecting and copying across rows that come and go
  * - `status.ts`: the one event
  *

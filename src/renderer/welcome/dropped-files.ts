@@ -26,7 +26,7 @@ export function wireDrops(page: FilePage & { readonly workspace: Workspace }): v
     if (!(await page.leaving.confirmLeave('打开文件'))) return;
     try {
       const { readFile } = await import('./read-dropped-file.ts');
-      await page.opening.openBook(await readFile(file));
+      await page.opening.openAnswer(await readFile(file));
     } catch (error) {
       void showAlert(`无法打开这个文件：${messageOf(error)}`);
     }

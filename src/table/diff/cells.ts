@@ -4,7 +4,9 @@ import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitRow } from '../cells.ts';
 import { type CompareMode, type DecimalMarks, equalUnder } from '../compare.ts';
 import type { MatchedColumn } from './columns.ts';
-import type { DiffCompare } from './same-cells.ts';
+
+/** "semantic": 1.0 is 1. "exact": every character counts. */
+export type DiffCompare = 'semantic' | 'exact';
 
 /** How both sides of a column write decimals. */
 export type MarksOf = (column: MatchedColumn, place: number) => DecimalMarks;

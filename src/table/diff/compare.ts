@@ -8,13 +8,12 @@ import type { PassedOver } from '../../core/diff/passed-over.ts';
 import type { DiffStats } from '../../core/diff/rows.ts';
 import { type DiffRuns, RunWriter, statsOf } from '../../core/diff/runs.ts';
 import { visualWidth } from '../widths.ts';
-import { cellsOfLine } from './cells.ts';
+import { cellsOfLine, type DiffCompare } from './cells.ts';
 import { alignColumns, type ColumnAlignment } from './columns.ts';
 import { ColumnMarks } from './decimal-marks.ts';
 import { type TablePair, underOneHeader, withColumnsBehind } from './header.ts';
 import { chooseKey, chooseKeyByName, type KeyChoice, pairByKey } from './key-column.ts';
 import { type ComparedRows, RowComparison, rowTextsOf } from './row-comparison.ts';
-import type { DiffCompare } from './same-cells.ts';
 import { type ComparedTable, dataLines } from './table.ts';
 
 /** The share of common columns among all: tables that have less in common are better compared as text. */

@@ -4,12 +4,11 @@ import { haveOtherEnds, type PassedOver } from '../../core/diff/passed-over.ts';
 import { type DiffRuns, RunWriter } from '../../core/diff/runs.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { commonForm, type DecimalMarks } from '../compare.ts';
-import { cellsOfLine, compareRowCells, modeOf } from './cells.ts';
+import { cellsOfLine, compareRowCells, type DiffCompare, modeOf } from './cells.ts';
 import type { ColumnAlignment, MatchedColumn } from './columns.ts';
 import type { ColumnMarks } from './decimal-marks.ts';
 import type { TablePair } from './header.ts';
 import type { KeyedRows, PairedRows, RowTexts } from './key-column.ts';
-import type { DiffCompare } from './same-cells.ts';
 import { type ComparedTable, dataRowCount } from './table.ts';
 
 export interface ComparedRows {

@@ -9,8 +9,8 @@ import type { DiffStats } from '../../../core/diff/rows.ts';
 import { statsOf } from '../../../core/diff/runs.ts';
 import type { EncodingId } from '../../../core/text/encodings.ts';
 import type { DecimalMarks } from '../../../table/compare.ts';
+import type { DiffCompare } from '../../../table/diff/cells.ts';
 import type { ColumnAlignment } from '../../../table/diff/columns.ts';
-import type { DiffCompare } from '../../../table/diff/same-cells.ts';
 import type { FileSettings } from '../../../table/profile.ts';
 
 export type Both<Value> = readonly [a: Value, b: Value];
