@@ -7,6 +7,8 @@ export interface DocumentModel {
   readonly title: string;
   /** In reading order. */
   readonly chapters: readonly Chapter[];
+  /** A chapter begins where the one before ends, as the clauses of a contract do, and not on a new page. */
+  readonly chaptersSharePages?: boolean;
   /** The book's own table of contents; never empty. */
   readonly toc?: readonly TocEntry[];
 }

@@ -31,7 +31,8 @@ export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '�
   const notes = new Map(NOTES.flatMap((name) => [...readNotes(files.get(name) ?? '')]));
   const chapters = chaptersOf(blocks, notes);
   if (chapters.length === 0) throw new Error('.docx 中未提取到正文');
-  return { title: blocks.find(({ level }) => level === 1)?.text ?? fallbackTitle, chapters };
+  const title = blocks.find(({ level }) => level === 1)?.text ?? fallbackTitle;
+  return { title, chapters, chaptersSharePages: true };
 }
 
 type Notes = ReadonlyMap<string, readonly DocxBlock[]>;

@@ -1,21 +1,22 @@
 /**
- * The chapters of the open book, each in a box of its own that begins on a new page; one that is far too long has several.
- * A box is drawn when it is needed and laid out apart from all others: turning a page costs the same in a tale and in a
- * novel of three million characters, whatever its chapters are.
+ * The chapters of the open book, in boxes that each begin on a new page. A box holds one part: a chapter, a stretch of one
+ * that is far too long, or several that share their pages. It is drawn when it is needed and laid out apart from all others:
+ * turning a page costs the same in a tale and in a novel of three million characters, whatever its chapters are.
  */
 
 import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
 import { drawnTitle, estimateLines, isLatin, isPlate } from '../../core/book/length.ts';
-import { partsOf, partWith } from '../../core/book/parts.ts';
+import { indexIn, type Part, partsOf, partWith } from '../../core/book/parts.ts';
 import { signAt } from '../../core/book/signs.ts';
 import { MARGIN } from '../../core/paper/line-length.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
-import type { ChapterBox } from './chapter-box.ts';
 import { fitFormulas } from './formula.ts';
 import { pullUpLastCharacters } from './last-lines.ts';
 import type { Paper } from './paper.ts';
 import { headingElement, inLines, paragraphElement } from './paragraphs.ts';
+import type { PartBox } from './part-box.ts';
+import { placeOf } from './places.ts';
 
 export interface Painter {
   /** Gives a paragraph its text. */
@@ -24,7 +25,9 @@ export interface Painter {
 }
 
 export class Chapters {
-  boxes: readonly ChapterBox[] = [];
+  /** One for each of the parts. */
+  boxes: readonly PartBox[] = [];
+  private parts: readonly Part[] = [];
   private doc: DocumentModel = { title: '', chapters: [] };
   private paper: Paper | undefined;
 
@@ -35,8 +38,10 @@ export class Chapters {
 
   open(doc: DocumentModel): void {
     this.doc = doc;
-    this.boxes = partsOf(doc).map(createBox);
+    this.parts = partsOf(doc);
+    this.boxes = this.parts.map(createBox);
     this.content.replaceChildren();
+    this.content.classList.toggle('shared-pages', doc.chaptersSharePages === true);
     this.attachScrolled();
     // Decides on hyphens and on the shape of quotation marks.
     this.content.lang = isLatin(doc) ? 'en' : 'zh-CN';
@@ -53,8 +58,10 @@ export class Chapters {
     this.attachScrolled();
     const perLine = (paper.measure / paper.fontSize) * (this.content.lang === 'en' ? 2 : 1);
     for (const box of this.boxes) {
-      const paragraphs = this.doc.chapters[box.chapter]!.paragraphs.slice(box.from, box.to);
-      const lines = estimateLines({ paragraphs }, perLine);
+      const lines = box.part.reduce((sum, { chapter, from, to }) => {
+        const paragraphs = this.doc.chapters[chapter]!.paragraphs.slice(from, to);
+        return sum + estimateLines({ paragraphs }, perLine);
+      }, 0);
       const pages = Math.ceil(lines / (paper.lines * paper.layout.columns));
       setLength(box, paper, paper.isPaged ? pages : lines * paper.lineHeight);
       box.isMeasured = false;
@@ -73,7 +80,7 @@ export class Chapters {
 
   /** The index of the box with this paragraph; −1 for a chapter that the book doesn't have. */
   indexOf(place: ParagraphPlace): number {
-    return partWith(this.boxes, place);
+    return partWith(this.parts, place);
   }
 
   /** A picture in this paragraph has changed the room that the text takes. */
@@ -82,7 +89,7 @@ export class Chapters {
   }
 
   /** The box as it is to be seen: drawn, painted and laid out. */
-  ready(index: number): ChapterBox {
+  ready(index: number): PartBox {
     const box = this.boxes[index]!;
     if (!box.element.parentNode) this.attach(index);
     if (!box.paragraphs) this.draw(box);
@@ -97,21 +104,27 @@ export class Chapters {
   /** Null for a paragraph that the book doesn't have. */
   paragraph(place: ParagraphPlace): HTMLElement | null {
     const index = this.indexOf(place);
-    return index < 0
-      ? null
-      : (this.ready(index).paragraphs![place.paragraph - this.boxes[index]!.from] ?? null);
+    return index < 0 ? null : paragraphIn(this.ready(index), place);
   }
 
   /** Null also for one that isn't drawn. */
   drawnParagraph(place: ParagraphPlace): HTMLElement | null {
     const box = this.boxes[this.indexOf(place)];
-    return box?.paragraphs?.[place.paragraph - box.from] ?? null;
+    return box ? paragraphIn(box, place) : null;
   }
 
   /** The title above a chapter's text. Null where the text has it itself, or there is none. */
   heading(chapter: number): HTMLElement | null {
     const index = this.indexOf({ chapter, paragraph: 0 });
-    return index < 0 ? null : this.ready(index).flow.querySelector<HTMLElement>('h2.chapter');
+    return index < 0 ? null : this.ready(index).flow.querySelector(`h2.chapter[data-ch="${chapter}"]`);
+  }
+
+  /** What stands first of a chapter. */
+  beginning(chapter: number): HTMLElement {
+    const place = { chapter, paragraph: 0 };
+    const { part, element } = this.ready(this.indexOf(place));
+    if (part[0].chapter === chapter) return element;
+    return this.heading(chapter) ?? this.paragraph(place) ?? element;
   }
 
   paint(paragraph: HTMLElement): void {
@@ -158,28 +171,33 @@ export class Chapters {
     else this.content.prepend(this.boxes[index]!.element);
   }
 
-  private draw(box: ChapterBox): void {
-    const chapter = this.doc.chapters[box.chapter]!;
-    box.paragraphs = chapter.paragraphs.slice(box.from, box.to).map((text, at) => {
-      const asset = signAt(chapter, box.from + at) ? null : chapter.assets?.[box.from + at];
+  private draw(box: PartBox): void {
+    box.paragraphs = box.part.flatMap((passage) => this.drawPassage(passage, box));
+  }
+
+  /** Answers its paragraphs, as they then stand in the box. */
+  private drawPassage({ chapter, from, to }: Passage, { element, flow }: PartBox): readonly HTMLElement[] {
+    const contents = this.doc.chapters[chapter]!;
+    const paragraphs = contents.paragraphs.slice(from, to).map((text, at) => {
+      const asset = signAt(contents, from + at) ? null : contents.assets?.[from + at];
       const figure = asset ? this.painter.createFigure(asset, text) : null;
-      return paragraphElement(chapter, box.chapter, box.from + at, figure);
+      return paragraphElement(contents, chapter, from + at, figure);
     });
-    box.element.classList.toggle('plate', isPlate(chapter));
-    const title = box.from === 0 ? drawnTitle(chapter, box.chapter) : '';
-    if (title) box.flow.append(headingElement(title, box.chapter));
-    box.flow.append(...inLines(box.paragraphs, (at) => chapter.looks?.[box.from + at]?.joins !== undefined));
+    if (isPlate(contents)) element.classList.add('plate');
+    const title = from === 0 ? drawnTitle(contents, chapter) : '';
+    if (title) flow.append(headingElement(title, chapter));
+    flow.append(...inLines(paragraphs, (at) => contents.looks?.[from + at]?.joins !== undefined));
+    return paragraphs;
   }
 }
 
-export function placeOf({ dataset }: HTMLElement): ParagraphPlace {
-  return { chapter: Number(dataset.ch), paragraph: Number(dataset.p) };
-}
+const paragraphIn = ({ part, paragraphs }: PartBox, place: ParagraphPlace): HTMLElement | null =>
+  paragraphs?.[indexIn(part, place)] ?? null;
 
-function createBox(part: Passage): ChapterBox {
+function createBox(part: Part): PartBox {
   const flow = element('div', { className: 'flow' });
   return {
-    ...part,
+    part,
     element: element('section', {}, flow),
     flow,
     paragraphs: null,
@@ -190,7 +208,7 @@ function createBox(part: Passage): ChapterBox {
   };
 }
 
-function measure(box: ChapterBox, paper: Paper): void {
+function measure(box: PartBox, paper: Paper): void {
   // The style sheet keeps it from being laid out while it is out of sight.
   box.element.style.contentVisibility = 'visible';
   fitFormulas(box.flow);
@@ -212,7 +230,7 @@ function measure(box: ChapterBox, paper: Paper): void {
   box.element.style.contentVisibility = '';
 }
 
-function setLength(box: ChapterBox, { isPaged }: Paper, length: number): void {
+function setLength(box: PartBox, { isPaged }: Paper, length: number): void {
   box.length = length;
   // What a chapter out of sight takes of the scroll.
   box.element.style.containIntrinsicBlockSize = isPaged ? '' : `${length}px`;

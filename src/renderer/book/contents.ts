@@ -33,9 +33,15 @@ export function titleToShow(title: string): string {
   return title === BODY_TITLE ? '开头' : beginningOf(title);
 }
 
-/** The last row that the reader has reached, or one that begins on the page. −1 before the first. */
+/** The row of the chapter that is read. −1 before the first. */
 export function currentRow(rows: readonly ContentsRow[], reader: ReaderView): number {
   const chapters = rows.filter(({ section }) => section === 'chapters');
+  if (reader.doc?.toc) return lastReached(chapters, reader);
+  return chapters.findLastIndex(({ data }) => Number(data.ch) <= reader.chapter);
+}
+
+/** Of a book's own contents, the last row that the reader has reached, or one that begins on the page. */
+function lastReached(chapters: readonly ContentsRow[], reader: ReaderView): number {
   const { chapter, paragraph } = reader.currentPosition();
   const places = chapters.map(({ data }) => ({ chapter: Number(data.ch), paragraph: Number(data.p ?? 0) }));
   // Contents may have an order of their own.

@@ -18,15 +18,16 @@ export interface Flow {
   readonly pages: number;
   /** From 0 to 1. */
   readonly progress: number;
-  /** The chapter that the reader would name. */
-  readonly chapter: number;
   /** One page on, or back. False at the end. */
   turn(by: 1 | -1): boolean;
   gotoPage(page: number): void;
   gotoProgress(progress: number): void;
-  gotoChapter(chapter: number): void;
+  /** Answers the place to be held: a chapter that begins in the middle of a page is not what stands first there. */
+  gotoChapter(chapter: number): HeldPlace;
   /** What stands first on the page. */
   findPlace(): HeldPlace;
+  /** The chapter that a reader at this place would name. */
+  chapterAt(place: HeldPlace): number;
   /** Shows the page with this place, or scrolls it to where it was held. */
   show(place: HeldPlace): void;
   /** In reading order. */

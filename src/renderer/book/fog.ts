@@ -20,7 +20,7 @@ import { createFogProgress, type FogProgress } from '../fog/progress.ts';
 import { createFogStroke, type FogPicture, hidePictureFog, paintPicture } from '../fog/region-veil.ts';
 import { hideFogRing, showFogRing } from '../fog/ring.ts';
 import { appendFogged } from '../fog/text-veil.ts';
-import { placeOf } from './chapters.ts';
+import { placeOf } from './places.ts';
 
 /** What fog needs of the reader it lies over. */
 export interface FoggedReader {

@@ -5,8 +5,7 @@
 
 import { textOffsetOf, textPointAt } from '../fog/hit.ts';
 import { type KeyRow, key, type Press, withoutShift, withShift } from '../shell/keys/press.ts';
-import { placeOf } from './chapters.ts';
-import { boxOf } from './places.ts';
+import { boxOf, placeOf } from './places.ts';
 import type { ReaderView } from './reader-view.ts';
 
 type Point = readonly [node: Node, offset: number];

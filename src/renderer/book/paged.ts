@@ -1,5 +1,6 @@
-/** A book in pages. One chapter is on the screen at a time, moved by whole pages; the others lie beside it. */
+/** A book in pages. One part of it is on the screen at a time, moved by whole pages; the others lie beside it. */
 
+import { indexIn } from '../../core/book/parts.ts';
 import type { Chapters } from './chapters.ts';
 import { type Flow, type HeldPlace, START } from './flow.ts';
 import type { Paper } from './paper.ts';
@@ -29,10 +30,6 @@ export class PagedFlow implements Flow {
     return this.pages > 1 ? this.page / (this.pages - 1) : 0;
   }
 
-  get chapter(): number {
-    return this.chapters.boxes[this.at.box]?.chapter ?? 0;
-  }
-
   turn(by: 1 | -1): boolean {
     const { boxes } = this.chapters;
     const { box, page } = this.at;
@@ -55,36 +52,44 @@ export class PagedFlow implements Flow {
     this.gotoPage(Math.round(progress * (this.pages - 1)));
   }
 
-  gotoChapter(chapter: number): void {
-    this.open(this.chapters.indexOf({ chapter, paragraph: 0 }), 0);
+  gotoChapter(chapter: number): HeldPlace {
+    const place = { ...START, chapter };
+    this.show(place);
+    return { ...place, below: this.belowHeading(chapter) };
+  }
+
+  chapterAt({ chapter }: HeldPlace): number {
+    return chapter;
   }
 
   findPlace(): HeldPlace {
     const box = this.chapters.boxes[this.at.box];
     if (!box) return START;
-    const { left, top } = this.chapters.content.getBoundingClientRect();
-    const { element, ...place } = firstPlace(box, ({ right }) => right > left + EDGE_PX);
-    const isAtHeading = box.from === 0 && this.at.page === 0;
-    // A heading above it, and the margin, are above it in a scroll too.
-    const above = isAtHeading
-      ? (this.chapters.heading(box.chapter)?.clientHeight ?? 0)
-      : element
-        ? boxOf(element, place.offset).top - top
-        : 0;
-    return { ...place, below: above + this.paper.layout.margin, isAtHeading };
+    const edge = this.edge() + EDGE_PX;
+    const { element, ...place } = firstPlace(box, ({ right }) => right > edge);
+    const heading = place.paragraph === 0 ? this.chapters.heading(place.chapter) : null;
+    const isAtHeading = heading
+      ? heading.getBoundingClientRect().right > edge
+      : place.paragraph === 0 && this.at.page === 0;
+    const isBelowHeading = isAtHeading || !element;
+    const below = isBelowHeading
+      ? this.belowHeading(place.chapter)
+      : this.below(boxOf(element, place.offset).top);
+    return { ...place, below, isAtHeading };
   }
 
   show({ offset, isAtHeading, ...place }: HeldPlace): void {
     const box = this.chapters.indexOf(place);
     this.open(box, 0);
-    const element = isAtHeading ? null : this.chapters.paragraph(place);
-    if (element) this.open(box, this.pageAt(boxOf(element, offset).left - this.edge()));
+    const heading = isAtHeading ? this.chapters.heading(place.chapter) : null;
+    const element = heading ?? this.chapters.paragraph(place);
+    if (element) this.open(box, this.pageAt(boxOf(element, heading ? 0 : offset).left - this.edge()));
   }
 
   paragraphsOnScreen(): readonly HTMLElement[] {
-    const { from = 0, paragraphs } = this.chapters.boxes[this.at.box] ?? {};
+    const { part, paragraphs } = this.chapters.boxes[this.at.box] ?? {};
     const end = this.edge() + this.paper.layout.contentWidth;
-    const following = (paragraphs ?? []).slice(this.findPlace().paragraph - from);
+    const following = part ? (paragraphs ?? []).slice(Math.max(0, indexIn(part, this.findPlace()))) : [];
     const beyond = following.findIndex((element) => element.getBoundingClientRect().left >= end);
     return beyond < 0 ? following : following.slice(0, beyond);
   }
@@ -116,6 +121,17 @@ export class PagedFlow implements Flow {
   /** The page of a box, so many px from its start. */
   private pageAt(distance: number): number {
     return Math.max(0, Math.floor((distance + EDGE_PX) / this.paper.step));
+  }
+
+  /** How far below the page's upper edge the text of a chapter begins that is on the page with its heading. */
+  private belowHeading(chapter: number): number {
+    const heading = this.chapters.heading(chapter);
+    return heading ? this.below(heading.getBoundingClientRect().bottom) : this.paper.layout.margin;
+  }
+
+  /** With the margin, which is above the text in a scroll, too. */
+  private below(y: number): number {
+    return y - this.chapters.content.getBoundingClientRect().top + this.paper.layout.margin;
   }
 
   private pagesBefore(box: number): number {

@@ -70,6 +70,17 @@ export class BookPages {
     this.settle();
   }
 
+  gotoChapter(chapter: number): void {
+    this.wanted = null;
+    this.held = this.flow.gotoChapter(chapter);
+    this.settle();
+  }
+
+  /** The one that the reader would name. */
+  get chapter(): number {
+    return this.flow.chapterAt(this.holdPlace());
+  }
+
   /** Pictures that come afterwards may move the place to another page. */
   goTo(place: HeldPlace): void {
     this.move(() => this.flow.show(place), place);

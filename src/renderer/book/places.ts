@@ -3,10 +3,10 @@
  * long the chapter is.
  */
 
-import type { BookPlace, BookRange } from '../../core/book/document.ts';
+import type { BookPlace, BookRange, ParagraphPlace } from '../../core/book/document.ts';
 import { firstWhere } from '../../core/book/first-where.ts';
 import { textPointAt } from '../fog/hit.ts';
-import type { ChapterBox } from './chapter-box.ts';
+import type { PartBox } from './part-box.ts';
 
 /** Whether text in this box, or its end, has its place on the page or after it. */
 export type IsReached = (box: DOMRect) => boolean;
@@ -18,7 +18,7 @@ export interface FoundPlace extends BookPlace {
 
 /** The first paragraph in a box that reaches the page, and its first character there. */
 export function firstPlace(
-  { chapter, from, paragraphs: drawn }: Pick<ChapterBox, 'chapter' | 'from' | 'paragraphs'>,
+  { part, paragraphs: drawn }: Pick<PartBox, 'part' | 'paragraphs'>,
   isReached: IsReached,
 ): FoundPlace {
   const paragraphs = drawn ?? [];
@@ -26,12 +26,17 @@ export function firstPlace(
     isReached(paragraphs[index]!.getBoundingClientRect()),
   );
   // Behind the last one there may be an empty end of a page.
-  const paragraph = Math.max(0, Math.min(found, paragraphs.length - 1));
-  const element = paragraphs[paragraph];
+  const element = paragraphs[Math.min(found, paragraphs.length - 1)];
   const length = element?.textContent.length ?? 0;
   const pointAt = element && pointFinder(element);
   const offset = firstWhere(length, (at) => isReached(boxOf(element!, at, pointAt)));
-  return { chapter, paragraph: from + paragraph, offset: offset === length ? 0 : offset, element };
+  const place = element ? placeOf(element) : { chapter: part[0].chapter, paragraph: 0 };
+  return { ...place, offset: offset === length ? 0 : offset, element };
+}
+
+/** Of a paragraph's element. */
+export function placeOf({ dataset }: HTMLElement): ParagraphPlace {
+  return { chapter: Number(dataset.ch), paragraph: Number(dataset.p) };
 }
 
 type PointAt = (offset: number) => ReturnType<typeof textPointAt>;

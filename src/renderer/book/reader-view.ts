@@ -16,7 +16,7 @@ import type { OptionSet } from '../../core/view/display-options.ts';
 import { charOffsetAtPoint } from '../fog/hit.ts';
 import { keepSelection } from '../fog/selection.ts';
 import type { BookSelection, NotesReader } from '../notes/annotated-view.ts';
-import { Chapters, placeOf } from './chapters.ts';
+import { Chapters } from './chapters.ts';
 import { keepClicks } from './clicks.ts';
 import { createFigures, type Figures } from './figures.ts';
 import { type BookFog, createBookFog } from './fog.ts';
@@ -24,7 +24,7 @@ import { BookMarks } from './marks.ts';
 import { raiseNoteNumbers } from './note-numbers.ts';
 import { BookPages } from './pages.ts';
 import { colourFound, fitInLine, markedText, replaceText } from './paragraphs.ts';
-import { rangeIn } from './places.ts';
+import { placeOf, rangeIn } from './places.ts';
 import { keepSelectionOnPage, selectionIn } from './selection.ts';
 import { WayBack } from './way-back.ts';
 
@@ -308,13 +308,20 @@ export class ReaderView implements NotesReader {
   }
 
   /**
-   * The first paragraph behind the chapter on the page, or behind a part of a long one. Null at the end, and where the book
-   * scrolls: only in pages nothing else is there to be read.
+   * The first paragraph behind the part of the book that is on the page. Null at the end, and where the book scrolls: only
+   * in pages nothing else is there to be read.
    */
   get following(): ParagraphPlace | null {
     const { boxes } = this.chapters;
     const next = boxes[boxes.findIndex(({ element }) => element.classList.contains('on')) + 1];
-    return this.isPaged && next ? { chapter: next.chapter, paragraph: next.from } : null;
+    if (!this.isPaged || !next) return null;
+    const [{ chapter, from }] = next.part;
+    return { chapter, paragraph: from };
+  }
+
+  /** The chapter that the reader would name. */
+  get chapter(): number {
+    return this.paging.chapter;
   }
 
   /** The paragraph at the top of the page. */
@@ -406,13 +413,12 @@ export class ReaderView implements NotesReader {
     return this.doc && selectionIn(this.content, this.doc);
   }
 
-  /** The chapter on the page, however many pages it has. */
+  /** The chapter that is read, however many pages it has. */
   selectChapter(): void {
-    const { boxes } = this.chapters;
-    const { chapter } = this.paging.flow;
-    const texts = [...boxes.keys()]
-      .filter((index) => boxes[index]!.chapter === chapter)
-      .map((index) => this.chapters.ready(index).flow);
+    const { chapter } = this;
+    const texts = [...this.chapters.boxes.entries()]
+      .filter(([, { part }]) => part.some((passage) => passage.chapter === chapter))
+      .flatMap(([index]) => [...this.chapters.ready(index).flow.querySelectorAll(`[data-ch="${chapter}"]`)]);
     const [first, last] = [texts[0], texts.at(-1)];
     if (first && last) document.getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length);
   }
@@ -421,7 +427,7 @@ export class ReaderView implements NotesReader {
 
   private openChapter(chapter: number): boolean {
     if (!this.doc?.chapters[chapter]) return false;
-    this.paging.move(() => this.paging.flow.gotoChapter(chapter));
+    this.paging.gotoChapter(chapter);
     return true;
   }
 
@@ -515,11 +521,11 @@ export class ReaderView implements NotesReader {
 
   private change(): ReaderViewChange {
     const { flow, paper } = this.paging;
-    const { doc } = this;
-    let index = flow.chapter;
+    const { doc, chapter: current } = this;
+    let index = current;
     while (index >= 0 && doc && !hasHeading(doc.chapters[index]!, index)) index--;
     // A book of pictures has no headings.
-    const chapter = doc?.chapters[index < 0 ? flow.chapter : index];
+    const chapter = doc?.chapters[index < 0 ? current : index];
     return {
       mode: paper.isPaged ? 'paged' : 'scroll',
       page: flow.page + 1,

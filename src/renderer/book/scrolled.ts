@@ -1,9 +1,9 @@
 /** A book as one scroll. Chapters out of sight keep their room and are not laid out. */
 
 import { firstWhere } from '../../core/book/first-where.ts';
-import type { ChapterBox } from './chapter-box.ts';
 import type { Chapters } from './chapters.ts';
 import { type Flow, type HeldPlace, START } from './flow.ts';
+import type { PartBox } from './part-box.ts';
 import { boxOf, firstPlace } from './places.ts';
 
 /** One step of reading, as a share of the view's height. */
@@ -34,14 +34,6 @@ export class ScrolledFlow implements Flow {
     return this.way > 0 ? Math.min(1, Math.max(0, this.viewport.scrollTop / this.way)) : 0;
   }
 
-  get chapter(): number {
-    const reach = this.top + HEADING_REACH * this.viewport.clientHeight;
-    const last = this.chapters.boxes[this.firstBox(({ top }) => top > reach) - 1];
-    const heading = last?.flow.querySelector('.chapter');
-    const hasBegun = !heading || heading.getBoundingClientRect().top <= reach;
-    return Math.max(0, (last?.chapter ?? 0) - (hasBegun ? 0 : 1));
-  }
-
   turn(by: 1 | -1): boolean {
     const { scrollTop, clientHeight } = this.viewport;
     this.scrollTo(scrollTop + by * STEP * clientHeight);
@@ -56,12 +48,24 @@ export class ScrolledFlow implements Flow {
     this.scrollTo(progress * this.way);
   }
 
-  gotoChapter(chapter: number): void {
+  gotoChapter(chapter: number): HeldPlace {
     if (chapter === 0) this.scrollTo(0);
-    else {
-      const box = this.chapters.indexOf({ chapter, paragraph: 0 });
-      this.bring(() => this.chapters.ready(box).element.getBoundingClientRect().top - this.top);
-    }
+    else this.bring(() => this.chapters.beginning(chapter).getBoundingClientRect().top - this.top);
+    return this.findPlace();
+  }
+
+  /** The one whose heading stands first, else the last that has begun. */
+  chapterAt({ chapter, isAtHeading }: HeldPlace): number {
+    if (isAtHeading) return chapter;
+    const reach = this.top + HEADING_REACH * this.viewport.clientHeight;
+    const last = this.chapters.boxes[this.firstBox(({ top }) => top > reach) - 1];
+    const first = last?.part[0].chapter ?? 0;
+    const headings = [...(last?.flow.querySelectorAll<HTMLElement>('.chapter') ?? [])];
+    const isBelow = (at: number) => headings[at]!.getBoundingClientRect().top > reach;
+    const begun = headings[firstWhere(headings.length, isBelow) - 1];
+    if (begun) return Number(begun.dataset.ch);
+    // Above its heading, the chapter before still goes on.
+    return headings[0]?.dataset.ch === String(first) ? Math.max(0, first - 1) : first;
   }
 
   findPlace(): HeldPlace {
@@ -119,7 +123,7 @@ export class ScrolledFlow implements Flow {
     }
   }
 
-  private boxesWithin(reach: number): readonly ChapterBox[] {
+  private boxesWithin(reach: number): readonly PartBox[] {
     const [top, bottom] = [this.top - reach, this.top + this.viewport.clientHeight + reach];
     const { boxes } = this.chapters;
     return boxes.slice(

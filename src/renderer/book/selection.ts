@@ -3,7 +3,7 @@
 import type { BookRange, DocumentModel } from '../../core/book/document.ts';
 import { textOffsetOf } from '../fog/hit.ts';
 import type { BookSelection } from '../notes/annotated-view.ts';
-import { placeOf } from './chapters.ts';
+import { placeOf } from './places.ts';
 
 /** Null when nothing of the book is selected, or only blanks. */
 export function selectionIn(content: HTMLElement, doc: DocumentModel): BookSelection | null {

@@ -1,14 +1,15 @@
-/** The box of a chapter, or of a part of a long one. */
+/** The box in which a part of the book is drawn and laid out. */
 
-import type { Passage } from '../../core/book/document.ts';
+import type { Part } from '../../core/book/parts.ts';
 
-export interface ChapterBox extends Passage {
+export interface PartBox {
+  readonly part: Part;
   readonly element: HTMLElement;
-  /** Holds the text: how far it reaches is the chapter's length. */
+  /** Holds the text: how far it reaches is the part's length. */
   readonly flow: HTMLElement;
-  /** In their order; null until the box is drawn. */
+  /** Those of all its passages, in their order; null until the box is drawn. */
   paragraphs: readonly HTMLElement[] | null;
-  /** Known once the chapter is measured. */
+  /** Known once the box is measured. */
   pictures: readonly PlacedPicture[];
   /** The text stands as notes and fog have it now. */
   isPainted: boolean;
