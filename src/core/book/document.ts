@@ -14,7 +14,7 @@ export interface DocumentModel {
 }
 
 export interface Chapter {
-  /** "正文" stands for text before any heading. */
+  /** "正文" stands for text before any heading. It may have several lines (`title.ts`). */
   readonly title: string;
   /** The text of the chapter before goes on here, under the same title: no heading, and no row in the contents. */
   readonly continues?: boolean;
@@ -72,7 +72,7 @@ export interface LineBreak {
  * `ruby` holds a text with its reading (`rt`), and the brackets around that (`rp`), which nobody sees. `hidden` is what would
  * be said twice.
  */
-export type TextSpanKind = 'sup' | 'sub' | 'ruby' | 'rt' | 'rp' | 'math' | 'hidden';
+export type TextSpanKind = 'sup' | 'sub' | 'strong' | 'ruby' | 'rt' | 'rp' | 'math' | 'hidden';
 
 export interface TextSpan {
   readonly start: number;

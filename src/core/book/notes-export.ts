@@ -2,6 +2,7 @@
 
 import type { Annotation } from './annotation.ts';
 import type { DocumentModel } from './document.ts';
+import { chapterName } from './title.ts';
 
 /** The name proposed for an excerpt. A title can hold what no file name may. */
 export function excerptName(title: string): string {
@@ -23,7 +24,7 @@ export function exportMarkdown(
     while (chapter > 0 && chapters[chapter]?.continues) chapter--;
     if (chapter !== last) {
       last = chapter;
-      lines.push(`## ${chapters[chapter]?.title ?? `第 ${chapter + 1} 章`}`, '');
+      lines.push(`## ${chapterName(chapters[chapter]?.title ?? `第 ${chapter + 1} 章`)}`, '');
     }
     lines.push(`> ${annotation.text ?? ''}`);
     // Wide spaces: others are too narrow beside Chinese text, and some renderers drop them.

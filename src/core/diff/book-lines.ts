@@ -1,6 +1,7 @@
 /** A book as it is compared: its titles and paragraphs, each a line. */
 
-import type { DocumentModel } from '../book/document.ts';
+import type { Chapter, DocumentModel } from '../book/document.ts';
+import { headingsOf } from '../book/title.ts';
 
 export interface BookLines {
   readonly lines: readonly string[];
@@ -10,10 +11,19 @@ export interface BookLines {
 
 /** Titles have lines of their own, so a new chapter doesn't look like changed sentences. */
 export function bookLines({ chapters }: DocumentModel): BookLines {
-  const all = chapters.flatMap(({ title, continues, paragraphs }) => [
-    { text: continues ? '' : title.trim(), isTitle: true },
-    ...paragraphs.map((text) => ({ text, isTitle: false })),
+  const all = chapters.flatMap((chapter) => [
+    ...headingsAbove(chapter).map((text) => ({ text: text.trim(), isTitle: true })),
+    ...chapter.paragraphs.map((text, at) => ({ text, isTitle: isTitle(chapter, at) })),
   ]);
   const shown = all.filter(({ text }) => text !== '');
   return { lines: shown.map(({ text }) => text), isTitle: shown.map(({ isTitle }) => isTitle) };
+}
+
+const isTitle = ({ looks }: Chapter, paragraph: number) => looks?.[paragraph]?.isTitle === true;
+
+/** None where a paragraph says the same title. */
+function headingsAbove(chapter: Chapter): readonly string[] {
+  const { title, continues, paragraphs } = chapter;
+  const isSaid = paragraphs.some((text, at) => isTitle(chapter, at) && text === title);
+  return continues || isSaid ? [] : headingsOf(title);
 }

@@ -409,12 +409,16 @@ describe('comparing tables', () => {
 });
 
 describe('comparing books', () => {
-  const book = (...paragraphs: string[]) =>
-    zip({
-      'word/document.xml': `<w:document><w:body>${paragraphs
-        .map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`)
-        .join('')}</w:body></w:document>`,
-    });
+  /** A line that begins with "# " or "## " is a heading. */
+  const book = (...paragraphs: string[]) => {
+    const paragraph = (line: string) => {
+      const [, marks, text] = /^(?:(#+) )?(.*)/.exec(line)!;
+      const style = marks ? `<w:pPr><w:pStyle w:val="Heading${marks.length}"/></w:pPr>` : '';
+      return `<w:p>${style}<w:r><w:t>${text}</w:t></w:r></w:p>`;
+    };
+    const body = paragraphs.map(paragraph).join('');
+    return zip({ 'word/document.xml': `<w:document><w:body>${body}</w:body></w:document>` });
+  };
 
   it('sets paragraph beside paragraph', async () => {
     const files = testDiffs();
@@ -436,6 +440,21 @@ describe('comparing books', () => {
       message: '文档对比只支持 EPUB / Word；纯文本请与纯文本对比',
       cancelled: false,
     });
+  });
+
+  it('compares every heading of a Word document, also one without text of its own', async () => {
+    const files = testDiffs();
+    const clauses = ['## 租金每月 3000 元', '## 期限', '一年。'];
+    const a = files.write('a.docx', book('# 合同', ...clauses, '## 附件一'));
+    const b = files.write('b.docx', book('# 合同', ...clauses.with(0, '## 租金每月 8000 元'), '## 附件二'));
+    const { rows } = await compared(files, files.window(), [a, b]);
+    expect(rows.map(({ status, bKind, bText }) => `${status} ${bKind} ${bText}`)).toEqual([
+      'equal heading 合同',
+      'changed heading 租金每月 8000 元',
+      'equal heading 期限',
+      'equal para 一年。',
+      'changed heading 附件二',
+    ]);
   });
 });
 

@@ -21,7 +21,23 @@ it.each<[what: string, body: string, book: string[][]]>([
   [
     'a title above chapters',
     `${p('序')}${heading(1, '书')}${heading(2, '一')}${p('a')}${heading(3, '节')}${heading(2, '二')}${heading(2, '三')}${p('b')}`,
-    [['书'], ['正文', '序'], ['一', 'a', '节'], ['三', 'b']],
+    [['书'], ['正文', '序'], ['书\n一', 'a', '节'], ['二\n三', 'b']],
+  ],
+  [
+    'a title with text of its own, and headings at the end',
+    `${heading(1, '书')}${p('a')}${heading(2, '一')}${p('b')}${heading(2, '二')}${heading(2, '三')}`,
+    [['书'], ['书', 'a'], ['一', 'b'], ['二', '二'], ['三', '三']],
+  ],
+  [
+    'a higher heading within a chapter',
+    `${heading(2, '一')}${p('a')}${heading(1, '书')}${p('b')}${heading(2, '二')}${p('c')}`,
+    [['书'], ['一', 'a\n书', 'b'], ['二', 'c']],
+  ],
+  ['headings alone', `${heading(1, '书')}${heading(2, '一')}`, [['书'], ['书', '一']]],
+  [
+    'headings in the cells of a table',
+    `<w:tbl><w:tr><w:tc>${heading(1, '甲方')}</w:tc><w:tc>${p('a')}</w:tc></w:tr><w:tr><w:tc>${heading(1, '乙方')}</w:tc><w:tc>${p('b')}</w:tc></w:tr></w:tbl>`,
+    [['甲方'], ['甲方', 'a'], ['乙方', 'b']],
   ],
   [
     'one heading of each level',
@@ -211,5 +227,5 @@ it('keeps footnotes and endnotes behind their chapter, and where the text refers
 
 it('fails with a reason', () => {
   expect(() => parseDocx(new Map())).toThrow('不是有效的 .docx：缺少 word/document.xml');
-  expect(() => read(heading(1, '一') + heading(1, '二'))).toThrow('.docx 中未提取到正文');
+  expect(() => read(p(' '))).toThrow('.docx 中未提取到正文');
 });

@@ -12,7 +12,8 @@ import {
 } from '../../core/book/document.ts';
 import { cutLongParagraphs } from '../long-paragraphs.ts';
 import { readTags } from '../markup.ts';
-import { type DocxBlock, readBlocks, readHeadingStyles, readNotes } from './paragraphs.ts';
+import { type DocxBlock, withHeading, withPrefix } from './block.ts';
+import { readBlocks, readHeadingStyles, readNotes } from './paragraphs.ts';
 
 const DOCUMENT = 'word/document.xml';
 const STYLES = 'word/styles.xml';
@@ -38,36 +39,55 @@ export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = 'æ
 type Notes = ReadonlyMap<string, readonly DocxBlock[]>;
 
 interface Draft {
-  readonly title: string;
-  readonly blocks: DocxBlock[];
-  /** The notes to which its text refers, in their order. */
-  readonly notes: string[];
+  /** Those above the text, from the outermost on. */
+  readonly headings: readonly DocxBlock[];
+  readonly blocks: readonly DocxBlock[];
 }
 
 function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
-  const chapterLevel = chapterLevelOf(blocks);
-  const drafts: Draft[] = [];
-  /** The notes of a title that is no paragraph: they go with the text that follows. */
-  let waiting: string[] = [];
-  for (const block of blocks) {
-    const referred = block.notes.map(({ note }) => note).filter((note) => notes.has(note));
-    if (block.level > 0 && block.level === chapterLevel) {
-      drafts.push({ title: block.text, blocks: [], notes: [] });
-      waiting.push(...referred);
-    } else if (block.level === 0 || block.level > chapterLevel) {
-      if (drafts.length === 0) drafts.push({ title: BODY_TITLE, blocks: [], notes: [] });
-      const chapter = drafts.at(-1)!;
-      chapter.blocks.push(block);
-      chapter.notes.push(...waiting, ...referred);
-      waiting = [];
-    } else waiting.push(...referred);
-  }
-  return drafts
-    .filter((chapter) => chapter.blocks.length > 0)
-    .map((chapter, index) => (chapter.notes.length > 0 ? withNotes(chapter, index, notes) : plain(chapter)));
+  return draftsOf(blocks).map((draft, index) => {
+    const { headings, blocks } = draft;
+    const title = headings.map(({ text }) => text.replace(/\s+/g, ' ')).join('\n') || BODY_TITLE;
+    const referred = [...headings, ...blocks].flatMap((block) => block.notes.map(({ note }) => note));
+    const known = referred.filter((note) => notes.has(note));
+    return known.length > 0 ? withNotes(title, blocks, known, index, notes) : plain(title, blocks);
+  });
 }
 
-function plain({ title, blocks }: Pick<Draft, 'title' | 'blocks'>): Chapter {
+/**
+ * A chapter begins with the text behind a heading of the chapters' level. Marks, places and fog count chapters and paragraphs
+ * that have text: whatever headings stand between two texts, neither gets another number.
+ */
+function draftsOf(blocks: readonly DocxBlock[]): readonly Draft[] {
+  const chapterLevel = chapterLevelOf(blocks);
+  const drafts: { headings: readonly DocxBlock[]; blocks: DocxBlock[] }[] = [];
+  /** Those that no text has followed yet. */
+  let headings: DocxBlock[] = [];
+  for (const block of blocks) {
+    if (block.level > 0 && block.level <= chapterLevel) {
+      headings.push(block);
+      continue;
+    }
+    const open = drafts.at(-1);
+    if (!open || headings.some(({ level }) => level === chapterLevel)) {
+      drafts.push({ headings, blocks: [block] });
+    } else {
+      // A higher heading within a chapter is a line of its own there.
+      const last = open.blocks.pop()!;
+      open.blocks.push(headings.reduce(withHeading, last), block);
+    }
+    headings = [];
+  }
+  return [...drafts, ...headings.map(headingAlone)];
+}
+
+/** At the end of a document, a heading is itself the text of a chapter. */
+const headingAlone = (heading: DocxBlock): Draft => ({
+  headings: [{ ...heading, notes: [] }],
+  blocks: [{ ...heading, look: { ...heading.look, isTitle: true } }],
+});
+
+function plain(title: string, blocks: readonly DocxBlock[]): Chapter {
   return {
     title,
     paragraphs: blocks.map(({ text }) => text),
@@ -76,13 +96,19 @@ function plain({ title, blocks }: Pick<Draft, 'title' | 'blocks'>): Chapter {
 }
 
 /** Puts the notes behind the last paragraph, each with its number. */
-function withNotes({ title, blocks, notes: referred }: Draft, chapter: number, notes: Notes): Chapter {
+function withNotes(
+  title: string,
+  blocks: readonly DocxBlock[],
+  referred: readonly string[],
+  chapter: number,
+  notes: Notes,
+): Chapter {
   const behind: DocxBlock[] = [{ level: 0, text: NOTES_TITLE, look: null, notes: [] }];
   const places = new Map<string, BookReference['note']>();
   for (const note of new Set(referred)) {
     const from = blocks.length + behind.length;
     const [first, ...rest] = notes.get(note)!;
-    behind.push(numbered(first!, `[${places.size + 1}] `), ...rest);
+    behind.push(withPrefix(`[${places.size + 1}] `, first!), ...rest);
     places.set(note, { chapter, from, to: blocks.length + behind.length });
   }
   const text = blocks.map((block) => {
@@ -97,18 +123,7 @@ function withNotes({ title, blocks, notes: referred }: Draft, chapter: number, n
     'h3',
     ...behind.slice(1).map(() => 'note' as const),
   ];
-  return { ...plain({ title, blocks: [...text, ...behind] }), kinds };
-}
-
-function numbered(note: DocxBlock, number: string): DocxBlock {
-  const { breaks = [], spans = [] } = note.look ?? {};
-  const by = number.length;
-  const look = note.look && {
-    ...note.look,
-    breaks: breaks.map((each) => ({ ...each, at: each.at + by })),
-    spans: spans.map((span) => ({ ...span, start: span.start + by, end: span.end + by })),
-  };
-  return { ...note, text: `${number}${note.text}`, look };
+  return { ...plain(title, [...text, ...behind]), kinds };
 }
 
 /** The topmost level that occurs twice: a single heading above the others is the title. 0 without headings. */

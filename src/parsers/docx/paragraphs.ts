@@ -3,24 +3,8 @@
 import type { LineBreak, ParagraphLook, TextSpan } from '../../core/book/document.ts';
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, readTags, type Tag } from '../markup.ts';
+import type { DocxBlock } from './block.ts';
 import { FormulaText } from './formulas.ts';
-
-export interface DocxBlock {
-  /** The level of a heading, 1 to 6; 0 for body text. */
-  readonly level: number;
-  /** Never empty; manual line breaks are line feeds, and an item of a list begins with a dot. */
-  readonly text: string;
-  readonly look: ParagraphLook | null;
-  readonly notes: readonly DocxReference[];
-}
-
-/** Refers to a footnote or an endnote. `end` is the same as `start` where Word numbers it by itself. */
-export interface DocxReference {
-  readonly start: number;
-  readonly end: number;
-  /** The kind and the id of the note. */
-  readonly note: string;
-}
 
 /** A paragraph while it is read. */
 interface Draft {

@@ -1,6 +1,7 @@
 /** The rows of a book in the contents tab: its own table of contents, else its chapters. */
 
 import { BODY_TITLE, type DocumentModel, type ParagraphPlace } from '../../core/book/document.ts';
+import { chapterName, headingsOf } from '../../core/book/title.ts';
 import { beginningOf } from '../../core/text/short-title.ts';
 import type { ContentsRow } from '../shell/open-file.ts';
 import type { ReaderView } from './reader-view.ts';
@@ -19,18 +20,20 @@ export function chapterRows({ toc, chapters }: DocumentModel, reader: ReaderView
       go: () => reader.revealParagraph(chapter, paragraph),
     }));
   }
-  return chapters.map(({ title }, chapter) => ({
-    section,
-    label: titleToShow(title),
-    level: 1,
-    data: { ch: String(chapter) },
-    go: () => reader.gotoChapter(chapter),
-  }));
+  return chapters.flatMap(({ title }, chapter) =>
+    headingsOf(title).map((heading) => ({
+      section,
+      label: titleToShow(heading),
+      level: 1,
+      data: { ch: String(chapter) },
+      go: () => reader.gotoChapter(chapter),
+    })),
+  );
 }
 
 /** Text before any heading has a title that only the parsers know. */
 export function titleToShow(title: string): string {
-  return title === BODY_TITLE ? '开头' : beginningOf(title);
+  return title === BODY_TITLE ? '开头' : beginningOf(chapterName(title));
 }
 
 /** The row of the chapter that is read. −1 before the first. */

@@ -75,11 +75,14 @@ export function selectionKeys(
   /** Shows the page with the character behind this point, or before it. */
   function follow([node, offset]: Point, isBehind: boolean): void {
     const element = node instanceof Element ? node : node.parentElement;
-    const paragraph = element?.closest<HTMLElement>('p[data-ch]');
-    if (!paragraph) return;
-    const at = Math.max(0, textOffsetOf(paragraph, node, offset) - (isBehind ? 0 : 1));
-    if (isOnPage(boxOf(paragraph, at))) return;
-    reader.reveal({ ...placeOf(paragraph), offset: at }, viewport.clientHeight / 2);
+    const text = element?.closest<HTMLElement>('[data-ch]');
+    if (!text) return;
+    const at = Math.max(0, textOffsetOf(text, node, offset) - (isBehind ? 0 : 1));
+    if (isOnPage(boxOf(text, at))) return;
+    const { chapter, paragraph } = placeOf(text);
+    // A heading is no paragraph: it is shown with the chapter's beginning.
+    if (text.matches('h2')) reader.reveal({ chapter, paragraph: 0, offset: 0 });
+    else reader.reveal({ chapter, paragraph, offset: at }, viewport.clientHeight / 2);
   }
 
   function tell(): void {

@@ -12,6 +12,7 @@ import type {
   TextPicture,
 } from '../../core/book/document.ts';
 import { hasDensePunctuation } from '../../core/book/length.ts';
+import { headingsOf } from '../../core/book/title.ts';
 import { LINE_LENGTH } from '../../core/paper/line-length.ts';
 import { isEnglish } from '../../core/paper/passage.ts';
 import { beginningOf } from '../../core/text/short-title.ts';
@@ -35,14 +36,23 @@ const NUMBERED_TITLE =
 /** A text of many pages is no title, whatever the book calls it. */
 const LONGEST_HEADING = 2000;
 
-export function headingElement(whole: string, chapter: number): HTMLElement {
-  const title = beginningOf(whole, LONGEST_HEADING);
-  const heading = element('h2', { className: 'chapter' });
-  heading.dataset.ch = String(chapter);
-  const [number = ''] = NUMBERED_TITLE.exec(title) ?? [];
-  if (number) heading.append(element('span', { className: 'chapter-number' }, number));
-  heading.append(title.slice(number.length));
-  return heading;
+/** So many lines have room above a chapter: the outermost ones of more are left out. */
+const MOST_HEADINGS = 1000;
+
+export function headingElement(title: string, chapter: number): HTMLElement {
+  const made = element('h2', { className: 'chapter' });
+  made.dataset.ch = String(chapter);
+  const headings = headingsOf(title).slice(-MOST_HEADINGS);
+  for (const [at, whole] of headings.entries()) {
+    const heading = beginningOf(whole, LONGEST_HEADING);
+    const [number = ''] = NUMBERED_TITLE.exec(heading) ?? [];
+    const line = headings.length > 1 ? element('span', { className: 'heading-line' }) : made;
+    if (number) line.append(element('span', { className: 'chapter-number' }, number));
+    line.append(heading.slice(number.length));
+    if (at > 0) made.append('\n');
+    if (line !== made) made.append(line);
+  }
+  return made;
 }
 
 /** A line of nothing but ornaments. Dots are none: they can be all that somebody says. */

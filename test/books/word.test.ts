@@ -1,0 +1,79 @@
+/** Word documents in the whole application. */
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { ReaderView } from '../../src/renderer/book/reader-view.ts';
+import { removeFolder, shareApp } from '../harness.ts';
+import { zip } from '../zip.ts';
+
+/** Of the page: only functions handed to `evaluate` see it. */
+declare const __reader: ReaderView;
+
+const app = shareApp();
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'kovi-word-'));
+});
+afterAll(() => removeFolder(folder));
+
+const paragraph = (text: string, level = 0) =>
+  `<w:p>${level ? `<w:pPr><w:pStyle w:val="Heading${level}"/></w:pPr>` : ''}<w:r><w:t>${text}</w:t></w:r></w:p>`;
+
+function write(name: string, ...paragraphs: readonly string[]): string {
+  const file = path.join(folder, name);
+  const document = `<w:document><w:body>${paragraphs.join('')}</w:body></w:document>`;
+  writeFileSync(file, zip({ 'word/document.xml': document }));
+  return file;
+}
+
+it('shows, finds and lists the headings of a contract that have no text of their own', async () => {
+  const clauses = Array.from({ length: 9 }, (_, at) => [
+    paragraph(`第${at + 1}条`, 2),
+    paragraph('双方应当遵守本条的约定。'.repeat(9)),
+  ]);
+  const file = write(
+    'contract.docx',
+    paragraph('租赁合同', 1),
+    ...clauses.flat(),
+    paragraph('附件', 2),
+    paragraph('签字页', 2),
+  );
+  const page = await app.open(file);
+  await page.locator('#content .on p').first().waitFor();
+  await page.keyboard.press('Control+Shift+T');
+  const rows = page.locator('#toc-chapters .toc-item');
+  const clauseRows = clauses.map((_, at) => `第${at + 1}条`);
+  expect(await rows.allTextContents()).toEqual(['租赁合同', ...clauseRows, '附件', '签字页']);
+  await rows.last().click();
+  expect(await page.locator('.toc-item.on').textContent()).toBe('签字页');
+  await page.keyboard.press('Control+f');
+  await page.locator('#text-search').fill('租赁合同');
+  await expect.poll(() => page.locator('#side-hits').textContent()).toBe('1 条');
+  await page.keyboard.press('Enter');
+  const found = () => page.evaluate(() => [...(CSS.highlights.get('found') ?? [])].map(String));
+  expect([await found(), await page.evaluate(() => __reader.page)]).toEqual([['租赁合同'], 0]);
+});
+
+it('takes a selection by keys over a heading to the next page', async () => {
+  const words = paragraph('约定。'.repeat(9));
+  const file = write(
+    'keys.docx',
+    ...Array.from({ length: 30 }, (_, at) => paragraph(`第${at}条`, 1) + words),
+  );
+  const page = await app.open(file);
+  await page.locator('#content .on p').first().waitFor();
+  /** Whether the last selected characters are on the page. */
+  const isSeen = () =>
+    page.evaluate(() => {
+      const selected = document.getSelection()!.getRangeAt(0).getClientRects();
+      const { left, right } = [...selected].findLast(({ width }) => width > 1)!;
+      const area = __reader.content.getBoundingClientRect();
+      return left >= area.left && right <= area.right + 1;
+    });
+  for (let lines = 0; lines < 40; lines++) {
+    for (const key of ['ArrowDown', 'ArrowRight']) await page.keyboard.press(`Shift+${key}`);
+    expect([lines, await isSeen()]).toEqual([lines, true]);
+  }
+  expect(await page.evaluate(() => __reader.page)).toBeGreaterThan(0);
+});
