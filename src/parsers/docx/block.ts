@@ -5,7 +5,10 @@ import type { ParagraphLook } from '../../core/book/document.ts';
 export interface DocxBlock {
   /** The level of a heading, 1 to 6; 0 for body text. */
   readonly level: number;
-  /** Never empty; manual line breaks are line feeds, and an item of a list begins with a dot. */
+  /**
+   * Manual line breaks are line feeds, and an item of a list begins with a dot. Empty where nothing of a paragraph is seen:
+   * it still has its number.
+   */
   readonly text: string;
   readonly look: ParagraphLook | null;
   readonly notes: readonly DocxReference[];
@@ -35,6 +38,7 @@ export function withPrefix(prefix: string, block: DocxBlock): DocxBlock {
 
 /** The heading becomes the last line of a paragraph, whose places stay as they are. */
 export function withHeading(block: DocxBlock, heading: DocxBlock): DocxBlock {
+  if (!block.text) return { ...heading, level: block.level, look: { ...block.look, ...heading.look } };
   const { text, look, notes } = withPrefix(`${block.text}\n`, heading);
   const { breaks = [], spans = [] } = block.look ?? {};
   const start = block.text.length + 1;

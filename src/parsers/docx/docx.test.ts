@@ -75,6 +75,17 @@ it.each<[what: string, body: string, book: string[][]]>([
   expect(read(body)).toEqual(book);
 });
 
+it('goes on with a chapter where its next heading has moved away', () => {
+  const moved = heading(1, '二').replace(/<w:r>.*<\/w:r>/, '<w:moveFrom w:id="1">$&</w:moveFrom>');
+  const body = heading(1, '一') + p('a') + moved + p('b') + heading(1, '三') + p('c') + moved;
+  const { chapters } = parseDocx(new Map([['word/document.xml', body]]));
+  expect(chapters).toEqual([
+    { title: '一', paragraphs: ['a'] },
+    { title: '一', paragraphs: ['b'], continues: true },
+    { title: '三', paragraphs: ['c'] },
+  ]);
+});
+
 it('tells how its lines, raised characters and cells are set', () => {
   const raised = (text: string) =>
     `<w:r><w:rPr><w:vertAlign w:val="superscript"/></w:rPr><w:t>${text}</w:t></w:r>`;

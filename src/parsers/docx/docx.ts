@@ -13,7 +13,8 @@ import {
 import { cutLongParagraphs } from '../long-paragraphs.ts';
 import { readTags } from '../markup.ts';
 import { type DocxBlock, withHeading, withPrefix } from './block.ts';
-import { readBlocks, readHeadingStyles, readNotes } from './paragraphs.ts';
+import { readBlocks, readNotes } from './paragraphs.ts';
+import { readStyles } from './styles.ts';
 
 const DOCUMENT = 'word/document.xml';
 const STYLES = 'word/styles.xml';
@@ -24,33 +25,35 @@ const NOTES_TITLE = '注释';
 export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '未命名'): DocumentModel {
   const source = files.get(DOCUMENT);
   if (source === undefined) throw new Error(`不是有效的 .docx：缺少 ${DOCUMENT}`);
-  const styles = readHeadingStyles(files.get(STYLES) ?? '');
+  const styles = readStyles(files.get(STYLES) ?? '');
   const blocks = cutLongParagraphs(readBlocks(readTags(source), styles), (first) => ({
     ...first,
     notes: [],
   }));
-  const notes = new Map(NOTES.flatMap((name) => [...readNotes(files.get(name) ?? '')]));
+  const notes = new Map(NOTES.flatMap((name) => [...readNotes(files.get(name) ?? '', styles)]));
   const chapters = chaptersOf(blocks, notes);
-  if (chapters.length === 0) throw new Error('.docx 中未提取到正文');
-  const title = blocks.find(({ level }) => level === 1)?.text ?? fallbackTitle;
+  if (!blocks.some(({ text }) => text)) throw new Error('.docx 中未提取到正文');
+  const title = blocks.find(({ level, text }) => level === 1 && text)?.text ?? fallbackTitle;
   return { title, chapters, chaptersSharePages: true };
 }
 
 type Notes = ReadonlyMap<string, readonly DocxBlock[]>;
 
-interface Draft {
-  /** Those above the text, from the outermost on. */
+interface ChapterDraft {
+  /** Those above the text, from the outermost on. None where a hidden one parts it from the text before. */
   readonly headings: readonly DocxBlock[];
   readonly blocks: readonly DocxBlock[];
 }
 
 function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
-  return draftsOf(blocks).map((draft, index) => {
-    const { headings, blocks } = draft;
-    const title = headings.map(({ text }) => text.replace(/\s+/g, ' ')).join('\n') || BODY_TITLE;
+  let title = BODY_TITLE;
+  return draftsOf(blocks).map(({ headings, blocks }, index) => {
+    const continues = index > 0 && headings.length === 0;
+    if (headings.length > 0) title = headings.map(({ text }) => text.replace(/\s+/g, ' ')).join('\n');
     const referred = [...headings, ...blocks].flatMap((block) => block.notes.map(({ note }) => note));
     const known = referred.filter((note) => notes.has(note));
-    return known.length > 0 ? withNotes(title, blocks, known, index, notes) : plain(title, blocks);
+    const chapter = known.length > 0 ? withNotes(title, blocks, known, index, notes) : plain(title, blocks);
+    return { ...chapter, ...(continues && { continues }) };
   });
 }
 
@@ -58,31 +61,32 @@ function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
  * A chapter begins with the text behind a heading of the chapters' level. Marks, places and fog count chapters and paragraphs
  * that have text: whatever headings stand between two texts, neither gets another number.
  */
-function draftsOf(blocks: readonly DocxBlock[]): readonly Draft[] {
+function draftsOf(blocks: readonly DocxBlock[]): readonly ChapterDraft[] {
   const chapterLevel = chapterLevelOf(blocks);
   const drafts: { headings: readonly DocxBlock[]; blocks: DocxBlock[] }[] = [];
   /** Those that no text has followed yet. */
   let headings: DocxBlock[] = [];
+  let beginsChapter = true;
   for (const block of blocks) {
     if (block.level > 0 && block.level <= chapterLevel) {
-      headings.push(block);
+      if (block.text) headings.push(block);
+      beginsChapter ||= block.level === chapterLevel;
       continue;
     }
-    const open = drafts.at(-1);
-    if (!open || headings.some(({ level }) => level === chapterLevel)) {
-      drafts.push({ headings, blocks: [block] });
-    } else {
+    if (beginsChapter) drafts.push({ headings, blocks: [block] });
+    else {
       // A higher heading within a chapter is a line of its own there.
-      const last = open.blocks.pop()!;
-      open.blocks.push(headings.reduce(withHeading, last), block);
+      const open = drafts.at(-1)!.blocks;
+      open.push(headings.reduce(withHeading, open.pop()!), block);
     }
     headings = [];
+    beginsChapter = false;
   }
   return [...drafts, ...headings.map(headingAlone)];
 }
 
 /** At the end of a document, a heading is itself the text of a chapter. */
-const headingAlone = (heading: DocxBlock): Draft => ({
+const headingAlone = (heading: DocxBlock): ChapterDraft => ({
   headings: [{ ...heading, notes: [] }],
   blocks: [{ ...heading, look: { ...heading.look, isTitle: true } }],
 });

@@ -20,8 +20,8 @@ export function chapterRows({ toc, chapters }: DocumentModel, reader: ReaderView
       go: () => reader.revealParagraph(chapter, paragraph),
     }));
   }
-  return chapters.flatMap(({ title }, chapter) =>
-    headingsOf(title).map((heading) => ({
+  return chapters.flatMap(({ title, continues }, chapter) =>
+    (continues ? [] : headingsOf(title)).map((heading) => ({
       section,
       label: titleToShow(heading),
       level: 1,

@@ -1,0 +1,119 @@
+/** A paragraph of a Word document while it is read. */
+
+import type { LineBreak, ParagraphLook, TextSpan } from '../../core/book/document.ts';
+import type { DocxBlock, DocxReference } from './block.ts';
+import type { FormulaText } from './formulas.ts';
+
+const LIST_MARK = '· ';
+
+export class Draft {
+  /** As the paragraph's properties have them. */
+  style = '';
+  outline = '';
+  isList = false;
+  /** Stands in a further cell of a table's row. */
+  joins = false;
+  /** There are words in it, seen or not. */
+  hasWords = false;
+  hasFormula = false;
+  #text = '';
+  #endsBlank = false;
+  readonly #spans: TextSpan[] = [];
+  readonly #notes: (DocxReference & { end: number })[] = [];
+
+  get length(): number {
+    return this.#text.length;
+  }
+
+  get isBlank(): boolean {
+    return this.#text.trim() === '';
+  }
+
+  /** Blanks in a row are one, and none begins the paragraph. */
+  add(text: string, raised?: TextSpan['kind']): void {
+    const start = this.length;
+    const single = text.replace(/[ \t]+/g, ' ');
+    const added = start === 0 ? single.trimStart() : this.#endsBlank ? single.replace(/^ /, '') : single;
+    if (!added) return;
+    this.#text += added;
+    this.#endsBlank = added.endsWith(' ');
+    if (raised) this.#spans.push({ start, end: this.length, kind: raised });
+  }
+
+  addFormula(formula: FormulaText): void {
+    const spans = formula.writeTo((piece) => {
+      this.add(piece);
+      return this.length;
+    });
+    for (const span of spans) this.#spans.push(span);
+  }
+
+  /** Puts a reading above the text from `start` on. */
+  addReading(start: number, reading: string): void {
+    const from = this.length;
+    this.add(reading);
+    const inner = this.#spans.findIndex((span) => span.start >= start);
+    const ruby: TextSpan = { start, end: this.length, kind: 'ruby' };
+    this.#spans.splice(inner < 0 ? this.#spans.length : inner, 0, ruby);
+    this.#spans.push({ start: from, end: this.length, kind: 'rt' });
+  }
+
+  refer(note: string): void {
+    this.#notes.push({ start: this.length, end: this.length, note });
+  }
+
+  /** The text up to here is the mark of the last note. */
+  endMark(): void {
+    const last = this.#notes.at(-1);
+    if (last) last.end = this.length;
+  }
+
+  /** Puts another one behind it. */
+  join(separator: string, other: Draft): void {
+    if (this.#text) this.#text += separator;
+    const by = this.length;
+    const placed = <Place extends { readonly start: number; readonly end: number }>(each: Place): Place => ({
+      ...each,
+      start: each.start + by,
+      end: each.end + by,
+    });
+    this.#text += other.#text;
+    this.#endsBlank = /\s$/.test(this.#text);
+    for (const span of other.#spans) this.#spans.push(placed(span));
+    for (const note of other.#notes) this.#notes.push(placed(note));
+  }
+
+  /** The next paragraph begins with this one's text, or only with its notes. */
+  leaveTo(next: Draft, separator: string): Draft {
+    if (this.isBlank) for (const { note } of this.#notes) next.refer(note);
+    else {
+      next.join('', this);
+      if (!next.#endsBlank) next.add(separator);
+    }
+    return next;
+  }
+
+  block(level: number): DocxBlock {
+    const mark = this.isList && level === 0 && !this.isBlank ? LIST_MARK : '';
+    const text = `${mark}${this.#text.trimEnd()}`;
+    const place = (at: number) => Math.min(mark.length + at, text.length);
+    const notes = this.#notes.map((each) => ({ ...each, start: place(each.start), end: place(each.end) }));
+    return { level, text, look: this.#look(text, mark.length), notes };
+  }
+
+  /** The draft's text stands in the whole one from `start` on. */
+  #look(text: string, start: number): ParagraphLook | null {
+    const breaks = Array.from(text.matchAll(/\n+/g), ({ 0: ends, index }): LineBreak => {
+      return { at: index + ends.length, lines: ends.length, indent: 0 };
+    });
+    const spans = this.#spans
+      .map((span) => ({ ...span, start: start + span.start, end: Math.min(start + span.end, text.length) }))
+      .filter((span) => span.end > span.start);
+    if (!this.joins && breaks.length === 0 && spans.length === 0) return null;
+    return {
+      ...(this.joins && { joins: 'cell' }),
+      ...(breaks.length > 0 && { breaks }),
+      ...(spans.length > 0 && { spans }),
+    };
+  }
+}

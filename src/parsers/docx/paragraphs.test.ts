@@ -1,0 +1,111 @@
+import { expect, it } from 'vitest';
+import { readTags } from '../markup.ts';
+import { readBlocks } from './paragraphs.ts';
+import { readStyles } from './styles.ts';
+
+const t = (text: string) => `<w:t xml:space="preserve">${text}</w:t>`;
+const r = (content: string, properties = '') => `<w:r><w:rPr>${properties}</w:rPr>${content}</w:r>`;
+const p = (...runs: readonly string[]) => `<w:p>${runs.join('')}</w:p>`;
+const sign = (font: string, place: string) => r(`<w:sym w:font="${font}" w:char="${place}"/>`);
+const inFont = (font: string, text: string) => r(t(text), `<w:rFonts w:ascii="${font}" w:hAnsi="${font}"/>`);
+const field = (content: string) =>
+  `${r(`<w:fldChar w:fldCharType="begin"><w:ffData>${content}</w:ffData></w:fldChar>`)}${r('<w:fldChar w:fldCharType="end"/>')}`;
+const hidden = (text: string) => r(t(text), '<w:vanish/>');
+const movedFrom = (text: string) => `<w:moveFrom w:id="1">${r(t(text))}</w:moveFrom>`;
+const row = (...cells: readonly string[]) =>
+  `<w:tr>${cells.map((cell) => `<w:tc>${cell}</w:tc>`).join('')}</w:tr>`;
+
+const read = (body: string, styles = '') => readBlocks(readTags(body), readStyles(styles));
+const texts = (body: string, styles?: string) => read(body, styles).map(({ text }) => text);
+
+it.each<[what: string, paragraph: string, text: string]>([
+  ['a hyphen that never ends a line', r(`${t('10')}<w:noBreakHyphen/>${t('20 人')}`), '10-20 人'],
+  ['a carriage return', r(`${t('前')}<w:cr/>${t('后')}`), '前\n后'],
+  [
+    'boxes',
+    ['FE', 'F0A8', 'F0FD', 'F06F'].map((place) => sign('Wingdings', place)).join('') +
+      sign('Wingdings 2', 'F052') +
+      sign('Wingdings 2', 'F0A3'),
+    '☑☐☒□☑□',
+  ],
+  [
+    'ticks, arrows and bullets',
+    ['F0FC', 'F0FB', 'F0E0', 'F0DF', 'F0E1', 'F0E6', 'F0A7', 'F06C', 'F0D8']
+      .map((place) => sign('Wingdings', place))
+      .join(''),
+    '✓✗→←↑↘▪●➢',
+  ],
+  ['Greek', ['F061', 'F057', 'F0A3'].map((place) => sign('Symbol', place)).join(''), 'αΩ≤'],
+  [
+    'signs of other fonts',
+    sign('Arial', '00A7') + sign('MT Extra', 'F04B') + sign('Wingdings', 'F0FF') + sign('Wingdings', ''),
+    '§\ufffd\ufffd\ufffd',
+  ],
+  [
+    'signs that are written as letters',
+    `${inFont('Wingdings', '\uf0feþ 是')}${inFont('Symbol', 'ab')}${inFont('Arial', 'þb')}`,
+    '☑☑ 是αβþb',
+  ],
+  [
+    'fields of a form',
+    field('<w:checkBox><w:sizeAuto/><w:default w:val="0"/><w:checked/></w:checkBox>') +
+      field('<w:checkBox><w:sizeAuto/><w:default w:val="1"/><w:checked w:val="0"/></w:checkBox>') +
+      field(
+        '<w:ddList><w:result w:val="1"/><w:listEntry w:val="月付"/><w:listEntry w:val="季付"/></w:ddList>',
+      ),
+    '☒☐季付',
+  ],
+  [
+    'moved and deleted text once',
+    `${movedFrom('甲')}<w:del w:id="2">${r('<w:delText>乙</w:delText><w:noBreakHyphen/>')}</w:del><w:moveTo w:id="1">${r(t('甲'))}</w:moveTo>`,
+    '甲',
+  ],
+  [
+    'no hidden text',
+    hidden('甲') +
+      r(t('乙'), '<w:vanish w:val="0"/>') +
+      r(t('丙'), '<w:rPrChange><w:rPr><w:vanish/></w:rPr></w:rPrChange>'),
+    '乙丙',
+  ],
+])('reads %s', (_, paragraph, text) => {
+  expect(texts(p(paragraph))).toEqual([text]);
+});
+
+it('sets a reading above its text', () => {
+  const ruby = `<w:ruby><w:rubyPr/><w:rt>${r(t('とう'))}</w:rt><w:rubyBase>${r(t('東'))}</w:rubyBase></w:ruby>`;
+  expect(read(p(r(t('在')), r(ruby), r(t('住'))))).toMatchObject([
+    {
+      text: '在東とう住',
+      look: {
+        spans: [
+          { start: 1, end: 4, kind: 'ruby' },
+          { start: 2, end: 4, kind: 'rt' },
+        ],
+      },
+    },
+  ]);
+});
+
+it('hides what a style hides, or one that it is based on', () => {
+  const styles = `<w:style w:styleId="a"><w:rPr><w:vanish/></w:rPr></w:style>
+    <w:style w:styleId="b"><w:basedOn w:val="a"/></w:style>
+    <w:style w:styleId="c"><w:basedOn w:val="c"/></w:style>`;
+  const styled = (id: string) => p(`<w:pPr><w:pStyle w:val="${id}"/></w:pPr>`, r(t(id)));
+  const byCharacter = p(r(t('x'), '<w:rStyle w:val="b"/>'), r(t('y')));
+  expect(texts(styled('a') + styled('b') + styled('c') + byCharacter, styles)).toEqual(['', '', 'c', 'y']);
+});
+
+it('leaves every paragraph with words its number', () => {
+  const box = sign('Wingdings', 'F0FE');
+  const body = [
+    p(r(t('一'))),
+    p(hidden('甲')),
+    p(movedFrom('乙')),
+    p(r(t('二'))),
+    p(box),
+    `<w:tbl>${row(p(box), p(r(t('三'))))}${row(p(r(t('四'))), p(box))}</w:tbl>`,
+    p(r(t('五'))),
+  ];
+  expect(texts(body.join(''))).toEqual(['一', '', '', '二\n☑', '☑ 三', '四 ☑', '五']);
+  expect(texts(p(box))).toEqual(['☑']);
+});
