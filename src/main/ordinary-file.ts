@@ -1,7 +1,7 @@
-/** Reads whole files that others may have made: only ordinary ones, up to a limit, and never so that it blocks. */
+/** Reads files that others may have made: only ordinary ones, whole ones up to a limit, and never so that it blocks. */
 
 import { closeSync, constants, fstatSync, openSync } from 'node:fs';
-import { readAsync, readAt } from '../bigfile/reads.ts';
+import { type FileSource, readAsync, readAt } from '../bigfile/reads.ts';
 import { NO_FILE } from './files/names.ts';
 
 // Windows knows neither.
@@ -54,7 +54,20 @@ export function readOrdinarySync(path: string, maxBytes: number): Buffer {
   }
 }
 
-function openOrdinary(path: string, maxBytes: number, followLink: boolean): { fd: number; size: number } {
+/** Keeps a file of any size open for work that reads only parts of it. */
+export async function withOrdinary<Result>(
+  path: string,
+  work: (file: FileSource) => Promise<Result>,
+): Promise<Result> {
+  const file = openOrdinary(path, Number.POSITIVE_INFINITY, true);
+  try {
+    return await work(file);
+  } finally {
+    closeSync(file.fd);
+  }
+}
+
+function openOrdinary(path: string, maxBytes: number, followLink: boolean): FileSource {
   const fd = openSync(path, O_RDONLY | O_NONBLOCK | (followLink ? 0 : O_NOFOLLOW));
   const status = fstatSync(fd);
   if (status.isFile() && status.size <= maxBytes) return { fd, size: status.size };

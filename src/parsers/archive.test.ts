@@ -74,6 +74,29 @@ it('reads the names that old tools write', async () => {
   expect(await named(Buffer.of(0x4d, 0x81, 0x6c, 0x6c, 0x65, 0x72))).toEqual({ 'Müller.xml': '' });
 });
 
+it('reads no more of a huge archive than its texts take, whatever it says of them', async () => {
+  const hole = 3 * 2 ** 30;
+  const bytes = zip({ 'a.xml': 'a' });
+  const end = bytes.length - 22;
+  const listing = bytes.readUInt32LE(end + 16);
+  bytes.writeUInt32LE(hole, listing + 42);
+  bytes.writeUInt32LE(hole + listing, end + 16);
+  let longest = 0;
+  const textsBehindHole = () => {
+    const read = async (from: number, to: number) => {
+      longest = Math.max(longest, to - from);
+      return new Uint8Array(bytes.subarray(Math.max(0, from - hole), Math.max(0, to - hole)));
+    };
+    return readBookTexts({ size: hole + bytes.length, read }, inflate);
+  };
+  expect(await textsBehindHole()).toEqual({ 'a.xml': 'a' });
+  // The list of its entries is said to be nearly all of it.
+  bytes.writeUInt32LE(hole, end + 12);
+  bytes.writeUInt32LE(0, end + 16);
+  await expect(textsBehindHole()).rejects.toThrow('文件已损坏');
+  expect(longest).toBeLessThan(2 ** 20);
+});
+
 it('reads a book with a damaged chapter, which says so, and refuses one that lacks more', async () => {
   const damaged = (...names: readonly string[]) => {
     const bytes = zip({ 'a.opf': '<package/>', 'a.xhtml': '<p>甲</p>', 'b.html': '<p>乙</p>', 'c.ncx': '' });

@@ -4,7 +4,14 @@
  */
 
 import { decodeBookText, decodeGbk, utf8 } from './decoding.ts';
-import { BookRefusal, countUnpacked, DAMAGED_BOOK, isBookText, type UnpackLimits } from './kind.ts';
+import {
+  BookRefusal,
+  countUnpacked,
+  DAMAGED_BOOK,
+  isBookText,
+  UNPACK_LIMITS,
+  type UnpackLimits,
+} from './kind.ts';
 
 export interface ArchiveBytes {
   readonly size: number;
@@ -27,6 +34,8 @@ interface Entry {
 /** What all entries and the list of them begin with. */
 const SIGNATURE = { entry: 0x04034b50, listed: 0x02014b50, end: 0x06054b50, longEnd: 0x06064b50 } as const;
 const HEADER_BYTES = 30;
+/** With its name and what else is said there. */
+const LONGEST_HEADER = HEADER_BYTES + 2 * 0xffff;
 const LISTED_BYTES = 46;
 const END_BYTES = 22;
 const LONG_END_BYTES = 56;
@@ -57,7 +66,7 @@ export async function unpackArchive(
   }
   const unpacked = new Map<string, Uint8Array | null>(wanted.map(({ name }) => [name, null]));
   for (const run of runsOf(wanted, entries, end)) {
-    const bytes = await archive.read(run.from, run.to);
+    const bytes = await readPart(archive, run.from, run.to);
     for (const [entry, last] of run.entries) {
       const own = bytes.subarray(entry.at - run.from, last - run.from);
       try {
@@ -90,6 +99,12 @@ export async function readBookTexts(
   );
 }
 
+/** Packed, nothing takes more room than all that may be unpacked: an archive that says so is not believed. */
+function readPart(archive: ArchiveBytes, from: number, to: number): Promise<Uint8Array> {
+  if (to - from > UNPACK_LIMITS.bytes) throw new BookRefusal(DAMAGED_BOOK);
+  return archive.read(from, to);
+}
+
 function unpack({ method, packedSize, size }: Entry, bytes: Uint8Array, inflate: Inflate): Uint8Array {
   const header = viewOf(bytes, HEADER_BYTES, SIGNATURE.entry);
   const from = HEADER_BYTES + header.getUint16(26, true) + header.getUint16(28, true);
@@ -119,7 +134,7 @@ function* runsOf(wanted: readonly Entry[], all: readonly Entry[], end: number): 
   let run: [Entry, number][] = [];
   const asRun = (): Run => ({ from: run[0]![0].at, to: run.at(-1)![1], entries: run });
   for (const entry of wanted.toSorted((a, b) => a.at - b.at)) {
-    const to = nextAfter.get(entry.at)!;
+    const to = Math.min(nextAfter.get(entry.at)!, entry.at + LONGEST_HEADER + entry.packedSize);
     const last = run.at(-1);
     if (last && (entry.at - last[1] > MOST_BETWEEN || to - run[0]![0].at > LONGEST_RUN)) {
       yield asRun();
@@ -145,7 +160,7 @@ async function listEntries(
   const { count, from, bytes } = await findListing(archive);
   check(count);
   if (from + bytes > archive.size) throw new BookRefusal(DAMAGED_BOOK);
-  const listing = await archive.read(from, from + bytes);
+  const listing = await readPart(archive, from, from + bytes);
   const entries: Entry[] = [];
   for (let at = 0; entries.length < count; ) {
     const header = viewOf(listing.subarray(at), LISTED_BYTES, SIGNATURE.listed);

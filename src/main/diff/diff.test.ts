@@ -1,8 +1,9 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
-import { replaceAsOthersDo } from '../../bigfile/test-system.ts';
+import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { DiffRow, DiffSummary } from '../../bridge/families/diff.ts';
 import { MAX_ALIGN_LINES } from '../../core/diff/alignment-limits.ts';
 import { compared, nextEnd, testDiffs } from './test-support.ts';
@@ -440,6 +441,24 @@ describe('comparing books', () => {
       message: '文档对比只支持 EPUB / Word；纯文本请与纯文本对比',
       cancelled: false,
     });
+  });
+
+  it('reads only ordinary files, however large they are', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const b = files.write('b.epub', book('春天来了。'));
+    const messageFor = async (a: string) => {
+      await window.diff.open(a, b);
+      return nextEnd(files, window);
+    };
+    const large = files.write('large.epub', '');
+    truncateSync(large, 3 * 2 ** 30);
+    expect(await messageFor(large)).toMatchObject({ message: '文件已损坏，或者不是它的名字所说的那种文件' });
+    expect(await messageFor(files.write('empty.epub', ''))).toMatchObject({ message: '文件是空的' });
+    if (isWindows) return;
+    const pipe = join(files.folder, 'pipe.epub');
+    execFileSync('mkfifo', [pipe]);
+    expect(await messageFor(pipe)).toMatchObject({ message: '这不是一个文件，无法打开' });
   });
 
   it('compares every heading of a Word document, also one without text of its own', async () => {

@@ -1,7 +1,9 @@
-/** Unpacks the archives of books that are in memory. Each entry is inflated in one go, so this is work for threads. */
+/** Unpacks the archives of books. Each entry is inflated in one go, so this is work for threads. */
 
 import { inflateRawSync } from 'node:zlib';
+import { type FileSource, readAt } from '../../bigfile/reads.ts';
 import { type ArchiveBytes, type Inflate, readBookTexts, unpackArchive } from '../../parsers/archive.ts';
+import { BookRefusal, EMPTY_BOOK } from '../../parsers/kind.ts';
 
 /** Null when the archive has no such entry. */
 export async function entryOf(archive: Uint8Array, entry: string): Promise<Uint8Array | null> {
@@ -9,7 +11,15 @@ export async function entryOf(archive: Uint8Array, entry: string): Promise<Uint8
   return entries.get(entry) ?? null;
 }
 
-export const textsOfBook = (archive: Uint8Array) => readBookTexts(inMemory(archive), inflate);
+/** However large the archive is, only its texts are read. */
+export function textsOfBook({ fd, size }: FileSource): Promise<Readonly<Record<string, string>>> {
+  if (size === 0) throw new BookRefusal(EMPTY_BOOK);
+  const read = async (from: number, to: number) => {
+    const bytes = new Uint8Array(to - from);
+    return bytes.subarray(0, readAt(fd, bytes, 0, bytes.length, from));
+  };
+  return readBookTexts({ size, read }, inflate);
+}
 
 /** Fails as soon as there is more than was declared. */
 const inflate: Inflate = (packed, size) => inflateRawSync(packed, { maxOutputLength: Math.max(1, size) });

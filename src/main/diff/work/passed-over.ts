@@ -22,7 +22,8 @@ export function passedOverIn(
   const [a, b] = files;
   const haveSameRows = added + removed + changed === 0;
   const hasOtherEncoding = a.encoding !== b.encoding;
-  if ((haveSameRows || hasOtherEncoding) && (areSame ?? haveSameBytes(files))) return [];
+  const mayBeSame = haveSameRows || hasOtherEncoding;
+  if (mayBeSame && (areSame ?? (a.size === b.size && withFiles(files, haveSameBytes)))) return [];
   const all = hasOtherEncoding ? [...found, 'encoding' as const] : found;
   if (all.length > 0 || !haveSameRows) return all;
   return withFiles(files, (a, b) => hasOpenEnd(a) !== hasOpenEnd(b)) ? ['line-ends'] : possible;
@@ -31,15 +32,10 @@ export function passedOverIn(
 /** The last line has no line feed. */
 export const hasOpenEnd = ({ fd, from, to }: Stretch) => to > from && !endsWithLineFeed({ fd, size: to });
 
-function haveSameBytes(files: Both<ComparedFile>): boolean {
-  if (files[0].size !== files[1].size) return false;
-  return withFiles(files, (a, b) =>
-    isAllCommon(
-      a,
-      b,
-      commonEnds(a, b, () => {}),
-    ),
-  );
+export function haveSameBytes(a: Stretch, b: Stretch): boolean {
+  if (a.to !== b.to) return false;
+  const rest = commonEnds(a, b, () => {});
+  return isAllCommon(a, b, rest);
 }
 
 /** Whether nothing is left between the common ends of two files, and nothing stands before their texts. */

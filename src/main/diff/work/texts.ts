@@ -1,8 +1,9 @@
 /** Compares what is no line of a file: JSON by its structure, books by their paragraphs. */
 
-import { readFile } from 'node:fs/promises';
+import type { Stretch } from '../../../bigfile/line-hashes.ts';
+import type { FileSource } from '../../../bigfile/reads.ts';
 import { packTexts } from '../../../bigfile/scan/packed-texts.ts';
-import { bookLines } from '../../../core/diff/book-lines.ts';
+import { type BookLines, bookLines } from '../../../core/diff/book-lines.ts';
 import { compareTexts } from '../../../core/diff/comparison.ts';
 import type { DiffIgnore } from '../../../core/diff/ignore.ts';
 import { type CanonicalJson, canonicalJsonLines, comparedLines } from '../../../core/diff/json-as-lines.ts';
@@ -11,9 +12,10 @@ import { parseByKind } from '../../../parsers/book.ts';
 import { isZipKind } from '../../../parsers/kind.ts';
 import { textsOfBook } from '../../files/archive.ts';
 import { fileNameOf } from '../../files/names.ts';
+import { withOrdinary } from '../../ordinary-file.ts';
 import { readText, withFiles } from './compared-files.ts';
 import { type Both, type ComparedFile, type DiffResult, type JsonNodes, resultOf } from './job.ts';
-import { passedOverIn } from './passed-over.ts';
+import { haveSameBytes, passedOverIn } from './passed-over.ts';
 import type { Report } from './report.ts';
 
 export function compareJson(files: Both<ComparedFile>, ignore: DiffIgnore, report: Report): DiffResult {
@@ -43,26 +45,33 @@ function packNodes({ nodes, values }: CanonicalJson): JsonNodes {
   };
 }
 
-export async function compareBooks(
+export function compareBooks(
   [pathA, pathB]: Both<string>,
   ignore: DiffIgnore,
   report: Report,
 ): Promise<DiffResult> {
-  const [bytesA, bytesB] = await Promise.all([readFile(pathA), readFile(pathB)]);
-  const a = await linesOfBook(pathA, bytesA);
-  report('read-a', 1, 1, 0, 0.5);
-  const b = await linesOfBook(pathB, bytesB);
-  report('align', 0, 1, 1, 0);
-  return resultOf('doc', compareTexts(a.lines, b.lines, ignore), {
-    texts: [packTexts(a.lines), packTexts(b.lines)],
-    passedOver: bytesA.equals(bytesB) ? [] : ['looks'],
-    titles: [Uint8Array.from(a.isTitle, Number), Uint8Array.from(b.isTitle, Number)],
-  });
+  return withOrdinary(pathA, (fileA) =>
+    withOrdinary(pathB, async (fileB) => {
+      const a = await linesOfBook(pathA, fileA);
+      report('read-a', 1, 1, 0, 0.5);
+      const b = await linesOfBook(pathB, fileB);
+      report('align', 0, 1, 1, 0);
+      const result = resultOf('doc', compareTexts(a.lines, b.lines, ignore), {
+        texts: [packTexts(a.lines), packTexts(b.lines)],
+        titles: [Uint8Array.from(a.isTitle, Number), Uint8Array.from(b.isTitle, Number)],
+      });
+      const { added, removed, changed } = result.stats;
+      const areSame = added + removed + changed === 0 && haveSameBytes(wholeOf(fileA), wholeOf(fileB));
+      return { ...result, passedOver: areSame ? [] : ['looks'] };
+    }),
+  );
 }
 
-async function linesOfBook(path: string, archive: Uint8Array) {
+const wholeOf = ({ fd, size }: FileSource): Stretch => ({ fd, from: 0, to: size, encoding: 'utf8' });
+
+async function linesOfBook(path: string, file: FileSource): Promise<BookLines> {
   const name = fileNameOf(path);
   const kind = detectKind(name);
   if (!isZipKind(kind)) throw new Error('文档对比只支持 EPUB / Word；纯文本请与纯文本对比');
-  return bookLines(parseByKind(kind, { files: await textsOfBook(archive) }, name));
+  return bookLines(parseByKind(kind, { files: await textsOfBook(file) }, name));
 }
