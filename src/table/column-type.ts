@@ -5,7 +5,7 @@
 
 import { analyseColumn, type ColumnAnalysis } from './cell-structures.ts';
 import { type ColumnSpec, parseBy } from './grammar.ts';
-import { type Amount, isMissing, isWhole, readAmount } from './numbers.ts';
+import { type Amount, isMissing, isWhole, partsThousands, readAmount } from './numbers.ts';
 
 /** Values of a column that are looked at for its structure. */
 export const MAX_SAMPLE_PER_COLUMN = 200;
@@ -17,10 +17,10 @@ export function analyseValues(sample: readonly string[], all: readonly string[])
   return { ...analyseColumn(known), defaultSpec: { k: 'atom', t: all.some(isDecimal) ? 'float' : 'int' } };
 }
 
-/** Null for a number with a unit or parted thousands: programs that read a column of plain ones stumble over it. */
+/** Null for a number with a unit or parted thousands. */
 function readPlain(text: string): Amount | null {
   const amount = readAmount(text);
-  return amount?.unit === '' && !text.includes(',') ? amount : null;
+  return amount?.unit === '' && !partsThousands(text) ? amount : null;
 }
 
 function isDecimal(text: string): boolean {

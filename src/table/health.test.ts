@@ -50,7 +50,7 @@ it('folds what is wrong in the same way, and says where', () => {
 it('finds no fault with numbers and what is missing among them', () => {
   const late = (usual: string, ...values: readonly string[]) => [...new Array(300).fill(usual), ...values];
   const columns = {
-    whole: late('5', 'NA', ' 7', '12O', '1,234'),
+    whole: late('5', 'NA', ' 7', '12O', '1,234', '1 234'),
     decimals: late('5', '2.5', '8.98e-06', '-', '12O'),
     gaps: late('NA', 'n/a', '12O').map((value, row) => (row % 9 === 0 ? '0.5' : value)),
     codes: late('x', 'NA', '5'),
@@ -65,6 +65,7 @@ it('finds no fault with numbers and what is missing among them', () => {
   expect(lintScan(scan).issues.map(({ column, spec, value }) => [column, spec, value])).toEqual([
     ['whole', 'int', '12O'],
     ['whole', 'int', '1,234'],
+    ['whole', 'int', '1 234'],
     ['decimals', 'float', '12O'],
     ['gaps', 'float', '12O'],
   ]);

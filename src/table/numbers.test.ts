@@ -16,6 +16,9 @@ it.each<readonly [text: string, number: string | null]>([
   ['007', '7'],
   // As people and spreadsheets write them
   ['1,234,567.50', '1234567.5'],
+  ['7 349 472', '7349472'],
+  ['-1\u00a0234.5', '-1234.5'],
+  ['$12\u202f000', '$12000'],
   ['$0.09', '$0.09'],
   ['-$1,234', '$-1234'],
   ['$-5', '$-5'],
@@ -29,6 +32,8 @@ it.each<readonly [text: string, number: string | null]>([
     (text) => [text, null] as const,
   ),
   ...['2024-01-01', '12:30', '1.2.3', '2002|100', '5$5'].map((text) => [text, null] as const),
+  // Parts of a code or of a list
+  ...['110 00', '020 123', '12 34 56', '1,234 567', '255 0 0'].map((text) => [text, null] as const),
 ])('reads %j as %j', (text, number) => {
   expect(read(text)).toBe(number);
 });
@@ -51,6 +56,7 @@ it.each([
   [',', ',', ['1,2', '30,05']],
   [',', ',', ['1,2', '5,99 €']],
   [',', ',', ['1,2', '1.234,5']],
+  [',', ',', ['1,2', '1 234,5']],
 ] as const)('finds the decimal mark %j, in cells parted by %j, of %j', (mark, delim, texts) => {
   expect(decimalMarkOf(texts, delim)).toBe(mark);
 });

@@ -18,9 +18,9 @@ export interface Amount {
 const PLAIN = String.raw`(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?`;
 const NUMERAL = new RegExp(`^-?${PLAIN}$`, 'i');
 
-/** Thousands are parted by three digits each and begin with no zero: 「0,125」 is a decimal. */
+/** Thousands are parted by three digits each and begin with no zero: 「0,125」 is a decimal. A blank of any width parts them too. */
 const PARTED: Readonly<Record<DecimalMark, string>> = {
-  '.': String.raw`[1-9]\d{0,2}(?:,\d{3})+(?:\.\d*)?`,
+  '.': String.raw`[1-9]\d{0,2}(?:(?:,\d{3})+|(?:\s\d{3})+)(?:\.\d*)?`,
   ',': String.raw`(?:[1-9]\d{0,2}(?:[.\s]\d{3})+|\d+)(?:,\d+)?|,\d+`,
 };
 const AMOUNTS = { '.': amountsWith(PARTED['.']), ',': amountsWith(PARTED[',']) };
@@ -53,13 +53,16 @@ function amountOf(numeral: string, unit: string): Amount | null {
 }
 
 const withoutParts = (digits: string, mark: DecimalMark) =>
-  mark === '.' ? digits.replaceAll(',', '') : digits.replace(/[.\s]/g, '').replace(',', '.');
+  mark === '.' ? digits.replace(/[,\s]/g, '') : digits.replace(/[.\s]/g, '').replace(',', '.');
 
 /** What programs and people write for a value that they don't have. */
 const MISSING = /^(?:|#?n\/a|na|nan|null|-+|[\u2013\u2014.?]|\*+)$/i;
 
 /** Whether a value is missing, as an empty text is. Words count only in a column of numbers: 「NA」 may be Namibia. */
 export const isMissing = (text: string) => MISSING.test(text.trim());
+
+/** Whether the thousands of a number are parted. Programs that read a column of plain numbers stumble over such a text. */
+export const partsThousands = (number: string) => /\d[,\s]\d/.test(number);
 
 /** Whether it is written as codes are: 007 is another one than 7, though both are the number 7. */
 export const hasLeadingZeros = ({ numeral }: Amount) => /^-?0\d/.test(numeral);
@@ -101,8 +104,8 @@ const NUMBERS_IN_COLUMN = 0.8;
 /** 「1,234,567」 and 「1,234.5」 part thousands, and 「1,2,3」 is a list: in their column no comma is a decimal one. */
 const PARTS_NO_DECIMALS = /\d,\d+[,.]\d/;
 
-/** No list of whole numbers has such a part: 「1,05」, 「1.234,5」. */
-const IS_NO_LIST = /,0\d|\.\d{3},\d/;
+/** No list of whole numbers has such a part: 「1,05」, 「1.234,5」, 「1 234,5」. */
+const IS_NO_LIST = /,0\d|[.\s]\d{3},\d/;
 
 /**
  * Where one text of a column can only have decimal commas, all commas are such. In a table whose cells are parted by commas
