@@ -7,7 +7,7 @@ import { type ChangedPart, changedPart } from '../core/edit/changed-part.ts';
 import { lineHash } from '../core/edit/line-hash.ts';
 import type { EditPlan, LineOp } from '../core/edit/operations.ts';
 import { bomBytesOf, type EncodingId } from '../core/text/encodings.ts';
-import { withoutReturns } from '../core/text/line-ends.ts';
+import { breaksLine, withoutReturns } from '../core/text/line-ends.ts';
 import { MAX_LOST_SAMPLES } from '../core/text/text-codec.ts';
 import { bytePositions } from './character-bytes.ts';
 import { decode, encode } from './decoder.ts';
@@ -65,7 +65,6 @@ export class PassedLine {
 
 const LINE_FEED = 0x0a;
 const CARRIAGE_RETURN = 0x0d;
-const LINE_BREAK = /[\r\n]/;
 const BROKEN = '\ufffd';
 
 const broken = (line: number) =>
@@ -77,13 +76,13 @@ const broken = (line: number) =>
   );
 
 /**
- * Fails, before any file is touched, when a text can't be written as a line of the encoding. `lineOf` reads a line of the
- * file: only what differs from it has to be written.
+ * Fails, before any file is touched, when a text can't be written as a line of the encoding. `lineOf` reads the text of a line
+ * in the file, without its ending: only what differs from it has to be written.
  */
 export function encodeEdits(
   plan: EditPlan,
   encoding: EncodingId,
-  lineOf: (line: number) => string | undefined = () => undefined,
+  lineOf: LineReader = () => undefined,
 ): EncodedEdits {
   const texts = new Map<string, Uint8Array>();
   const samples = new Set<string>();
@@ -92,7 +91,7 @@ export function encodeEdits(
   let firstBroken: number | undefined;
   for (const op of plan.ops) {
     if (op.kind === 'delete') continue;
-    if (LINE_BREAK.test(op.text)) {
+    if (breaksLine(op.text) && breaksLine(op.text, textBefore(op, lineOf))) {
       const message = '待写回的行文本里包含换行 —— 一行会变成两行，已拒绝写入';
       throw new RewriteError('newline', message, {}, op.base);
     }
@@ -137,9 +136,14 @@ export function encodeEdits(
   };
 }
 
-function addedText(op: LineOp & { readonly text: string }, lineOf: (line: number) => string | undefined) {
-  const before = op.kind === 'replace' ? lineOf(op.base) : undefined;
-  return before === undefined ? op.text : partOf(op.text, changedPart(withoutReturns(before), op.text));
+type LineReader = (line: number) => string | undefined;
+
+const textBefore = ({ kind, base }: LineOp, lineOf: LineReader) =>
+  kind === 'replace' ? lineOf(base) : undefined;
+
+function addedText(op: LineOp & { readonly text: string }, lineOf: LineReader) {
+  const before = textBefore(op, lineOf);
+  return before === undefined ? op.text : partOf(op.text, changedPart(before, op.text));
 }
 
 const partOf = (text: string, { from, after }: ChangedPart) => text.slice(from, text.length - after);

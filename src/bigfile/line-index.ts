@@ -13,6 +13,7 @@ import {
   FIRST_SCREEN_BYTES,
   SCAN_CHUNK_BYTES,
 } from '../core/text/large-file-limits.ts';
+import { withoutReturns } from '../core/text/line-ends.ts';
 import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
 import { type LongLine, readLongLine } from './long-line.ts';
@@ -198,6 +199,12 @@ export class LineIndex {
 
   readLine(line: number): string | undefined {
     return this.readLines(line, 1)[0];
+  }
+
+  /** The text of a line that was read. Carriage returns at its end belong to its ending, but where no line feed follows they are text. */
+  withoutEnding(line: number, read: string): string {
+    const isOpen = line === this.lineCount - 1 && !this.endsWithNewline;
+    return isOpen ? read : withoutReturns(read);
   }
 
   /** Like `readLines`, from at most `maxBytes` of the file. Only a line that is longer by itself comes cut. */

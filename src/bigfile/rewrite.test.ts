@@ -4,8 +4,8 @@ import { describe, expect, it } from 'vitest';
 import { lineHash } from '../core/edit/line-hash.ts';
 import { type EditPlan, type LineOp, validateOps } from '../core/edit/operations.ts';
 import type { EncodingId } from '../core/text/encodings.ts';
-import { decode, encode } from './decoder.ts';
-import { encodeEdits } from './edited-lines.ts';
+import { encode } from './decoder.ts';
+import { encodeEdits, PassedLine } from './edited-lines.ts';
 import { writeNewFile } from './new-file.ts';
 import { rewriteLines } from './rewrite.ts';
 import { randomBytes, randomNumbers, temporaryFile } from './test-support.ts';
@@ -29,8 +29,10 @@ async function rewritten(
   const path = temporaryFile(content);
   const text = readFileSync(path);
   const plan = planFor(ops, lines ?? Math.max(linesOf(text).length, 0));
-  const edits = encodeEdits(plan, encoding, (line) =>
-    decode(Buffer.from(linesOf(text)[line]!, 'latin1'), encoding),
+  const edits = encodeEdits(
+    plan,
+    encoding,
+    (line) => new PassedLine(Buffer.from(linesOf(text)[line]!, 'latin1'), encoding).text,
   );
   const target = join(dirname(path), 'new.txt');
   const fd = openSync(path, 'r');
@@ -188,6 +190,7 @@ describe('a rewritten file', () => {
     ['broken bytes', 'utf8', '61ff6262', 'a\ufffdcb', '61ff6362'],
     ['half of a pair', 'utf8', 'f09f9880f09f9881', '😀😂', 'f09f9880f09f9882'],
     ['all returns before a line feed', 'utf8', '610d0d0a', 'b', '620d0d0a'],
+    ['a return that stands alone', 'utf8', '610d620d0a', 'a\rc', '610d630d0a'],
   ])('keeps %s beside what was changed in a line', async (_, encoding, before, text, after) => {
     const ops = [{ kind: 'replace', base: 0, text }] as const;
     const result = await rewritten(Buffer.from(before, 'hex'), ops, { encoding });

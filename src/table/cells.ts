@@ -3,6 +3,7 @@
  * lines.
  */
 
+import { breaksLine } from '../core/text/line-ends.ts';
 import { behindClosing, endsInQuotes } from './quotes.ts';
 
 const QUOTE = '"';
@@ -79,7 +80,7 @@ export function editableCells(line: string, delim: string, isInQuotes: boolean):
 
 /** Why a cell can't have a value, as a sentence; null when it can, and then all other cells and lines stay as they are. */
 export function refusalOf(value: string, { piece, delim, isInQuotes }: EditableCell): string | null {
-  if (/[\r\n]/.test(value)) return '值里不能有换行 —— 那会把一行拆成两行';
+  if (breaksLine(pieceOf(value, piece, delim), piece)) return '值里不能有换行 —— 那会把一行拆成两行';
   if (!piece.startsWith(QUOTE) && value.includes(delim)) return `值里不能有分隔符「${delim}」—— 那会多出一列`;
   if (!piece.includes(QUOTE) && !value.includes(QUOTE)) return null;
   if (isInQuotes) return '这一行接着上面的引号，增减引号会打乱后面的行';

@@ -17,6 +17,7 @@ it.each([
   ['', '"b"', ''],
   ['Smith, Ann', '"Smith, John"', '"Smith, Ann"'],
   ['12" rack', 'b', '"12"" rack"'],
+  ['a\rc', '"a\rb"', '"a\rc"'],
   ['6" rack', '5" rack', '6" rack'],
   ['"6"', '5" rack', '"""6"""'],
 ])('writes %s in place of %s as %s', (value, old, piece) => {
@@ -29,6 +30,7 @@ const refusalIn = (line: string, col: number, value: string, isQuotedLine = fals
 it.each<[string, number, string, RegExp]>([
   ['x', 0, 'a,b', /分隔符「,」/],
   ['"x"', 0, 'a\rb', /换行/],
+  ['a\rb', 0, 'a\r', /换行/],
   ['1,"first line of a remark', 1, 'a', /闭合/],
 ])('refuses what would break other cells or lines: %s', (line, col, value, reason) => {
   expect(refusalIn(line, col, value)).toMatch(reason);

@@ -219,6 +219,21 @@ it('leaves a remark of several lines one remark, whoever has written it', async 
   await page.keyboard.press('Escape');
 });
 
+it('keeps a carriage return that stands alone in a cell, looked at or edited', async () => {
+  const content = 'id,name\n1,"Gaelic;\rIrish"\n2,"Greek;\rModern"\n3,c\n';
+  const file = await open('returns.csv', content);
+  await editCell(cell(2, 1));
+  await page.keyboard.press('Enter');
+  await editCell(cell(3, 1));
+  await page.keyboard.press('End');
+  await page.keyboard.type(' (1453-)');
+  await page.keyboard.press('Enter');
+  await status().toContain('1 处未保存');
+  await page.keyboard.press('Control+s');
+  await status().toContain('已保存 1 行');
+  expect(readFileSync(file, 'utf8')).toBe(content.replace('Modern', 'Modern (1453-)'));
+});
+
 it('clears all cells but those of the header, in one step', async () => {
   const file = await open('cleared.csv', 'id,name\n1,a\n2,b\n3,c\n4,d\n');
   await cell(2, 0).click();

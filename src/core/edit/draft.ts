@@ -3,6 +3,7 @@
  * edit stands in one place alone, in the text that a person sees or among the operations elsewhere.
  */
 
+import { RETURN_SIGN, withReturnSigns } from '../text/line-ends.ts';
 import { mergeOps, windowDiffOps } from './line-diff.ts';
 import { lineHash } from './line-hash.ts';
 import { type EditPlan, type LineOp, validateOps } from './operations.ts';
@@ -26,11 +27,8 @@ export interface Draft {
   readonly hasOpenEnd: boolean;
 }
 
-/** A field would make a line break of a carriage return that stands alone. */
-const RETURN_SIGN = '␍';
-
 export function draftOf(baseLineCount: number, start: number, lines: readonly string[]): Draft {
-  const shown = lines.map(visible);
+  const shown = lines.map(withReturnSigns);
   const baseline = shown.join('\n');
   return { baseLineCount, start, lines, baseline, shown, newStart: start, elsewhere: [], hasOpenEnd: false };
 }
@@ -58,7 +56,7 @@ export type Edits =
 
 /** Everything that a save would write, in the numbers of the file on the disk. */
 export function editsOf(draft: Draft, text: string): Edits {
-  const here = windowDiffOps(draft.lines.map(visible), linesIn(draft, text), draft.start).map((op) =>
+  const here = windowDiffOps(draft.lines.map(withReturnSigns), linesIn(draft, text), draft.start).map((op) =>
     withWitness(op, draft),
   );
   const merged = mergeOps([draft.elsewhere, here], draft.baseLineCount);
@@ -102,7 +100,7 @@ export function movedTo(
     base >= start && (base < end || (base === end && kind === 'insert'));
   return {
     ...draftOf(baseLineCount, start, lines),
-    shown: withEdits(plan, start, lines.map(visible)),
+    shown: withEdits(plan, start, lines.map(withReturnSigns)),
     newStart: plan.newIndexOf(start) - plan.insertTextsAt(start).length,
     elsewhere: plan.ops.filter((op) => !isHere(op)),
   };
@@ -125,8 +123,6 @@ export function returnsIn(draft: Draft, { ops }: EditPlan): string | undefined {
   if (isMeant || !op) return undefined;
   return `第 ${op.base + 1} 行含有单独的回车符（显示为 ${RETURN_SIGN}），无法原样写回。请删去它，或不要改动这一行`;
 }
-
-const visible = (line: string) => line.replaceAll('\r', RETURN_SIGN);
 
 function withEdits(plan: EditPlan, start: number, lines: readonly string[]): string[] {
   const edited: string[] = [];

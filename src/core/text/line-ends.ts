@@ -5,3 +5,20 @@
 
 export const withoutReturns = (line: string): string =>
   line.endsWith('\r') ? line.replace(/\r+$/, '') : line;
+
+/**
+ * Whether a text that takes the place of another would end its line in the middle. Carriage returns that stood alone within
+ * the old one were text and stay it; a further one, or one that comes to stand at the end, would not.
+ */
+export function breaksLine(text: string, before = ''): boolean {
+  if (!/[\r\n]/.test(text)) return false;
+  const endsAnew = text.endsWith('\r') && !before.endsWith('\r');
+  return text.includes('\n') || endsAnew || countReturns(text) > countReturns(before);
+}
+
+const countReturns = (text: string) => text.split('\r').length - 1;
+
+/** A field would drop a carriage return that stands alone, or make a line break of it: there it is shown by this sign. */
+export const RETURN_SIGN = '␍';
+
+export const withReturnSigns = (text: string) => text.replaceAll('\r', RETURN_SIGN);

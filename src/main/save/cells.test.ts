@@ -44,6 +44,19 @@ it('changes one byte for one letter, whatever else the file holds', async () => 
   expect(last).toEqual([lines[39]!.replace('"b"', '"c"')]);
 });
 
+it.each([
+  ['in the middle of a file', 'id,name\r\n1,"a\r1"\r\n2,b\r\n', [1, '9,"a\r1"']],
+  ['at the end of a file', 'id,name\n2,b\n1,"a\r1"\r', [2, '9,"a\r1"']],
+] as const)('changes a cell beside a lone carriage return %s, and no other byte', async (_, before, edit) => {
+  const test = setUp();
+  const path = test.write('a.csv', before);
+  const { reopen, table } = test.window();
+  await reopen(path);
+  const [row, line] = edit;
+  expect(await table.saveCells(path, [{ row, line }], null)).toMatchObject({ ok: true });
+  expect(readFileSync(path, 'latin1')).toBe(before.replace('1,', '9,'));
+});
+
 it('writes nothing over what another program has written, nor what it can\u2019t hold', async () => {
   const test = setUp();
   const path = test.write('a.csv', Buffer.from('b4ba2c310a', 'hex'));

@@ -3,11 +3,13 @@
  * windows keep their sort and filters.
  */
 
+import type { LineIndex } from '../../bigfile/line-index.ts';
 import type { SaveFailure } from '../../bridge/families/edit.ts';
 import type { CellEdit, CellSaveReply } from '../../bridge/families/table.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
+import { withoutReturns } from '../../core/text/line-ends.ts';
 import type { FileRegistry } from '../files/open-files.ts';
 import type { Saves } from './in-place.ts';
 
@@ -26,7 +28,7 @@ export function registerCellChannels(
       const hold = registry.hold(path, () => {});
       try {
         const { lines: baseLineCount } = await hold.session.buildIndex();
-        const ops = opsOf(edits, baseLineCount);
+        const ops = opsOf(edits, hold.session.index);
         const request = { path, ops, expectStamp: expect, baseLineCount, ...(encoding && { encoding }) };
         const result = await saves.save(page, request, { linesStay: true });
         if (!result.ok) return refusalOf(result);
@@ -50,17 +52,26 @@ export function registerCellChannels(
 }
 
 /** The later of two texts for one line counts; a line that the file doesn't have is passed over. */
-function opsOf(edits: readonly CellEdit[], lineCount: number): LineOp[] {
+function opsOf(edits: readonly CellEdit[], index: LineIndex): LineOp[] {
   if (edits.length === 0) throw new Error('没有要保存的修改');
+  const { lineCount } = index;
+  const returns = returnsAtEnd(index);
   return [...new Map(edits.map((edit) => [edit.row, edit])).values()]
     .filter(({ row }) => row < lineCount)
     .sort((a, b) => a.row - b.row)
     .map(({ row, line, was }) => ({
       kind: 'replace',
       base: row,
-      text: line,
+      text: row === lineCount - 1 ? line + returns : line,
       ...(was !== undefined && { was }),
     }));
+}
+
+/** Those that no line feed follows belong to the last line. A table shows no line's returns, so its texts come without. */
+function returnsAtEnd(index: LineIndex): string {
+  const last = index.lineCount - 1;
+  const text = index.withoutEnding(last, index.readLine(last) ?? '');
+  return text.slice(withoutReturns(text).length);
 }
 
 function refusalOf({ code, error, lost, samples }: SaveFailure): CellSaveReply {

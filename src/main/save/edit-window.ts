@@ -2,7 +2,6 @@
 
 import type { LineIndex } from '../../bigfile/line-index.ts';
 import type { EditLoadFailure, EditWindow, EditWindowRequest } from '../../bridge/families/edit.ts';
-import { withoutReturns } from '../../core/text/line-ends.ts';
 
 /** How much of a file one request for lines to edit may bring. */
 const EDIT_INITIAL = {
@@ -72,14 +71,12 @@ export function readEditWindow(
 
 /** Null for a line that is too long for any window, which ends them. */
 function* linesFrom(index: LineIndex, start: number, count: number): Generator<string | null, void, void> {
-  const lastOpenLine = index.endsWithNewline ? -1 : index.lineCount - 1;
   for (let line = start; line < start + count; ) {
     const { lines, cut } = index.readLinesWithin(line, Math.min(EDIT_READ_BATCH, start + count - line), MOST);
     if (lines.length === 0) return;
     if (cut && lines.length === 1 && index.readLinesWithin(line, 1, MOST).cut) return yield null;
     for (const text of lines) {
-      // It belongs to the line's ending, where there is one.
-      yield line === lastOpenLine ? text : withoutReturns(text);
+      yield index.withoutEnding(line, text);
       line++;
     }
   }

@@ -227,7 +227,11 @@ class Save {
     const { path } = this.#request;
     const findWriter = this.#lookForWriter(source);
     const [index, encoding] = [this.#index, this.#encoding];
-    const edits = index.readAs(encoding, () => encodeEdits(plan, encoding, (line) => index.readLine(line)));
+    const textOf = (line: number) => {
+      const read = index.readLine(line);
+      return read && index.withoutEnding(line, read);
+    };
+    const edits = index.readAs(encoding, () => encodeEdits(plan, encoding, textOf));
     this.#tellStage('writing');
     let copied: LineIndex;
     let written: Written;

@@ -1,5 +1,6 @@
 /** The box over a cell: a field, and below it the reason when its value can't be taken. It never leaves the window. */
 
+import { RETURN_SIGN, withReturnSigns } from '../../core/text/line-ends.ts';
 import { element } from '../dom/element.ts';
 
 export class CellBox {
@@ -11,6 +12,7 @@ export class CellBox {
   });
   /** Why the value was refused. */
   reason = '';
+  #before = '';
   readonly #hint = element('p', { id: 'ce-hint', role: 'alert' });
   readonly #box = element(
     'div',
@@ -24,6 +26,13 @@ export class CellBox {
     this.field.addEventListener('input', () => this.#box.classList.remove('bad'));
   }
 
+  /** What the cell shall say: until somebody types, the very text that it said before. */
+  get value(): string {
+    const typed = this.field.value;
+    if (typed === withReturnSigns(this.#before)) return this.#before;
+    return this.#before.includes('\r') ? typed.replaceAll(RETURN_SIGN, '\r') : typed;
+  }
+
   open(cell: HTMLElement, value: string): void {
     const { left, top, width, height } = cell.getBoundingClientRect();
     const { fontFamily, fontSize } = getComputedStyle(cell);
@@ -35,7 +44,8 @@ export class CellBox {
     this.#box.classList.remove('bad');
     this.#box.classList.add('on');
     this.#placeAt(left, top);
-    this.field.value = value;
+    this.#before = value;
+    this.field.value = withReturnSigns(value);
     this.field.select();
   }
 

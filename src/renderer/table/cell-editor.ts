@@ -55,7 +55,7 @@ export class CellEditor {
 
   /** Whether the box holds a value that differs from the cell's. */
   get isTyping(): boolean {
-    return this.#edited !== null && this.#box.field.value !== this.#edited.before;
+    return this.#edited !== null && this.#box.value !== this.#edited.before;
   }
 
   /** Calls back when a person saves from within the box. */
@@ -86,7 +86,7 @@ export class CellEditor {
   commit(): boolean {
     if (!this.#edited) return true;
     const { table, line, col, before, text, cell } = this.#edited;
-    const after = this.#box.field.value;
+    const after = this.#box.value;
     if (after === before) {
       this.#close();
       return true;
