@@ -37,6 +37,8 @@ export function splitColumn(line: string, delim: string, col: number): string {
   return end < 0 ? line.slice(start) : line.slice(start, end);
 }
 
+export const isBlankRow = (cells: readonly string[]) => cells.every((cell) => cell.trim() === '');
+
 // Changing a cell
 
 /** The cells of a line with their quotes, as they stand: joined with the delimiter they are the line again. */

@@ -5,6 +5,7 @@
 
 import type { EncodingId } from '../core/text/encodings.ts';
 import type { ColumnAnalysis } from './cell-structures.ts';
+import { isBlankRow } from './cells.ts';
 import { analyseValues, MAX_SAMPLE_PER_COLUMN } from './column-type.ts';
 import type { ColumnSpec } from './grammar.ts';
 import {
@@ -15,7 +16,7 @@ import {
   resolveFile,
 } from './profile.ts';
 import { buildGraph, detectKeyColumn, extractKeySet, type ReferenceGraph } from './references.ts';
-import { columnValues, isBlankRow, shownNames, type TableSchema } from './schema.ts';
+import { columnValues, shownNames, type TableSchema } from './schema.ts';
 
 export const TABLE_EXT = /\.[ct]sv$/i;
 

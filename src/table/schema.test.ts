@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { detectDelimiter } from './delimiter.ts';
-import { columnValues, inferHeaderDepth, schemaOfLines, syntheticColumnNames } from './schema.ts';
+import { inferHeaderDepth } from './header-depth.ts';
+import { columnValues, schemaOfLines, syntheticColumnNames } from './schema.ts';
 
 /** Lines as people have them, with the delimiter and the depth that a person would name. */
 const rowsOf = (count: number, row: (n: number) => string) => Array.from({ length: count }, (_, n) => row(n));

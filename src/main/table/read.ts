@@ -9,10 +9,11 @@ import { openToRead, readAt } from '../../bigfile/reads.ts';
 import { detectEncoding, type EncodingDetection } from '../../core/text/encoding-detection.ts';
 import { DEFAULT_ENCODING, type EncodingId, isSupported } from '../../core/text/encodings.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
+import { isBlankRow } from '../../table/cells.ts';
 import type { TableFile } from '../../table/folder.ts';
 import type { FileSettings } from '../../table/profile.ts';
 import { type QuotedLines, quotedLinesOf } from '../../table/quotes.ts';
-import { isBlankRow, MAX_TABLE_BYTES, schemaOfLines, shownNames } from '../../table/schema.ts';
+import { MAX_TABLE_BYTES, schemaOfLines, shownNames } from '../../table/schema.ts';
 import { fileNameOf } from '../files/names.ts';
 
 const HEADER_PROBE_BYTES = 4 * 1024 * 1024;

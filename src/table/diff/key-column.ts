@@ -2,9 +2,8 @@
 
 import { LINE_FEED_ENDS, type LineEnds, RETURN_ENDS } from '../../core/diff/passed-over.ts';
 import { hashText } from '../../core/diff/text-hash.ts';
-import { splitColumn } from '../cells.ts';
+import { isBlankRow, splitColumn } from '../cells.ts';
 import { columnIsUnique, detectKeyColumn, looksLikeForeignKey } from '../references.ts';
-import { isBlankRow } from '../schema.ts';
 import { visualWidth } from '../widths.ts';
 import { cellsOfLine } from './cells.ts';
 import { type ComparedTable, dataLines, dataRowCount } from './table.ts';

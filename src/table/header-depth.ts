@@ -1,0 +1,178 @@
+/**
+ * How many lines at the top of a table are its header. Tables come from many hands: what the cells look like tells where the
+ * data begins.
+ */
+
+import { isBlankRow } from './cells.ts';
+import { isMissing, isWhole, readAmount } from './numbers.ts';
+
+/** Rows at the top of a table that are looked at for its header. */
+const HEADER_PROBE_ROWS = 12;
+/** The share of columns in which a row must look like the body to be its first row. */
+const HEADER_MATCH_THRESHOLD = 0.7;
+/** The rows that tell what the body looks like. */
+const BODY_SAMPLE = { START: 20, COUNT: 60, MIN_ROWS: 3 } as const;
+
+export interface HeaderDepth {
+  readonly depth: number;
+  /** From 0 to 1. */
+  readonly confidence: number;
+  readonly reason: string;
+}
+
+// Shapes
+
+/**
+ * What a cell looks like: blank or missing, boolean, id of 32 hexadecimal digits, blob, text; or a number, whole or with
+ * decimals, and its unit.
+ */
+export type Shape = '_' | 'b' | 'h' | 'B' | 's' | `i${string}` | `f${string}`;
+
+const SHAPES: readonly (readonly [RegExp, Shape])[] = [
+  [/^(true|false|TRUE|FALSE)$/, 'b'],
+  [/^[0-9a-fA-F]{32}$/, 'h'],
+  [/^[A-Za-z0-9+/]{40,}={0,2}$/, 'B'],
+];
+
+function shapeOf(value = ''): Shape {
+  if (isMissing(value)) return '_';
+  const amount = readAmount(value);
+  if (amount) return isWhole(amount) ? `i${amount.unit}` : `f${amount.unit}`;
+  const text = value.trim();
+  return SHAPES.find(([form]) => form.test(text))?.[1] ?? 's';
+}
+
+const isNumber = (shape: Shape) => shape.startsWith('i') || shape.startsWith('f');
+
+/** Whole numbers and decimals mix in one column, units don't. */
+const areAlike = (a: Shape, b: Shape) => a === b || (isNumber(a) && isNumber(b) && a.slice(1) === b.slice(1));
+
+/** In dates, phone numbers and codes. */
+const DIGIT = /\d/;
+
+interface BodyColumn {
+  /** What most cells look like. */
+  readonly shape: Shape;
+  /** Every cell holds a digit, as in dates and phone numbers. */
+  readonly hasDigits: boolean;
+  readonly isOfYears: boolean;
+}
+
+export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDepth {
+  const oneRow = (reason: string): HeaderDepth => ({
+    depth: 1,
+    confidence: 0,
+    reason: `${reason}，退回默认单行表头`,
+  });
+  if (rows.length < 4) {
+    const isNumbers = rows.length > 0 && holdsNumbersAlone(rows[0]!);
+    return isNumbers ? { depth: 0, confidence: 0, reason: '行数过少，首行全是数值' } : oneRow('行数过少');
+  }
+  const start = Math.min(BODY_SAMPLE.START, Math.max(2, Math.floor(0.3 * rows.length)));
+  const body = rows.slice(start, start + BODY_SAMPLE.COUNT).filter((row) => !isBlankRow(row));
+  if (body.length < BODY_SAMPLE.MIN_ROWS) return oneRow('数据区样本不足');
+
+  const width = body.reduce((most, row) => Math.max(most, row.length), 0);
+  const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
+  for (let row = 0; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
+    if (isBlankRow(rows[row]!)) continue;
+    const score = likeness(rows[row]!, columns, row === 0);
+    const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, row === 0);
+    if (!isLike && (row === 0 || !holdsValues(rows[row]!, columns))) continue;
+    let depth = row;
+    while (depth > 1 && isWithoutValues(rows[depth - 1]!)) depth--;
+    return {
+      depth,
+      confidence: round(score, 2),
+      reason: `第 ${depth + 1} 行起形状与数据区基准一致`,
+    };
+  }
+  return oneRow('未找到稳定数据区');
+}
+
+/** Numbers name no columns, but years do. */
+function holdsNumbersAlone(row: readonly string[]): boolean {
+  const filled = row.map((cell) => cell.trim()).filter((cell) => shapeOf(cell) !== '_');
+  return filled.every((cell) => isNumber(shapeOf(cell))) && !filled.every(isYear);
+}
+
+/**
+ * Behind the names, one number where numbers stand tells a row of data, whatever its other cells say. So does a row that has a
+ * date, or the word for a missing value, and nothing that its columns don't.
+ */
+function holdsValues(row: readonly string[], columns: readonly BodyColumn[]): boolean {
+  let found = 0;
+  let others = 0;
+  for (const [col, { shape, hasDigits }] of columns.entries()) {
+    const cell = row[col]?.trim() ?? '';
+    if (isNumber(shape) && isNumber(shapeOf(cell))) return true;
+    if (cell === '' || !(hasDigits || isNumber(shape))) continue;
+    if (isMissing(cell) || (!isNumber(shape) && DIGIT.test(cell))) found++;
+    else others++;
+  }
+  return found > 0 && others === 0;
+}
+
+/** Behind the names, a row whose values are all missing is one of data; an empty line is none. */
+const isWithoutValues = (row: readonly string[]) =>
+  row.length > 1 && row.every((cell) => shapeOf(cell) === '_');
+
+function describeColumn(body: readonly (readonly string[])[], col: number): BodyColumn {
+  const cells = body.map((row) => (row[col] ?? '').trim()).filter((cell) => shapeOf(cell) !== '_');
+  const counts = new Map<Shape, number>();
+  for (const cell of cells) counts.set(shapeOf(cell), (counts.get(shapeOf(cell)) ?? 0) + 1);
+  let shape: Shape = '_';
+  for (const [each, count] of counts) if (count > (counts.get(shape) ?? 0)) shape = each;
+  const all = (is: (cell: string) => boolean) => cells.length > 0 && cells.every(is);
+  return { shape, hasDigits: all((cell) => DIGIT.test(cell)), isOfYears: all(isYear) };
+}
+
+/** The share of columns in which a row looks like the body; 0 for one that is nearly empty. */
+function likeness(row: readonly string[], columns: readonly BodyColumn[], isFirst: boolean): number {
+  const shapes = columns.map((_, col) => shapeOf(row[col]));
+  // Whole numbers and decimals mix in one column; beside names in the first row they are names, too.
+  const mixes = !isFirst || !shapes.includes('s');
+  let compared = 0;
+  let equal = 0;
+  for (const [col, { shape }] of columns.entries()) {
+    if (shapes[col] === '_' || shape === '_') continue;
+    compared++;
+    if (shapes[col] === shape || (mixes && areAlike(shapes[col]!, shape))) equal++;
+  }
+  const filled = columns.filter(({ shape }) => shape !== '_').length;
+  return compared === 0 || compared < filled / 2 ? 0 : equal / compared;
+}
+
+/**
+ * Texts look like texts, so names look like data. Only columns that hold something else tell them apart, and where there
+ * are none, those with a digit in every cell.
+ */
+function isData(row: readonly string[], columns: readonly BodyColumn[], isFirst: boolean): boolean {
+  if (isFirst && isHeaderOfYears(row, columns)) return false;
+  const telling = columns.some(({ shape }) => shape !== '_' && shape !== 's')
+    ? ({ shape }: BodyColumn, cell: string) => {
+        if (shape === '_' || shape === 's') return null;
+        return areAlike(shapeOf(cell), shape);
+      }
+    : ({ hasDigits }: BodyColumn, cell: string) => (hasDigits ? DIGIT.test(cell) : null);
+  const votes = columns.flatMap((column, col) => {
+    const cell = (row[col] ?? '').trim();
+    return shapeOf(cell) === '_' ? [] : (telling(column, cell) ?? []);
+  });
+  return votes.length === 0 ? !isFirst : votes.includes(true);
+}
+
+function isYear(text: string): boolean {
+  const amount = readAmount(text);
+  return amount?.numeral.length === 4 && amount.unit === '' && amount.value >= 1900 && amount.value < 2100;
+}
+
+/** "country, 2019, 2020, 2021" names its columns, though they hold numbers; the first may have no name. */
+function isHeaderOfYears(row: readonly string[], columns: readonly BodyColumn[]): boolean {
+  const years = columns.filter(({ isOfYears }, col) => !isOfYears && isYear(row[col] ?? ''));
+  return years.length > 1 && (isMissing(row[0]!) || row.some((cell) => shapeOf(cell) === 's'));
+}
+
+function round(value: number, digits: number): number {
+  return Math.round(value * 10 ** digits) / 10 ** digits;
+}
