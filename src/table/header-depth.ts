@@ -139,8 +139,10 @@ function likeness(row: readonly string[], columns: readonly BodyColumn[], isFirs
     compared++;
     if (shapes[col] === shape || (mixes && areAlike(shapes[col]!, shape))) equal++;
   }
-  const filled = columns.filter(({ shape }) => shape !== '_').length;
-  return compared === 0 || compared < filled / 2 ? 0 : equal / compared;
+  // Whoever writes a word for a missing value writes data.
+  const filled = columns.filter(({ shape }) => shape !== '_');
+  const written = columns.filter(({ shape }, col) => shape !== '_' && row[col]?.trim());
+  return compared === 0 || written.length < filled.length / 2 ? 0 : equal / compared;
 }
 
 /**

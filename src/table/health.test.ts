@@ -51,8 +51,8 @@ it('finds no fault with numbers and what is missing among them', () => {
   const late = (usual: string, ...values: readonly string[]) => [...new Array(300).fill(usual), ...values];
   const columns = {
     whole: late('5', 'NA', ' 7', '12O', '1,234', '1 234'),
-    decimals: late('5', '2.5', '8.98e-06', '-', '12O'),
-    gaps: late('NA', 'n/a', '12O').map((value, row) => (row % 9 === 0 ? '0.5' : value)),
+    decimals: late('5', '2.5', '8.98e-06', '-', '..', '12O'),
+    gaps: late('NA', 'n/a', '\\N', '12O').map((value, row) => (row % 9 === 0 ? '0.5' : value)),
     codes: late('x', 'NA', '5'),
   };
   const names = Object.keys(columns);

@@ -82,8 +82,8 @@ it('tells codes by their zeros', () => {
 });
 
 it('knows the words for what is missing', () => {
-  const words = ['NA', ' n/a ', '#N/A', 'NaN', 'null', '-', '--', '—', '**', '.'];
-  expect([...words, 'Nan Goldin', '12O', '0'].filter(isMissing)).toEqual(words);
+  const words = ['NA', ' n/a ', '#N/A', 'NaN', 'null', '-', '--', '—', '**', '.', '..', '\\N'];
+  expect([...words, 'Nan Goldin', '12O', '0', '...', 'N'].filter(isMissing)).toEqual(words);
 });
 
 it.each([

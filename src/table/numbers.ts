@@ -55,8 +55,8 @@ function amountOf(numeral: string, unit: string): Amount | null {
 const withoutParts = (digits: string, mark: DecimalMark) =>
   mark === '.' ? digits.replace(/[,\s]/g, '') : digits.replace(/[.\s]/g, '').replace(',', '.');
 
-/** What programs and people write for a value that they don't have. */
-const MISSING = /^(?:|#?n\/a|na|nan|null|-+|[\u2013\u2014.?]|\*+)$/i;
+/** What people, statistics (「..」) and databases (「\N」) write for a value that they don't have. */
+const MISSING = /^(?:|#?n\/a|na|nan|null|\\N|-+|\.\.?|[\u2013\u2014?]|\*+)$/i;
 
 /** Whether a value is missing, as an empty text is. Words count only in a column of numbers: 「NA」 may be Namibia. */
 export const isMissing = (text: string) => MISSING.test(text.trim());

@@ -142,6 +142,12 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     ['date,a,b', '2024-01-01,NA,NA', '2024-01-02,,', ...rowsOf(30, (n) => `2024-02-${10 + n},${n},${n}.5`)],
   ],
   ['missing from the first row on', ',', 1, ['name,x,y', 'Angola,NA,NA', ...rowsOf(30, (n) => `C,${n},1`)]],
+  [
+    'an export that begins with an unknown one',
+    ',',
+    0,
+    ['-1,Unknown,\\N,-,N/A,\\N,\\N,Y', ...rowsOf(30, (n) => `${n},Line ${n},\\N,L${n % 9},LIN,LINE,Peru,N`)],
+  ],
   ['a line of units', ',', 2, ['time,speed,ratio', 's,m/s,-', ...rowsOf(30, (n) => `${n},${n},1`)]],
   ['years and no name', ',', 1, [',2019,2020', ...rowsOf(30, (n) => `C${n},${n}.5,7`)]],
   ['percentages as names', ',', 1, ['x,5 %,95 %', ...rowsOf(30, (n) => `${n}.5,${n}.5,7.25`)]],
