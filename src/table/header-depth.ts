@@ -80,7 +80,7 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
     const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, row === 0);
     if (!isLike && (row === 0 || !holdsValues(rows[row]!, columns))) continue;
     let depth = row;
-    while (depth > 1 && isWithoutValues(rows[depth - 1]!)) depth--;
+    while (depth > 1 && isWithoutValues(rows[depth - 1]!, columns)) depth--;
     return {
       depth,
       confidence: round(score, 2),
@@ -113,9 +113,16 @@ function holdsValues(row: readonly string[], columns: readonly BodyColumn[]): bo
   return found > 0 && others === 0;
 }
 
-/** Behind the names, a row whose values are all missing is one of data; an empty line is none. */
-const isWithoutValues = (row: readonly string[]) =>
-  row.length > 1 && row.every((cell) => shapeOf(cell) === '_');
+/**
+ * Behind the names, a row whose values are all missing is one of data, as 「Abkhazia,,,」 is; an empty line is none. Footnotes
+ * below the names have no label before them, and what follows a line break within a name is shorter than a row.
+ */
+function isWithoutValues(row: readonly string[], columns: readonly BodyColumn[]): boolean {
+  const isEmpty = (col: number) => shapeOf(row[col]) === '_';
+  if (row.every((_, col) => isEmpty(col))) return row.length > 1;
+  const numbers = [...columns.keys()].filter((col) => isNumber(columns[col]!.shape));
+  return !isEmpty(0) && row.length >= columns.length && numbers.length > 0 && numbers.every(isEmpty);
+}
 
 function describeColumn(body: readonly (readonly string[])[], col: number): BodyColumn {
   const cells = body.map((row) => (row[col] ?? '').trim()).filter((cell) => shapeOf(cell) !== '_');
