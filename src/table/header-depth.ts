@@ -4,7 +4,7 @@
  */
 
 import { isBlankRow } from './cells.ts';
-import { isMissing, isWhole, readAmount } from './numbers.ts';
+import { type DecimalMark, decimalMarkOf, isMissing, isWhole, readAmount } from './numbers.ts';
 
 /** Rows at the top of a table that are looked at for its header. */
 const HEADER_PROBE_ROWS = 12;
@@ -34,9 +34,9 @@ const SHAPES: readonly (readonly [RegExp, Shape])[] = [
   [/^[A-Za-z0-9+/]{40,}={0,2}$/, 'B'],
 ];
 
-function shapeOf(value = ''): Shape {
+function shapeOf(value = '', mark?: DecimalMark): Shape {
   if (isMissing(value)) return '_';
-  const amount = readAmount(value);
+  const amount = readAmount(value, mark);
   if (amount) return isWhole(amount) ? `i${amount.unit}` : `f${amount.unit}`;
   const text = value.trim();
   return SHAPES.find(([form]) => form.test(text))?.[1] ?? 's';
@@ -53,6 +53,8 @@ const DIGIT = /\d/;
 interface BodyColumn {
   /** What most cells look like. */
   readonly shape: Shape;
+  /** How its numbers are written: 「PM10」 over decimal commas is a name, since the cells below are numbers. */
+  readonly mark: DecimalMark;
   /** Every cell holds a digit, as in dates and phone numbers. */
   readonly hasDigits: boolean;
   readonly isOfYears: boolean;
@@ -76,19 +78,23 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
   const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
   for (let row = 0; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
     if (isBlankRow(rows[row]!)) continue;
+    const isBelowTitles = row > 0 && areTitles(rows.slice(0, row), columns);
+    if (isBelowTitles && namesNumbersByYears(rows[row]!, columns)) return beginningAt(row + 1, 1);
     const score = likeness(rows[row]!, columns, row === 0);
     const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, row === 0);
     if (!isLike && (row === 0 || !holdsValues(rows[row]!, columns))) continue;
     let depth = row;
     while (depth > 1 && isWithoutValues(rows[depth - 1]!, columns)) depth--;
-    return {
-      depth,
-      confidence: round(score, 2),
-      reason: `第 ${depth + 1} 行起形状与数据区基准一致`,
-    };
+    return beginningAt(depth, score);
   }
   return oneRow('未找到稳定数据区');
 }
+
+const beginningAt = (depth: number, score: number): HeaderDepth => ({
+  depth,
+  confidence: Math.round(100 * score) / 100,
+  reason: `第 ${depth + 1} 行起形状与数据区基准一致`,
+});
 
 /** Numbers name no columns, but years do. */
 function holdsNumbersAlone(row: readonly string[]): boolean {
@@ -103,9 +109,9 @@ function holdsNumbersAlone(row: readonly string[]): boolean {
 function holdsValues(row: readonly string[], columns: readonly BodyColumn[]): boolean {
   let found = 0;
   let others = 0;
-  for (const [col, { shape, hasDigits }] of columns.entries()) {
+  for (const [col, { shape, mark, hasDigits }] of columns.entries()) {
     const cell = row[col]?.trim() ?? '';
-    if (isNumber(shape) && isNumber(shapeOf(cell))) return true;
+    if (isNumber(shape) && isNumber(shapeOf(cell, mark))) return true;
     if (cell === '' || !(hasDigits || isNumber(shape))) continue;
     if (isMissing(cell) || (!isNumber(shape) && DIGIT.test(cell))) found++;
     else others++;
@@ -125,18 +131,19 @@ function isWithoutValues(row: readonly string[], columns: readonly BodyColumn[])
 }
 
 function describeColumn(body: readonly (readonly string[])[], col: number): BodyColumn {
-  const cells = body.map((row) => (row[col] ?? '').trim()).filter((cell) => shapeOf(cell) !== '_');
+  const cells = body.map((row) => (row[col] ?? '').trim()).filter((cell) => !isMissing(cell));
+  const mark = decimalMarkOf(cells);
   const counts = new Map<Shape, number>();
-  for (const cell of cells) counts.set(shapeOf(cell), (counts.get(shapeOf(cell)) ?? 0) + 1);
+  for (const each of cells.map((cell) => shapeOf(cell, mark))) counts.set(each, (counts.get(each) ?? 0) + 1);
   let shape: Shape = '_';
   for (const [each, count] of counts) if (count > (counts.get(shape) ?? 0)) shape = each;
   const all = (is: (cell: string) => boolean) => cells.length > 0 && cells.every(is);
-  return { shape, hasDigits: all((cell) => DIGIT.test(cell)), isOfYears: all(isYear) };
+  return { shape, mark, hasDigits: all((cell) => DIGIT.test(cell)), isOfYears: all(isYear) };
 }
 
 /** The share of columns in which a row looks like the body; 0 for one that is nearly empty. */
 function likeness(row: readonly string[], columns: readonly BodyColumn[], isFirst: boolean): number {
-  const shapes = columns.map((_, col) => shapeOf(row[col]));
+  const shapes = columns.map(({ mark }, col) => shapeOf(row[col], mark));
   // Whole numbers and decimals mix in one column; beside names in the first row they are names, too.
   const mixes = !isFirst || !shapes.includes('s');
   let compared = 0;
@@ -159,9 +166,9 @@ function likeness(row: readonly string[], columns: readonly BodyColumn[], isFirs
 function isData(row: readonly string[], columns: readonly BodyColumn[], isFirst: boolean): boolean {
   if (isFirst && isHeaderOfYears(row, columns)) return false;
   const telling = columns.some(({ shape }) => shape !== '_' && shape !== 's')
-    ? ({ shape }: BodyColumn, cell: string) => {
+    ? ({ shape, mark }: BodyColumn, cell: string) => {
         if (shape === '_' || shape === 's') return null;
-        return areAlike(shapeOf(cell), shape);
+        return areAlike(shapeOf(cell, mark), shape);
       }
     : ({ hasDigits }: BodyColumn, cell: string) => (hasDigits ? DIGIT.test(cell) : null);
   const votes = columns.flatMap((column, col) => {
@@ -176,12 +183,26 @@ function isYear(text: string): boolean {
   return amount?.numeral.length === 4 && amount.unit === '' && amount.value >= 1900 && amount.value < 2100;
 }
 
-/** "country, 2019, 2020, 2021" names its columns, though they hold numbers; the first may have no name. */
+/** "country, 2019, 2020, 2021" names its columns, though they hold numbers; the first may have no name. A date is none. */
 function isHeaderOfYears(row: readonly string[], columns: readonly BodyColumn[]): boolean {
   const years = columns.filter(({ isOfYears }, col) => !isOfYears && isYear(row[col] ?? ''));
-  return years.length > 1 && (isMissing(row[0]!) || row.some((cell) => shapeOf(cell) === 's'));
+  const isName = ({ mark, hasDigits }: BodyColumn, cell = '') =>
+    shapeOf(cell, mark) === 's' && !(hasDigits && DIGIT.test(cell));
+  const hasName = isMissing(row[0]!) || columns.some((column, col) => isName(column, row[col]));
+  return hasName && (years.length > 1 || namesNumbersByYears(row, columns));
 }
 
-function round(value: number, digits: number): number {
-  return Math.round(value * 10 ** digits) / 10 ** digits;
+/** Whether a row has a year or a word, such as 「total」, over each column of numbers, and none of their values. */
+function namesNumbersByYears(row: readonly string[], columns: readonly BodyColumn[]): boolean {
+  const found = columns.flatMap(({ shape, mark, isOfYears }, col) => {
+    if (!isNumber(shape)) return [];
+    const cell = row[col] ?? '';
+    if (isYear(cell)) return isOfYears ? 'value' : 'year';
+    return shapeOf(cell, mark) === 's' ? 'word' : 'value';
+  });
+  return found.includes('year') && !found.includes('value');
 }
+
+/** Titles and lines of settings say something in half of the columns at most: below them the names are still to come. */
+const areTitles = (rows: readonly (readonly string[])[], { length }: { readonly length: number }) =>
+  rows.every((row) => row.filter((cell) => cell.trim() !== '').length <= length / 2);

@@ -166,6 +166,40 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     2,
     ['ship,"tonnage', '(GRT)",fate', ...rowsOf(30, (n) => `S${n},${n * 100},sunk`)],
   ],
+  ['one year', ',', 1, ['source,2005', ...rowsOf(30, (n) => `S${n},${n * 31}`)]],
+  [
+    'a series that begins with what may be a year',
+    ',',
+    0,
+    rowsOf(30, (n) => `2024-02-${10 + n},${1990 + 9 * n}`),
+  ],
+  ['names with digits', ';', 1, ['PM10;NO2', ...rowsOf(30, (n) => `${n},5;${n},25`)]],
+  [
+    'years below lines of settings',
+    ',',
+    5,
+    [
+      '"Source","Development Indicators",',
+      '',
+      '"Updated","2024-06-28",',
+      '',
+      '"Country","Code","Indicator","1960","1961","1962","Total",',
+      '"Aruba","ABW","Population","54922","55578","56320","166820",',
+      ...rowsOf(30, (n) => `"C${n}","C","Population","${n}5","${n}6","","${n}9",`),
+    ],
+  ],
+  [
+    'values like years below a title and names',
+    ',',
+    3,
+    [
+      'Ships of 1912,,',
+      '',
+      'name,tons,hands',
+      'Aurora,2005,1990',
+      ...rowsOf(30, (n) => `S${n},${n * 99},${n}`),
+    ],
+  ],
   ['a line of units', ',', 2, ['time,speed,ratio', 's,m/s,-', ...rowsOf(30, (n) => `${n},${n},1`)]],
   ['years and no name', ',', 1, [',2019,2020', ...rowsOf(30, (n) => `C${n},${n}.5,7`)]],
   ['percentages as names', ',', 1, ['x,5 %,95 %', ...rowsOf(30, (n) => `${n}.5,${n}.5,7.25`)]],
@@ -186,7 +220,7 @@ describe('a table is read as a person would', () => {
   it.each(TABLES)('%s', (_name, delim, depth, lines) => {
     const schema = schemaOfLines([...lines, '']);
     expect([schema.delim, schema.headerDepth]).toEqual([delim, depth]);
-    expect(schema.dataRows).toHaveLength(lines.filter((line) => line !== '').length - depth);
+    expect(schema.dataRows).toHaveLength(lines.slice(depth).filter((line) => line !== '').length);
   });
 });
 
