@@ -3,6 +3,7 @@ import { type AlignOptions, alignLines } from './align.ts';
 import { MAX_ALIGN_LINES } from './alignment-limits.ts';
 import { normalizeLine } from './ignore.ts';
 import { type DiffRuns, readRuns, statsOf, totalOf } from './runs.ts';
+import { mostInCommon, randomFrom } from './test-support.ts';
 
 const allOf = (runs: DiffRuns) => readRuns(runs, 0, totalOf(runs));
 
@@ -10,28 +11,6 @@ const rowsOf = (a: readonly string[], b: readonly string[], options?: AlignOptio
   const { runs } = alignLines(a, b, options);
   return allOf(runs).map(({ status, a: inA, b: inB }) => `${status} ${inA ?? '-'} ${inB ?? '-'}`);
 };
-
-/** The same numbers in every run. */
-function randomFrom(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
-
-/** The length of the longest common subsequence, by the table that everybody knows. */
-function commonLines(a: readonly string[], b: readonly string[]): number {
-  let row = new Array(b.length + 1).fill(0);
-  for (const line of a) {
-    const next = [0];
-    for (const [j, other] of b.entries()) {
-      next.push(line === other ? row[j] + 1 : Math.max(row[j + 1], next[j]!));
-    }
-    row = next;
-  }
-  return row.at(-1);
-}
 
 describe('aligning lines', () => {
   it.each<[string[], string[], AlignOptions, string[]]>([
@@ -97,7 +76,7 @@ describe('aligning lines', () => {
       const readSame = all.filter((row) => row.a !== null && row.b !== null && a[row.a] === b[row.b]);
       expect(readSame).toEqual(equal);
       // Anchors are lines that stand once on each side: cutting there may cost a common line, never add one.
-      if (options.blankLines === 'content') expect(equal.length).toBeLessThanOrEqual(commonLines(a, b));
+      if (options.blankLines === 'content') expect(equal.length).toBeLessThanOrEqual(mostInCommon(a, b));
       if (run % 5) expect(truncated).toBe(false);
     }
   });

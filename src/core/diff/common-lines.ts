@@ -1,11 +1,12 @@
 /**
  * What two texts have in common, line by line, in order. From cheap to dear: their common beginning and end, lines that
- * anchor the rest, and between two anchors a search within limits.
+ * anchor the rest, and between two anchors a search within limits among those that both texts have.
  */
 
 import { MAX_ALIGN_EDIT_DISTANCE, MAX_ALIGN_WORK } from './alignment-limits.ts';
 import { Anchors } from './anchors.ts';
-import { myersMatchesIn, NO_PAIRS, type Pairs, type Range, type Work } from './matching.ts';
+import { matchNumbers, NO_PAIRS, type Pairs, type Range, type Work } from './matching.ts';
+import { SharedLines } from './shared-lines.ts';
 
 const MAX_ANCHOR_DEPTH = 64;
 
@@ -49,6 +50,14 @@ export function commonLines(
   while (tail < shorter - start && a[a.length - 1 - tail] === b[b.length - 1 - tail]) tail++;
 
   const anchors = new Anchors(a, b, count);
+  const shared = new SharedLines(a, b, count);
+
+  function matchesIn(range: Range): Pairs | null {
+    const places = shared.find(range);
+    const [inA, inB] = [places.a.map((i) => a[i]!), places.b.map((j) => b[j]!)];
+    const matches = matchNumbers(inA, inB, maxDistance, work);
+    return matches && { a: matches.a.map((at) => places.a[at]!), b: matches.b.map((at) => places.b[at]!) };
+  }
 
   function search(range: Range, depth: number): void {
     const { aLo, aHi, bLo, bHi } = range;
@@ -70,7 +79,7 @@ export function commonLines(
       search({ aLo: atA, aHi, bLo: atB, bHi }, depth + 1);
       return;
     }
-    const matches = work.remaining > 0 ? myersMatchesIn(a, b, range, maxDistance, work) : null;
+    const matches = matchesIn(range);
     truncated ||= matches === null;
     const together = matches ?? giveUp(range, a, b);
     for (let at = 0; at < together.a.length; at++) put(together.a[at]!, together.b[at]!);

@@ -52,22 +52,18 @@ export function myersMatches(
   work: Work | null = null,
 ): Pairs | null {
   const numbering = new Numbering();
-  const all = { aLo: 0, aHi: a.length, bLo: 0, bHi: b.length };
-  return myersMatchesIn(numbering.of(a), numbering.of(b), all, maxDistance, work);
+  return matchNumbers(numbering.of(a), numbering.of(b), maxDistance, work);
 }
 
-/** The places count from the beginning of the whole sequences. */
-export function myersMatchesIn(
+export function matchNumbers(
   a: Int32Array,
   b: Int32Array,
-  { aLo, aHi, bLo, bHi }: Range,
   maxDistance: number,
   work: Work | null,
 ): Pairs | null {
-  const n = aHi - aLo;
-  const m = bHi - bLo;
+  const [n, m] = [a.length, b.length];
   if (n === 0 || m === 0) return NO_PAIRS;
-  if (n === m && n === a.length && m === b.length && a.every((value, i) => value === b[i])) {
+  if (n === m && a.every((value, i) => value === b[i])) {
     const all = a.map((_, i) => i);
     return { a: all, b: all };
   }
@@ -89,13 +85,13 @@ export function myersMatchesIn(
       if (--remaining <= 0) return stop(null);
       let x = d === 0 ? 0 : startOf(reached, limit, d, k);
       let y = x - k;
-      while (x < n && y < m && a[aLo + x] === b[bLo + y]) {
+      while (x < n && y < m && a[x] === b[y]) {
         x++;
         y++;
         if (--remaining <= 0) return stop(null);
       }
       reached[limit + k] = x;
-      if (x >= n && y >= m) return stop(wayBack(passes, n, m, aLo, bLo));
+      if (x >= n && y >= m) return stop(wayBack(passes, n, m));
     }
   }
   return stop(null);
@@ -110,7 +106,7 @@ function startOf(reached: Int32Array, middle: number, d: number, k: number): num
   return comesFromAbove(reached, middle, d, k) ? reached[middle + k + 1]! : reached[middle + k - 1]! + 1;
 }
 
-function wayBack(passes: readonly Int32Array[], n: number, m: number, aLo: number, bLo: number): Pairs {
+function wayBack(passes: readonly Int32Array[], n: number, m: number): Pairs {
   const a: number[] = [];
   const b: number[] = [];
   let x = n;
@@ -119,8 +115,8 @@ function wayBack(passes: readonly Int32Array[], n: number, m: number, aLo: numbe
     while (x > toX && y > toY) {
       x--;
       y--;
-      a.push(aLo + x);
-      b.push(bLo + y);
+      a.push(x);
+      b.push(y);
     }
   };
   for (let d = passes.length - 1; d > 0; d--) {
