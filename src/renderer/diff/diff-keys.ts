@@ -1,6 +1,6 @@
 /** The keys of a comparison. They come before all others, so each says where it counts. */
 
-import { ctrl, type KeyRow, key, type Meant, withoutShift, withShift } from '../shell/keys/press.ts';
+import { ctrl, type KeyRow, key, type Meant, withShift } from '../shell/keys/press.ts';
 import type { FindBar } from './find-bar.ts';
 import type { DiffView } from './rows-view.ts';
 
@@ -38,15 +38,15 @@ const ARROW_LINES = 3;
 export function diffKeys({ view, findBar, seekChange, reload, edit, exit }: DiffActions): readonly KeyRow[] {
   const isFinding = () => findBar.isOpen;
   return [
-    { meant: withoutShift(ctrl('d', 'D')), act: exit },
+    { meant: ctrl('d'), act: exit },
     { meant: key('Escape'), possible: isFinding, act: findBar.close },
     { meant: plain('n', 'N'), act: () => seekChange(1) },
     { meant: plain('p', 'P'), act: () => seekChange(-1) },
     { meant: plain('F3'), possible: isFinding, act: ({ shiftKey }) => void findBar.seek(shiftKey ? -1 : 1) },
     { meant: ctrl('f', 'F'), act: findBar.open },
-    { meant: withoutShift(ctrl('r', 'R')), act: reload },
+    { meant: ctrl('r'), act: reload },
     { meant: key('F5'), act: reload },
-    { meant: withoutShift(ctrl('e', 'E')), act: edit },
+    { meant: ctrl('e'), act: edit },
     { meant: key('F2'), act: edit },
     { meant: withShift(scrolling(' ')), act: () => view.pageBy(-1) },
     { meant: scrolling(' ', 'PageDown'), act: () => view.pageBy(1) },

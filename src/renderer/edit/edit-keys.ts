@@ -55,14 +55,14 @@ export function editKeys(
 
   return [
     { meant: withoutAlt(ctrl('s', 'S')), act: save },
-    { meant: withoutShift(withoutAlt(ctrl('e', 'E'))), act: exit },
+    { meant: withoutAlt(ctrl('e')), act: exit },
     { meant: withoutAlt(ctrl('g', 'G')), act: goToLine },
     { meant: withoutShift(toFirst), possible: lacks('first'), act: () => goToEnd('first') },
     { meant: withoutShift(toLast), possible: lacks('last'), act: () => goToEnd('last') },
     { meant: withShift(toFirst), possible: lacks('first'), isBrowsers: true, act: tellPart },
     { meant: withShift(toLast), possible: lacks('last'), isBrowsers: true, act: tellPart },
-    { meant: withoutShift(ctrl('z', 'Z')), possible, act: field.undo },
-    { meant: withShift(ctrl('z', 'Z')), possible, act: field.redo },
+    { meant: ctrl('z'), possible, act: field.undo },
+    { meant: ctrl('Z'), possible, act: field.redo },
     { meant: ctrl('y', 'Y'), possible, act: field.redo },
     { meant: ctrl('a', 'A'), possible, act: selectAll },
     { meant: ctrl('h', 'H'), act: replace },

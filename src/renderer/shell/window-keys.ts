@@ -10,7 +10,7 @@ import type { Settings } from '../settings/settings.ts';
 import type { FileChanges } from './file-changes.ts';
 import type { FilePage } from './file-page.ts';
 import { focusReading, focusReadingIfFree, leaveField } from './keys/focus.ts';
-import { alt, ctrl, type KeyRow, key, withoutAlt, withoutShift, withShift } from './keys/press.ts';
+import { alt, ctrl, type KeyRow, key, withoutAlt } from './keys/press.ts';
 import { letterKeys } from './keys/text-size.ts';
 import type { Preferences } from './preferences.ts';
 
@@ -59,7 +59,7 @@ export function wireKeys(page: KeysPage): void {
   const inFields: readonly KeyRow[] = [
     { meant: key('Escape'), act: ({ target }) => leaveField(target as Element, elements.stage) },
     { meant: ctrl('h'), possible: isText, act: run('search.toggle-replace') },
-    { meant: withShift(ctrl('E')), possible: isText, act: run('search.extract') },
+    { meant: ctrl('E'), possible: isText, act: run('search.extract') },
     { meant: alt('r', 'R'), possible: isText, act: run('search.toggle-regex') },
     { meant: alt('c', 'C'), possible: isText, act: run('search.toggle-case') },
   ];
@@ -71,10 +71,10 @@ export function wireKeys(page: KeysPage): void {
       act: run('view.file-style'),
     },
     { meant: ctrl(','), act: () => settings.openSettings('general') },
-    { meant: withShift(ctrl('N')), act: run('file.new-window') },
+    { meant: ctrl('N'), act: run('file.new-window') },
     { meant: ctrl('o'), act: run('file.open') },
-    { meant: withoutShift(ctrl('d', 'D')), act: run('file.diff') },
-    { meant: withoutShift(ctrl('r', 'R')), act: run('file.refresh') },
+    { meant: ctrl('d'), act: run('file.diff') },
+    { meant: ctrl('r'), act: run('file.refresh') },
     { meant: key('F5'), act: run('file.refresh') },
     { meant: key('F11'), act: run('view.fullscreen') },
     {
@@ -93,7 +93,7 @@ export function wireKeys(page: KeysPage): void {
   /** For every file, unless it has a use of its own for the key. What a file can't do, the command says. */
   const besideFile: readonly KeyRow[] = [
     { meant: ctrl('f'), act: run('read.find') },
-    { meant: withShift(ctrl('T')), act: run('read.toc') },
+    { meant: ctrl('T'), act: run('read.toc') },
     { meant: withoutAlt(ctrl('e')), act: run('file.edit') },
     { meant: key('F2'), act: run('file.edit') },
   ];

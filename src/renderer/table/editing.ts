@@ -9,7 +9,7 @@ import { withoutReturns } from '../../core/text/line-ends.ts';
 import type { EditStep, TableEdits } from '../../table/edits.ts';
 import { selectionRect } from '../../table/selection.ts';
 import { withKeys } from '../shell/keys/names.ts';
-import { ctrl, type KeyRow, key, withoutShift, withShift } from '../shell/keys/press.ts';
+import { ctrl, type KeyRow, key } from '../shell/keys/press.ts';
 import { clearingOf } from './clearing.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import { isHeaderLine, type OpenTable } from './open-table.ts';
@@ -125,8 +125,8 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
       refresh(table);
     },
     keys: [
-      { meant: withShift(ctrl('z', 'Z')), act: () => takeStep('已重做', (edits) => edits.redo()) },
-      { meant: withoutShift(ctrl('z', 'Z')), act: () => takeStep('已撤销', (edits) => edits.undo()) },
+      { meant: ctrl('Z'), act: () => takeStep('已重做', (edits) => edits.redo()) },
+      { meant: ctrl('z'), act: () => takeStep('已撤销', (edits) => edits.undo()) },
       { meant: ctrl('y', 'Y'), act: () => takeStep('已重做', (edits) => edits.redo()) },
       {
         meant: key('Delete'),

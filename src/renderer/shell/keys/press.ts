@@ -1,6 +1,6 @@
 /**
- * Which press is meant. Names of keys are compared as they stand: "b" is not "B". "Ctrl" is Ctrl or Command, but what
- * Command with H and M does is for the system to do.
+ * Which press is meant. Names of keys are compared as they stand: with Ctrl "b" is the key alone, "B" the one with Shift.
+ * "Ctrl" is Ctrl or Command, but what Command with H and M does is for the system to do.
  */
 
 export type Press = KeyboardEvent;
@@ -8,9 +8,11 @@ export type Meant = (press: Press) => boolean;
 
 const holdsCtrl = ({ ctrlKey, metaKey, key }: Press) => ctrlKey || (metaKey && !/^[hm]$/i.test(key));
 
-/** Beside Command, macOS names a letter as without Shift. */
-const nameOf = ({ key, metaKey, shiftKey }: Press) =>
-  metaKey && shiftKey && key.length === 1 ? key.toUpperCase() : key;
+/** A letter as Shift alone makes it: Caps Lock turns its case around, and beside Command macOS leaves it small. */
+function nameOf({ key, shiftKey }: Press): string {
+  if (!/^[a-z]$/i.test(key)) return key;
+  return shiftKey ? key.toUpperCase() : key.toLowerCase();
+}
 
 export function key(...names: readonly string[]): Meant {
   return (press) => names.includes(press.key);

@@ -96,7 +96,7 @@ export function createTextKeys(
     { meant: withoutAlt(ctrl('g', 'G')), act: run('read.go-to-line') },
     { meant: withShift(key('F3')), act: run('search.previous') },
     { meant: key('F3'), act: run('search.next') },
-    { meant: withShift(ctrl('E')), act: run('search.extract') },
+    { meant: ctrl('E'), act: run('search.extract') },
     {
       meant: ctrlAt('BracketLeft', 'shiftKey'),
       possible: shows('json'),
