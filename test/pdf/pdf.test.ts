@@ -173,6 +173,8 @@ it('finds a word far away, marks it, and gives text as the file has it', async (
   await page.keyboard.press('Home');
   await expectPage(1);
   await page.keyboard.press('Control+f');
+  await page.keyboard.type('无');
+  await page.keyboard.press('Control+f');
   await page.keyboard.type('只');
   await page.locator('#pdf-search-count', { hasText: '1 页命中' }).waitFor();
   await page.keyboard.press('Enter');

@@ -132,7 +132,12 @@ it('goes through the matches of a filtered text, and leaves the field and its dr
   await page.locator('#text-search').focus();
   await page.keyboard.press('Control+h');
   await expect.poll(() => page.locator('#replace-input').isVisible()).toBe(true);
-  await page.locator('#text-search').focus();
+  // Asked for again, the field is ready for other words.
+  for (let press = 0; press < 2; press++) {
+    await page.keyboard.press('Control+f');
+    await page.keyboard.type('line');
+    await expect.poll(() => page.locator('#text-search').inputValue()).toBe('line');
+  }
   await page.keyboard.press('Escape');
   expect(await page.locator('#replace-input').isVisible()).toBe(false);
   expect(await page.evaluate(() => document.activeElement!.id)).toBe('text-view');

@@ -30,6 +30,10 @@ const moveKeys = key(
   ...['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
 );
 
+/** Where a person types what to look for in the file. */
+const inSearch = (target: EventTarget | null) =>
+  target instanceof Element && target.matches('[data-side-tab="search"] input, #pdf-search');
+
 /** Whether the control that has the keyboard, or the browser in its place, does something with the key. */
 function isForControl(press: KeyboardEvent): boolean {
   const { target } = press;
@@ -58,6 +62,7 @@ export function wireKeys(page: KeysPage): void {
   /** Nothing else counts while a person types or chooses. */
   const inFields: readonly KeyRow[] = [
     { meant: key('Escape'), act: ({ target }) => leaveField(target as Element, elements.stage) },
+    { meant: (press) => ctrl('f')(press) && inSearch(press.target), act: run('read.find') },
     { meant: ctrl('h'), possible: isText, act: run('search.toggle-replace') },
     { meant: ctrl('E'), possible: isText, act: run('search.extract') },
     { meant: alt('r', 'R'), possible: isText, act: run('search.toggle-regex') },
