@@ -77,7 +77,7 @@ export function wireFileActions(page: ActionsPage): FileActions {
       if (!picked.ok) return;
       const reply = await (seams.import.import ?? koviReader.project.importData)(picked.token);
       if (reply.ok) void state.file?.notes?.reload();
-      void showAlert(reply.ok ? importSummary(reply.report) : `导入失败：${reply.error || '未知错误'}`);
+      void showAlert(reply.ok ? importSummary(reply.report) : `导入失败：${refusalOf(reply.error)}`);
     } catch (error) {
       void showAlert(`导入出错：${messageOf(error)}`);
     }
@@ -152,6 +152,15 @@ function oneAtATime<T>(button: HTMLElement, start: () => Promise<T>): () => Prom
     return job;
   };
 }
+
+/** Why no import took place, as far as a person can do something about it. */
+const IMPORT_REFUSALS: ReadonlyMap<string, string> = new Map([
+  ['same-project', '这就是当前项目文件夹，请选择另一个'],
+  ['source-not-found', '选中的文件夹已不在原位置'],
+  ['target-not-found', '当前项目文件夹已不在原位置'],
+]);
+
+const refusalOf = (code: string) => IMPORT_REFUSALS.get(code) ?? (code || '未知错误');
 
 function importSummary({ annotations, views }: ImportReport): string {
   const part = (label: string, count: number | undefined) => (count ? `（${label} ${count}）` : '');
