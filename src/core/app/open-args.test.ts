@@ -20,11 +20,13 @@ describe('initialIntentFromArgv', () => {
     ['a name with blanks, without those around it', ['  old notes.md '], 'old notes.md'],
     ['a file without an extension', ['access'], 'access'],
     ['a hidden file', ['.gitignore'], '.gitignore'],
+    ['a script', ['x.MJS'], 'x.MJS'],
     [
-      'no folder, no missing file, no program, no script',
-      ['src', 'gone.txt', 'setup.EXE', 'x.MJS', './'],
-      null,
+      'a file before folders, missing files and programs',
+      ['src', 'gone.txt', 'setup.EXE', 'access'],
+      'access',
     ],
+    ['the first name where none is that of a file', ['--no-sandbox', 'gone', 'src', 'gone.txt'], 'gone'],
     ['nothing from switches', ['--user-data-dir=notes.txt', '-notes.txt'], null],
     ['one file where two to compare were wanted', ['--diff', 'a.csv', 'a.csv'], 'a.csv'],
   ])('opens %s', (_, argv, path) => {
@@ -43,8 +45,8 @@ describe('initialIntentFromArgv', () => {
   });
 
   it('leaves it to the comparison to tell that one of them is missing', () => {
-    const intent = initialIntentFromArgv(['app', '--diff', 'a.csv', 'gone.txt'], fromShell);
-    expect(intent).toEqual({ kind: 'diff', pathA: 'a.csv', pathB: 'gone.txt' });
+    const intent = initialIntentFromArgv(['app', '--diff', 'a.csv', 'gone'], fromShell);
+    expect(intent).toEqual({ kind: 'diff', pathA: 'a.csv', pathB: 'gone' });
   });
 
   it('sees no switch among the words it skips, and survives words that are no text', () => {

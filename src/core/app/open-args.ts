@@ -26,36 +26,33 @@ export type InitialIntent =
   | ({ readonly kind: 'diff' } & DiffPair)
   | { readonly kind: 'restore' };
 
-/** The words by which the application itself is started: a folder that holds it, or its script. */
-const ENTRY_LIKE = /^\.{1,2}[\\/]?$|\.[cm]?js$/i;
-
-/** Programs and installers. */
+/** Programs and installers: among several names never the one that is meant. */
 const NEVER_OPEN: ReadonlySet<string> = new Set(['exe', 'dll', 'sys', 'msi', 'com', 'scr', 'pif']);
 
 const DIFF_SWITCHES: ReadonlySet<string> = new Set(['--diff', '-diff']);
 
 /** In the order of their first appearance, each text once. */
 export function filePathsFromArgv(argv: readonly unknown[] = [], options: OpenArgsOptions = {}): string[] {
-  const words = argv.slice(options.skip ?? 1).filter((word) => typeof word === 'string');
-  const paths = words.map((word) => word.trim()).filter((word) => namesFile(word, options));
-  return [...new Set(paths)];
+  return namesIn(argv, options).filter((name) => isOpened(name, options));
 }
 
-function namesFile(word: string, { allowAny, isFile }: OpenArgsOptions): boolean {
-  if (word === '' || word.startsWith('-') || ENTRY_LIKE.test(word)) return false;
-  if (!allowAny) return isOpenable(word);
-  const extension = extensionOf(word);
+/** Whatever is no switch, each text once. */
+function namesIn(argv: readonly unknown[], { skip = 1 }: OpenArgsOptions): string[] {
+  const words = argv.slice(skip).filter((word) => typeof word === 'string');
+  const names = words.map((word) => word.trim()).filter((word) => word !== '' && !word.startsWith('-'));
+  return [...new Set(names)];
+}
+
+function isOpened(name: string, { allowAny, isFile }: OpenArgsOptions): boolean {
+  if (!allowAny) return isOpenable(name);
+  const extension = extensionOf(name);
   if (NEVER_OPEN.has(extension)) return false;
   // Without a look at the disk a name without an extension may be a folder.
-  return isFile ? isFile(word) : extension !== '';
-}
-
-function firstFileFromArgv(argv?: readonly unknown[], options?: OpenArgsOptions): string | null {
-  return filePathsFromArgv(argv, options)[0] ?? null;
+  return isFile ? isFile(name) : extension !== '';
 }
 
 /** The two files behind the switch; switches between them don't take a file's place. */
-function diffPairFromArgv(argv: readonly unknown[] = [], options: OpenArgsOptions = {}): DiffPair | null {
+function diffPairFromArgv(argv: readonly unknown[], options: OpenArgsOptions): DiffPair | null {
   const at = argv.findIndex(
     (word, index) =>
       index >= (options.skip ?? 1) &&
@@ -65,15 +62,20 @@ function diffPairFromArgv(argv: readonly unknown[] = [], options: OpenArgsOption
   if (at < 0) return null;
   const behind = { ...options, skip: at + 1 };
   const files = filePathsFromArgv(argv, behind);
-  // Whoever mistypes one of two names wants to hear of it, not to read the other file.
-  const { isFile: _, ...byLooks } = behind;
-  const [pathA, pathB] = files.length > 1 ? files : filePathsFromArgv(argv, byLooks);
+  const [pathA, pathB] = files.length > 1 ? files : namesIn(argv, behind);
   return pathA !== undefined && pathB !== undefined ? { pathA, pathB } : null;
 }
 
-export function initialIntentFromArgv(argv?: readonly unknown[], options?: OpenArgsOptions): InitialIntent {
+/**
+ * Where no name is that of a file, the first one counts all the same: whoever mistypes it wants to hear of that, not to
+ * read something else.
+ */
+export function initialIntentFromArgv(
+  argv: readonly unknown[] = [],
+  options: OpenArgsOptions = {},
+): InitialIntent {
   const pair = diffPairFromArgv(argv, options);
   if (pair) return { kind: 'diff', ...pair };
-  const path = firstFileFromArgv(argv, options);
-  return path === null ? { kind: 'restore' } : { kind: 'file', path };
+  const path = filePathsFromArgv(argv, options)[0] ?? namesIn(argv, options)[0];
+  return path === undefined ? { kind: 'restore' } : { kind: 'file', path };
 }

@@ -93,7 +93,7 @@ describe('an open', () => {
       { error: '文件已不在原位置' },
       { error: '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试' },
       { error: '文件是空的' },
-      { error: '这不是一个文件，无法打开' },
+      { error: '这不是一个文件' },
     ]);
     expect(order).toEqual(['watch']);
   });
@@ -126,7 +126,7 @@ describe('an open', () => {
     const page = test.window();
     for (const name of ['pipe.txt', 'pipe.epub', 'pipe.png']) {
       execFileSync('mkfifo', [join(test.folder, name)]);
-      expect(await page.reopen(join(test.folder, name))).toEqual({ error: '这不是一个文件，无法打开' });
+      expect(await page.reopen(join(test.folder, name))).toEqual({ error: '这不是一个文件' });
     }
   });
 

@@ -221,7 +221,7 @@ it.each([
     ['--diff', './books/b.csv', 'link/notes.txt'],
     { kind: 'diff', pathA: 'books/b.csv', pathB: 'link/notes.txt' },
   ],
-  [['notes.txt', 'books', '--diff'], { kind: 'restore' }],
+  [['gone.txt', 'books', '--diff'], { kind: 'file', path: 'gone.txt' }],
 ])('reads %j from the folder of the launch', (args, intent) => {
   const absolute = Object.entries(intent).map(([key, value]) => [
     key,
