@@ -48,9 +48,15 @@ export interface DesktopOptions {
   readonly windowSize: { readonly width: number; readonly height: number };
 }
 
+/** To the right and down, in pixels. */
+export interface Step {
+  readonly dx: number;
+  readonly dy: number;
+}
+
 export interface WindowOptions {
-  /** Places the window this far from the top-left corner of a live one; else the system places it. */
-  readonly near?: { readonly window: AppWindow; readonly dx: number; readonly dy: number };
+  /** Places the window this far from the top-left corner of a live one, if there is room; else the system places it. */
+  readonly near?: Step & { readonly window: AppWindow };
 }
 
 /** In kilobytes. */

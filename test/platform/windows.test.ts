@@ -38,16 +38,14 @@ it.each(displays)('opens several windows at once beside the first (%s)', async (
 });
 
 it.runIf(process.platform === 'linux')(
-  'opens windows as large as a small screen, and all of them on it',
+  'lets all windows end on a small screen where no desktop fits them into it',
   async () => {
     const screen = await startScreen('-screen', '0', '800x600x24');
     onTestFinished(screen.stop);
     const { page, openWindow } = await start({ env: { DISPLAY: screen.name } });
     for (const window of [page, await openWindow(), await openWindow()]) {
-      // In tens of pixels: the browser leaves one of them free, for what fills a screen is another kind of window.
-      const place = () =>
-        window.evaluate(() => [screenX, screenY, outerWidth, outerHeight].map((px) => Math.round(px / 10)));
-      await expect.poll(place).toEqual([0, 0, 80, 60]);
+      const end = () => window.evaluate(() => [screenX + outerWidth, screenY + outerHeight]);
+      await expect.poll(end).toEqual([792, 592]);
     }
   },
 );

@@ -3,10 +3,12 @@
  * the page notices that something about its window is different.
  */
 import { setTimeout as sleep } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import type { Session } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
 import type { Bounds, WindowState } from '../types.ts';
 import { fitOnScreen, roomOnScreens } from './screens.ts';
+import { type Beside, settledPlace } from './settled-place.ts';
 
 export interface Frame {
   readonly state: WindowState;
@@ -15,6 +17,8 @@ export interface Frame {
   bounds(): Promise<Bounds>;
   /** Puts the window where it first shows, as far as its screen has room. */
   open(wish: Partial<Bounds>): Promise<void>;
+  /** Leaves the window where the desktop has put it, but for a step from the one it came from. */
+  settle(beside: Beside | null): Promise<void>;
 }
 
 const LONGEST_CONFIRMATION_MS = 500;
@@ -86,6 +90,13 @@ export async function findFrame(
         width: place.width,
         height: place.height,
       });
+    },
+    async settle(beside) {
+      const now = await read();
+      // Whatever is set, a window that the desktop has maximised would shrink.
+      if (state !== 'normal') return;
+      const place = settledPlace(now, beside, rooms);
+      if (!isDeepStrictEqual(place, now)) await set(place);
     },
   };
 }

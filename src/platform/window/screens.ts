@@ -14,11 +14,16 @@ export async function roomOnScreens(browser: Session): Promise<readonly Bounds[]
   }));
 }
 
+/** The room on the screen on which the window's corner is. */
+export const roomOf = ({ left, top }: Bounds, rooms: readonly Bounds[]): Bounds | undefined =>
+  rooms.find(
+    (room) =>
+      left >= room.left && left < room.left + room.width && top >= room.top && top < room.top + room.height,
+  );
+
 /** The wish, made smaller and moved as far as needed to lie on the screen on which its corner is. */
 export function fitOnScreen(wish: Bounds, rooms: readonly Bounds[]): Bounds {
-  const isIn = ({ left, top, width, height }: Bounds) =>
-    wish.left >= left && wish.left < left + width && wish.top >= top && wish.top < top + height;
-  const room = rooms.find(isIn) ?? rooms[0];
+  const room = roomOf(wish, rooms) ?? rooms[0];
   if (!room) return wish;
   const [width, height] = [Math.min(wish.width, room.width), Math.min(wish.height, room.height)];
   return {

@@ -113,7 +113,7 @@ export class ShellWindow implements AppWindow {
   // Its life
 
   /** Connects the window to its target; the page's scripts may run when that is done. */
-  async attach(target: Target, place: Partial<Bounds>): Promise<void> {
+  async attach(target: Target, place: (frame: Frame) => Promise<void>): Promise<void> {
     const { session } = target;
     const { browser, answer } = this.#host;
     this.#targetId = target.id;
@@ -134,8 +134,8 @@ export class ShellWindow implements AppWindow {
       // Fails with a page that crashes, and has to be done for the next one.
       page.prepare().catch(page.prepare),
     ]);
-    // Not waited for: the browser takes calls in order, so the window has its place before the page loads.
-    frame.open(place).catch((failure) => console.warn(`[window] ${messageOf(failure)}`));
+    // Not waited for: the window has its place long before the page shows.
+    place(frame).catch((failure) => console.warn(`[window] ${messageOf(failure)}`));
     this.#attached = { target, page, frame };
     this.#phase = 'open';
     this.#opened.resolve(this.#attached);

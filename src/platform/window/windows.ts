@@ -10,7 +10,8 @@ import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { Connection } from '../browser/connection.ts';
 import type { TargetId } from '../browser/protocol.ts';
 import { ORIGIN } from '../origin.ts';
-import type { Bounds, DesktopOptions, WindowId, WindowOptions } from '../types.ts';
+import type { DesktopOptions, WindowId, WindowOptions } from '../types.ts';
+import type { Frame } from './frame.ts';
 import { ShellWindow, type Target, type WindowHost } from './window.ts';
 
 export interface Windows {
@@ -46,6 +47,8 @@ export function createWindows(options: WindowsOptions): Windows {
   const { connection, windowSize } = options;
   const { browser } = connection;
   const headless = options.display === 'headless';
+  // There the desktop fits a window into its screen, with a frame that only it knows. What we set would undo that.
+  const isFitted = process.platform === 'linux' && !headless;
   const windows = new Map<WindowId, ShellWindow>();
   /** Who waits for a window at which address. */
   const awaited = new Map<string, (target: Target) => void>();
@@ -83,15 +86,30 @@ export function createWindows(options: WindowsOptions): Windows {
       const first = unclaimed;
       unclaimed = null;
       const target = await first;
-      const attached = window.attach(target, windowSize);
+      const attached = window.attach(target, await placeOf(windowSize));
       target.session.call('Page.navigate', { url }).catch(toldElsewhere);
       return attached;
     }
     const size = headless ? { ...windowSize, height: windowSize.height + HEADLESS_BARS_HEIGHT } : windowSize;
-    const [target, corner] = await Promise.all([openTarget(url), cornerNear(near)]);
-    const attached = window.attach(target, { ...corner, ...size });
+    const [target, place] = await Promise.all([openTarget(url), placeOf(size, near)]);
+    const attached = window.attach(target, place);
     target.session.call('Runtime.runIfWaitingForDebugger').catch(toldElsewhere);
     return attached;
+  }
+
+  /** What gives a window its first place. */
+  async function placeOf(
+    size: DesktopOptions['windowSize'],
+    near?: WindowOptions['near'],
+  ): Promise<(frame: Frame) => Promise<void>> {
+    const parent = await near?.window.bounds();
+    if (!isFitted) {
+      const corner = near && parent && { left: parent.left + near.dx, top: parent.top + near.dy };
+      return (frame) => frame.open({ ...corner, ...size });
+    }
+    const fillsScreen = near?.window.state === 'maximized' || near?.window.state === 'fullscreen';
+    const beside = near && parent && !fillsScreen ? { ...near, parent } : null;
+    return (frame) => frame.settle(beside);
   }
 
   async function openTarget(url: string): Promise<Target> {
@@ -138,8 +156,3 @@ export function createWindows(options: WindowsOptions): Windows {
 const toldElsewhere = () => {};
 
 const addressOf = (id: WindowId) => `${ORIGIN}/?${WINDOW_PARAMETER}=${id}`;
-
-async function cornerNear(near: WindowOptions['near']): Promise<Partial<Bounds>> {
-  const from = await near?.window.bounds();
-  return near && from ? { left: from.left + near.dx, top: from.top + near.dy } : {};
-}
