@@ -235,8 +235,10 @@ export class TextWindow extends WalkingWindow {
         if (now === 0 || lines[at]!.includes('\ufffd') || !mode.setCaret(at)) return null;
         if (token === '') {
           const field = document.querySelector<HTMLTextAreaElement>('#edit-input')!;
-          const end = lines.slice(at, at + now).join('\n').length + 1;
-          field.setSelectionRange(field.selectionStart, field.selectionStart + end);
+          const start = field.selectionStart;
+          const end = start + lines.slice(at, at + now).join('\n').length + 1;
+          // The last line goes with the line feed before it.
+          field.setSelectionRange(end > field.value.length ? Math.max(0, start - 1) : start, end);
         }
         // A message that comes at this very moment takes the keyboard.
         if (!document.execCommand(token === '' ? 'delete' : 'insertText', false, token)) return null;
@@ -308,14 +310,17 @@ export class TableWindow extends WalkingWindow {
   /** In the first column of a row that is in sight. */
   protected type(typing: Typing): Promise<Typed | null> {
     this.#typed++;
-    return this.inPage((shell, { place, token }) => {
+    return this.inPage(async (shell, { place, token }) => {
       const isFirst = shell.__table.unsaved.length === 0;
       const cells = [...document.querySelectorAll<HTMLElement>('#text-view .line .cell[data-col="1"]')];
       const cell = cells[Math.floor(place * cells.length)];
       const row = cell?.closest<HTMLElement>('.line')?.dataset.lineNo;
       const text = row === undefined ? null : shell.__textView.originalTextOf(Number(row));
       cell?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
-      const field = document.querySelector<HTMLInputElement>('#cell-editor.on #ce-input');
+      const box = () => document.querySelector<HTMLInputElement>('#cell-editor.on #ce-input');
+      // It opens once the cell stands still.
+      for (let frames = 0; !box() && frames < 10; frames++) await new Promise(requestAnimationFrame);
+      const field = box();
       if (!field || text === null) return null;
       field.value = token;
       field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
