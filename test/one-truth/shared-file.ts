@@ -144,9 +144,15 @@ export class SharedFile {
     writeFileSync(this.path, this.#bytes);
   }
 
+  /** Only so many lines are left, also of those that a window is changing. */
+  cut(count: number): void {
+    this.#written(this.#lines.slice(0, count));
+    writeFileSync(this.path, this.#bytes);
+  }
+
   /** Another file under the same name, as most editors write. */
   replace(at: number, line: string): void {
-    this.#written(this.#lines.with(at, line));
+    this.#written(this.#lines.toSpliced(at, 1, line));
     writeFileSync(`${this.path}~`, this.#bytes);
     renameSync(`${this.path}~`, this.path);
   }

@@ -109,6 +109,18 @@ function stepsOf(
         await Promise.all(saves);
       },
     ],
+    [
+      'save what stood below the new end',
+      async () => {
+        const [reader, writer] = windows;
+        await reader.giveUp();
+        await writer.change({ place: 0.9, token: token() });
+        file.cut(1 + Math.floor(3 * random()));
+        await reader.refresh();
+        await writer.save({ isAlone: true, givesUp: true });
+        file.rotate(rowsOf(`${++tokens}`));
+      },
+    ],
   ];
 
   const ofWindow = (window: WalkingWindow): readonly Step[] => [

@@ -10,6 +10,7 @@ import {
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { hasLinks } from '../../bigfile/test-system.ts';
+import type { FileStamp } from '../../core/app/file-version.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
 import { createEdits } from '../../table/edits.ts';
 import { setUp } from './test-support.ts';
@@ -91,20 +92,32 @@ it.runIf(hasLinks)('keeps a link a link, and a file its mode', async () => {
   chmodSync(real, 0o640);
   const { reopen, table } = test.window();
   await reopen(link);
-  expect(
-    await table.saveCells(
-      link,
-      [
-        { row: 0, line: 'a,c' },
-        { row: 9, line: 'x' },
-      ],
-      null,
-    ),
-  ).toMatchObject({
-    touched: 1,
-  });
+  expect(await table.saveCells(link, [{ row: 0, line: 'a,c' }], null)).toMatchObject({ touched: 1 });
   expect([readFileSync(real, 'utf8'), lstatSync(link).isSymbolicLink()]).toEqual(['a,c\n', true]);
   expect(statSync(link).mode & 0o777).toBe(0o640);
+});
+
+it('refuses values of lines that a shorter table has no more, alone and beside others', async () => {
+  const test = setUp();
+  const path = test.write('a.csv', 'a,b\n1,2\n3,4\n');
+  const { reopen, reload, table } = test.window();
+  await reopen(path);
+  const stamp = (await table.fileStamp(path)) as FileStamp;
+  writeFileSync(path, 'a,b\n1,2\n');
+  await reload(path);
+  const [there, gone] = [
+    { row: 1, line: '1,x' },
+    { row: 2, line: '3,x' },
+  ];
+  for (const expected of [stamp, null]) {
+    for (const edits of [[gone], [there, gone]]) {
+      expect(await table.saveCells(path, edits, expected)).toMatchObject({
+        ok: false,
+        error: /其他程序修改/,
+      });
+    }
+  }
+  expect(readFileSync(path, 'utf8')).toBe('a,b\n1,2\n');
 });
 
 it('loses no cell when two windows save at one moment', async () => {

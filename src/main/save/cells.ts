@@ -14,7 +14,13 @@ import type { FileRegistry } from '../files/open-files.ts';
 import type { Saves } from './in-place.ts';
 
 const CHANGED = '文件已被其他程序修改 —— 为避免覆盖对方的改动，本次未保存。请重新打开文件。';
-const CHANGED_CODES: readonly string[] = ['stamp-mismatch', 'base-mismatch', 'line-count-mismatch'];
+/** The last one: the file has become shorter, and has no such line any more. */
+const CHANGED_CODES: readonly string[] = [
+  'stamp-mismatch',
+  'base-mismatch',
+  'line-count-mismatch',
+  'invalid-ops',
+];
 
 export function registerCellChannels(
   { handlers }: { readonly handlers: Pick<Handlers, 'handle'> },
@@ -51,13 +57,12 @@ export function registerCellChannels(
   });
 }
 
-/** The later of two texts for one line counts; a line that the file doesn't have is passed over. */
+/** The later of two texts for one line counts. */
 function opsOf(edits: readonly CellEdit[], index: LineIndex): LineOp[] {
   if (edits.length === 0) throw new Error('没有要保存的修改');
   const { lineCount } = index;
   const returns = returnsAtEnd(index);
   return [...new Map(edits.map((edit) => [edit.row, edit])).values()]
-    .filter(({ row }) => row < lineCount)
     .sort((a, b) => a.row - b.row)
     .map(({ row, line, was }) => ({
       kind: 'replace',
