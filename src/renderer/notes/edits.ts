@@ -12,7 +12,8 @@ export type NoteEdit =
       readonly patch: AnnotationPatch;
       readonly from: string;
     }
-  | { readonly type: 'delete'; readonly id: string }
+  /** `seen` is the note that stood on the mark when the person deleted it. */
+  | { readonly type: 'delete'; readonly id: string; readonly seen: string }
   /** Annotations that were kept elsewhere before. */
   | { readonly type: 'bring'; readonly annotations: readonly StoredAnnotation[] };
 
@@ -44,17 +45,22 @@ function withAdded(
 
 /**
  * The edit as it is right for this list. Where the mark has another note by now than the one that was changed, the new text
- * becomes a record of its own beside it, as when two lists are merged.
+ * becomes a record of its own beside it, as when two lists are merged. Null where the person would delete a note that they
+ * have never seen.
  */
-export function settledOn(list: readonly StoredAnnotation[], edit: NoteEdit): NoteEdit {
-  if (edit.type !== 'update') return edit;
-  const { annotation, patch, from } = edit;
-  const ofMark = list.filter((record) => [record?.id, record?._conflictOf].includes(annotation.id));
-  // Without any, it was deleted elsewhere and comes back.
+export function settledOn(list: readonly StoredAnnotation[], edit: NoteEdit): NoteEdit | null {
+  if (edit.type === 'add' || edit.type === 'bring') return edit;
+  const isDeletion = edit.type === 'delete';
+  const { id } = isDeletion ? edit : edit.annotation;
+  const ofMark = list.filter((record) => [record?.id, record?._conflictOf].includes(id));
+  // Without any, it was deleted elsewhere; what was written on it comes back.
   if (ofMark.length === 0) return edit;
-  const changed = ofMark.find(({ note = '' }) => note === from || note === patch.note);
-  if (changed?.id === annotation.id) return edit;
-  if (changed) return { ...edit, annotation: { ...changed, ...patch } as Annotation };
-  const id = `${annotation.id}_local_conflict_${Date.now().toString(36)}`;
-  return { type: 'add', annotation: { ...annotation, id, _conflictOf: annotation.id } as Annotation };
+  const known: readonly unknown[] = isDeletion ? [edit.seen] : [edit.from, edit.patch.note];
+  const meant = ofMark.find(({ note = '' }) => known.includes(note));
+  if (meant?.id === id) return edit;
+  if (isDeletion) return meant ? { ...edit, id: meant.id } : null;
+  const { annotation, patch } = edit;
+  if (meant) return { ...edit, annotation: { ...meant, ...patch } as Annotation };
+  const copy = `${id}_local_conflict_${Date.now().toString(36)}`;
+  return { type: 'add', annotation: { ...annotation, id: copy, _conflictOf: id } as Annotation };
 }

@@ -106,9 +106,9 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
     book?.saved.edit({ type: 'update', annotation: patched, patch: { note }, from: opened.note ?? '' });
   }
 
-  async function remove({ id }: Annotation): Promise<void> {
+  async function remove({ id, note: seen = '' }: Annotation): Promise<void> {
     const from = book;
-    if (await dialogs.showConfirm('删除这条批注？')) from?.saved.edit({ type: 'delete', id });
+    if (await dialogs.showConfirm('删除这条批注？')) from?.saved.edit({ type: 'delete', id, seen });
   }
 
   const popover = createPopover({ save: changeNote, remove: (annotation) => void remove(annotation) });
@@ -165,6 +165,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
         leftOut(folders) {
           if (!closed.aborted) page.keepStatus(`上层 ${folders} 个文件夹里的批注太多，没有并入`);
         },
+        stays: () => page.showStatus('这条批注没有删除：别处刚给它写了新的旁批'),
         conflict: (conflict) => askAboutConflict(questions, conflict),
         failed: (error) => tellUnsaved(questions, error),
         settled: () => takeBack(),

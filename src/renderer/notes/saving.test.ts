@@ -27,6 +27,7 @@ let readOnly: boolean;
 let before: () => unknown;
 const unreadable = vi.fn();
 const failed = vi.fn();
+const stays = vi.fn();
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kovi-notes-'));
@@ -72,6 +73,7 @@ async function openWindow(context: Partial<SavingContext> = {}): Promise<SavedAn
     failed,
     settled() {},
     leftOut() {},
+    stays,
     ...context,
   });
   await saved.load();
@@ -140,11 +142,30 @@ it('keeps a note written on a mark that another window has deleted', async () =>
   one.edit({ type, annotation });
   await one.save();
   const other = await openWindow();
-  other.edit({ type: 'delete', id: annotation.id });
+  other.edit({ type: 'delete', id: annotation.id, seen: '' });
   await other.save();
   one.edit({ type: 'update', annotation: { ...annotation, note: '记' }, patch: { note: '记' }, from: '' });
   expect(await one.save()).toBe(true);
   expect(await stored()).toEqual(['甲记']);
+});
+
+it.each(['before', 'after'])('keeps a note written elsewhere %s its mark is deleted here', async (known) => {
+  const one = await openWindow();
+  const { type, annotation } = add('甲');
+  one.edit({ type, annotation });
+  await one.save();
+  const other = await openWindow();
+  const written = { ...annotation, note: '记' };
+  other.edit({ type: 'update', annotation: written, patch: { note: '记' }, from: '' });
+  await other.save();
+  if (known === 'before') await one.load();
+  one.edit({ type: 'delete', id: annotation.id, seen: '' });
+  expect(await one.save()).toBe(true);
+  expect([texts(one), await stored()]).toEqual([['甲记'], ['甲记']]);
+  expect(stays).toHaveBeenCalledOnce();
+  one.edit({ type: 'delete', id: annotation.id, seen: '记' });
+  await one.save();
+  expect(await stored()).toEqual([]);
 });
 
 it('keeps both texts when a note was changed elsewhere while it was being changed here', async () => {
@@ -226,7 +247,7 @@ describe('when another window writes between two attempts', () => {
   }
 
   it('asks, and keeps what both have without what was deleted', async () => {
-    await lose([add('丁'), { type: 'delete', id: first.id }], [add('乙'), add('丙')]);
+    await lose([add('丁'), { type: 'delete', id: first.id, seen: '' }], [add('乙'), add('丙')]);
     expect(message()).toBe('批注在其他窗口被修改（版本 3），本地 2 条 vs 远端 3 条');
     expect([one.state, ...texts(one)]).toEqual(['failed', '乙', '丁']);
     choose('onKeep');
@@ -263,7 +284,7 @@ it('brings annotations kept elsewhere only into a project that has none', async 
   readOnly = false;
   const saved = await openWindow({ legacy });
   await saved.save();
-  saved.edit({ type: 'delete', id: saved.list[0]!.id });
+  saved.edit({ type: 'delete', id: saved.list[0]!.id, seen: '' });
   await saved.save();
   expect(texts(await openWindow({ legacy }))).toEqual([]);
   expect(legacy).toHaveBeenCalledTimes(2);

@@ -30,6 +30,8 @@ export interface SavingContext {
   leftOut(folders: number): void;
   /** Others changed the list between two attempts; the person has to decide. */
   conflict(conflict: AnnotationConflict): void;
+  /** A mark that the person has deleted stays: somebody has written another note on it since. */
+  stays(): void;
   /** What the person did can't be stored for now. */
   failed(error: string): void;
   /** Nothing that the person did waits any more: what was said about it holds no longer. */
@@ -106,7 +108,12 @@ export class SavedAnnotations {
   }
 
   edit(edit: NoteEdit): void {
-    this.#queue = [...this.#queue, waiting(settledOn(this.list, edit))];
+    const settled = settledOn(this.list, edit);
+    if (!settled) {
+      this.#context.stays();
+      return;
+    }
+    this.#queue = [...this.#queue, waiting(settled)];
     if (this.#isLost) this.#bringBack();
     this.#isFailureTold = false;
     this.#context.changed();
@@ -227,11 +234,15 @@ export class SavedAnnotations {
     this.#stored = stored;
     this.#isLost = false;
     let list = stored.list;
-    this.#queue = this.#queue.map((each) => {
+    const { length } = this.#queue;
+    this.#queue = this.#queue.flatMap((each) => {
       const edit = settledOn(list, each.edit);
+      if (!edit) return [];
       list = applyEdit(list, edit);
       return edit === each.edit ? each : waiting(edit);
     });
+    if (this.#queue.length < length) this.#context.stays();
+    if (this.#queue.length === 0 && this.#state === 'failed') this.discard();
     // Drawing the marks of a long book anew takes a while, and most lists are as they were.
     if (JSON.stringify(this.list) !== before) this.#context.changed();
   }
