@@ -163,15 +163,16 @@ it('changes a note only when it is saved, and deletes only after a question', as
   const mark = page.locator('#content mark');
   const note = page.locator('#ann-pop-note');
 
-  for (const leave of [
-    () => page.keyboard.press('Escape'),
-    () => press('取消'),
-    () => page.mouse.click(5, 400),
-  ]) {
+  const pressBeside = () => page.mouse.click(5, 400);
+  for (const [typed, leave] of [
+    ['typed', () => page.keyboard.press('Escape')],
+    ['typed', () => press('取消')],
+    ['', pressBeside],
+  ] as const) {
     await mark.dblclick();
     expect(await bar().isVisible()).toBe(false);
     expect(await note.inputValue()).toBe('');
-    await note.pressSequentially('typed');
+    await note.pressSequentially(typed);
     await leave();
     expect(await slip().isVisible()).toBe(false);
   }
@@ -182,14 +183,50 @@ it('changes a note only when it is saved, and deletes only after a question', as
   await stored().toEqual(['underline 严寒 记']);
 
   await mark.dblclick();
+  await note.fill('还没写完');
   await press('删除');
   await page.keyboard.press('Escape');
-  expect(await marks()).toEqual(['严寒']);
+  // Neither a press beside it nor a key that is meant for the page drops what is typed.
+  await pressBeside();
+  await page.keyboard.press('Escape');
+  await mark.dblclick();
+  expect([await note.inputValue(), ...(await marks())]).toEqual(['还没写完', '严寒']);
+  await press('取消');
   await mark.dblclick();
   await press('删除');
   await press('确定');
   await expect.poll(marks).toEqual([]);
   await stored().toEqual([]);
+});
+
+it.each([
+  ['slip', '保存', 'note 严寒 冷了'],
+  ['slip', '放弃更改', 'note 严寒 冷'],
+  ['dialog', '保存', 'note 严寒 冷,note 深冬 了'],
+  ['dialog', '放弃更改', 'note 严寒 冷'],
+])('asks what becomes of a note that is being written: %s, %s', async (where, answer, kept) => {
+  await select('严寒');
+  await press('旁批');
+  await page.keyboard.type('冷');
+  await page.keyboard.press('Enter');
+  await expect.poll(marks).toEqual(['严寒']);
+  if (where === 'slip') {
+    await page.locator('#content mark').dblclick();
+    await page.keyboard.press('End');
+  } else {
+    await select('深冬');
+    await press('旁批');
+  }
+  await page.keyboard.type('了');
+  const next = path.join(folder, 'next.txt');
+  writeFileSync(next, '下一个文件');
+  const opened = page.evaluate((next) => (window as unknown as ShellWindow).__openByPath(next), next);
+  await page.getByText('正在写的旁批未保存').waitFor();
+  await page.locator('#unsaved-dialog').getByText(answer, { exact: true }).click();
+  await opened;
+  expect(await page.title()).toBe('next.txt — Kovi Reader');
+  expect([await slip().isVisible(), await page.locator('dialog:modal').count()]).toEqual([false, 0]);
+  await stored().toEqual(kept.split(','));
 });
 
 it('keeps the slip with what is typed there within a window that gets smaller', async () => {

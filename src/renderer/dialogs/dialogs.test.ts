@@ -132,7 +132,7 @@ describe('page dialogs', () => {
     const prompt = await ask(() => {
       const passage = document.createRange();
       passage.selectNodeContents(document.querySelector('#text')!);
-      return dialogs.showPrompt('写下旁批：', '', passage);
+      return dialogs.showPrompt('写下旁批：', '', { passage });
     });
     const box = async (part: string) => (await page.locator(part).boundingBox())!;
     const text = await box('#text');

@@ -17,9 +17,26 @@ export async function showConfirm(message: string): Promise<boolean> {
   return (await inTurn(() => show({ message, canCancel: true }))) !== null;
 }
 
-/** The text as typed, or null for a cancel. What is asked about a passage of the page leaves that in sight. */
-export function showPrompt(message: string, initial = '', passage?: Range): Promise<string | null> {
-  return inTurn(() => show({ message, canCancel: true, initial, passage }));
+/** A prompt on the screen, for whoever may have to answer it in the person's place. */
+export interface OpenPrompt {
+  readonly text: string;
+  accept(): void;
+  cancel(): void;
+}
+
+export interface PromptOptions {
+  /** What is asked about a passage of the page leaves that in sight. */
+  readonly passage?: Range | undefined;
+  readonly onOpen?: (prompt: OpenPrompt) => void;
+}
+
+/** The text as typed, or null for a cancel. */
+export function showPrompt(
+  message: string,
+  initial = '',
+  options: PromptOptions = {},
+): Promise<string | null> {
+  return inTurn(() => show({ message, canCancel: true, initial, ...options }));
 }
 
 /** While a dialog is open no key reaches the page behind it, also when a click or a button that went has left it none. */
@@ -42,18 +59,17 @@ function inTurn<T>(open: () => Promise<T>): Promise<T> {
   return answer;
 }
 
-interface Question {
+interface Question extends PromptOptions {
   readonly message: string;
   readonly canCancel?: boolean;
   /** Makes it a prompt. */
   readonly initial?: string;
-  readonly passage?: Range | undefined;
 }
 
 const ACCEPTED = 'accepted';
 
 /** Answers the text of the prompt ("" without one), or null for a cancel. */
-function show({ message, canCancel = false, initial, passage }: Question): Promise<string | null> {
+function show({ message, canCancel = false, initial, passage, onOpen }: Question): Promise<string | null> {
   const text = element('p', { id: 'page-dialog-text' }, message);
   const input = initial === undefined ? null : element('input', { value: initial, autocomplete: 'off' });
   input?.setAttribute('aria-labelledby', text.id);
@@ -76,8 +92,16 @@ function show({ message, canCancel = false, initial, passage }: Question): Promi
     // The page has one selection, and that is in the dialog now.
     CSS.highlights.set('passage', new Highlight(passage));
   }
-  if (input) input.select();
-  else accept.focus();
+  if (input) {
+    input.select();
+    onOpen?.({
+      get text() {
+        return input.value;
+      },
+      accept: () => dialog.close(ACCEPTED),
+      cancel: () => dialog.close(),
+    });
+  } else accept.focus();
 
   return new Promise((resolve) => {
     dialog.onclose = () => {

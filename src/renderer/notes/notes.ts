@@ -15,6 +15,7 @@ import type { DocumentModel } from '../../core/book/document.ts';
 import { excerptName, exportMarkdown } from '../../core/book/notes-export.ts';
 import { specOf } from '../../core/text/domains.ts';
 import { TOC_SECTION } from '../../core/view/side-tabs.ts';
+import type { OpenPrompt } from '../dialogs/dialogs.ts';
 import type { ConflictActions } from '../shell/conflict-banner.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import type { FileNotes } from '../shell/open-file.ts';
@@ -58,6 +59,9 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   const { state, koviReader, storage, dialogs } = page;
   let book: OpenBook | null = null;
   let isTold = false;
+  /** The dialog in which a new note is written. */
+  let newNote: OpenPrompt | null = null;
+  let marking = Promise.resolve();
 
   const annotationsOf = ({ saved }: OpenBook) => saved.list.filter(isAnnotation);
 
@@ -73,6 +77,15 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
     page.change({ contents: [...others, ...rows] });
   }
 
+  function askForNote(passage: Range | undefined): Promise<string | null> {
+    const onOpen = (prompt: OpenPrompt) => {
+      newNote = prompt;
+    };
+    return dialogs.showPrompt('写下旁批：', '', { passage, onOpen }).finally(() => {
+      newNote = null;
+    });
+  }
+
   async function mark(type: AnnotationType): Promise<void> {
     // Before the question: the text can be drawn anew while a person writes.
     const ranges = reader.selection()?.ranges ?? [];
@@ -83,7 +96,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
       return;
     }
     const passage = document.getSelection()?.getRangeAt(0).cloneRange();
-    const note = type === 'note' ? await dialogs.showPrompt('写下旁批：', '', passage) : '';
+    const note = type === 'note' ? await askForNote(passage) : '';
     if (type === 'note' && !note?.trim()) return;
     document.getSelection()?.removeAllRanges();
     for (const range of ranges) {
@@ -106,19 +119,23 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
     book?.saved.edit({ type: 'update', annotation: patched, patch: { note }, from: opened.note ?? '' });
   }
 
-  async function remove({ id, note: seen = '' }: Annotation): Promise<void> {
+  async function remove({ id, note: seen = '' }: Annotation): Promise<boolean> {
     const from = book;
-    if (await dialogs.showConfirm('删除这条批注？')) from?.saved.edit({ type: 'delete', id, seen });
+    const isMeant = await dialogs.showConfirm('删除这条批注？');
+    if (isMeant) from?.saved.edit({ type: 'delete', id, seen });
+    return isMeant;
   }
 
-  const popover = createPopover({ save: changeNote, remove: (annotation) => void remove(annotation) });
+  const popover = createPopover({ save: changeNote, remove });
   const bar = createSelectionBar({
     host: reader.viewport.parentElement!,
     selection() {
       const canMark = book !== null && !state.over && specOf(state.file?.domain).annotations;
       return canMark && !popover.isOpen() ? reader.selection() : null;
     },
-    mark: (type) => void mark(type),
+    mark(type) {
+      marking = mark(type);
+    },
     leave: () => reader.viewport.focus({ preventScroll: true }),
   });
   function openSlip({ target }: Event): boolean {
@@ -139,13 +156,32 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   // Another window may show the same book.
   addEventListener('focus', () => book?.saved.follow());
 
+  async function store(): Promise<boolean> {
+    const isSaved = (await book?.saved.save()) ?? true;
+    if (!isSaved) void dialogs.showAlert('批注没有保存成功：请检查所在文件夹能否写入，或先导出批注');
+    return isSaved;
+  }
+
+  function dropWritten(): void {
+    popover.close();
+    newNote?.cancel();
+    // The dialog says only in a later turn that it has closed.
+    newNote = null;
+  }
+
+  page.leaving.guard({
+    reasons: () => (popover.isChanged() || newNote?.text.trim() ? ['正在写的旁批未保存'] : []),
+    async save() {
+      popover.accept();
+      newNote?.accept();
+      await marking;
+      return store();
+    },
+    discard: dropWritten,
+  });
   page.leaving.guard({
     reasons: () => SAVE_REASONS[book?.saved.state ?? 'idle'],
-    async save() {
-      const isSaved = (await book?.saved.save()) ?? true;
-      if (!isSaved) void dialogs.showAlert('批注没有保存成功：请检查所在文件夹能否写入，或先导出批注');
-      return isSaved;
-    },
+    save: store,
     discard: () => book?.saved.discard(),
     writesOn: true,
   });
@@ -185,7 +221,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
       closed.addEventListener('abort', () => {
         if (book === opened) book = null;
         bar.hide();
-        popover.close();
+        dropWritten();
       });
       void saved.load();
       return {
