@@ -521,10 +521,26 @@ it('copies and clears all that is selected, also what has never been on the scre
   await cell(2, 1).click();
   await page.evaluate(() => __textView.gotoLine(9000));
   await cell(9001, 1).click({ modifiers: ['Shift'] });
+  // As for a person who goes to another window at once: the browser lets a page without the focus write nothing.
+  await page.evaluate(() => {
+    const refuse = () => Promise.reject(new Error('Document is not focused.'));
+    const lose = () => Object.assign(navigator.clipboard, { write: refuse, writeText: refuse });
+    addEventListener('copy', lose, { once: true });
+  });
   await page.keyboard.press('Control+c');
+  // Lets go of the rows that are being read.
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => __textView.gotoLine(4000));
   const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
   const names = lines.map((line) => line.split(',')[1]!.replace('"', '')).join('\n');
   await eventually(async () => (await clipboard()) === names, 'the whole column on the clipboard').toBe(true);
+  await page.evaluate(() => {
+    for (const way of ['write', 'writeText']) Reflect.deleteProperty(navigator.clipboard, way);
+  });
+
+  await page.evaluate(() => __textView.gotoLine(0));
+  await cell(2, 1).click();
+  await page.keyboard.press('Control+Shift+ArrowDown');
   await status().toBe('9000 格');
   await page.keyboard.press('Delete');
   await status().toContain('已清空 8999 格');

@@ -5,6 +5,7 @@
 
 import type { DiffSide } from '../../bridge/families/diff.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
+import { copyLater } from '../dom/copy-later.ts';
 import type { ReadRow } from './row-cache.ts';
 
 export interface CopyContext {
@@ -39,7 +40,7 @@ export function wireCopy(ctx: CopyContext, closed: AbortSignal): void {
       const pieces = piecesOf(ctx, selection.getRangeAt(0), side);
       const isAtHand = (piece: Piece) => typeof piece === 'string';
       if (pieces.every(isAtHand)) event.clipboardData?.setData('text/plain', pieces.join('\n'));
-      else void copyLater(ctx, pieces, side);
+      else void copyWhole(ctx, pieces, side);
     },
     { signal: closed },
   );
@@ -73,17 +74,21 @@ function piecesOf({ host, rowOf }: CopyContext, selected: Range, side: DiffSide)
   });
 }
 
-async function copyLater(ctx: CopyContext, pieces: readonly Piece[], side: DiffSide): Promise<void> {
-  try {
+/** Reads the lines that are longer than they came with the others. */
+async function copyWhole(ctx: CopyContext, pieces: readonly Piece[], side: DiffSide): Promise<void> {
+  let isCut = false;
+  async function read(): Promise<string> {
     const lines: string[] = [];
-    let isCut = false;
     for (const piece of pieces) {
       const line =
         typeof piece === 'string' ? { text: piece, cut: false } : await ctx.readLine(piece.aligned, side);
       lines.push(withoutReturns(line.text));
       isCut ||= line.cut;
     }
-    await navigator.clipboard.writeText(lines.join('\n'));
+    return lines.join('\n');
+  }
+  try {
+    await copyLater(read());
     if (isCut) ctx.say('行太长，只复制了开头');
   } catch {
     ctx.say('复制失败，请再试一次');

@@ -5,6 +5,7 @@
 
 import { messageOf } from '../../core/app/faults.ts';
 import { selectCell, selectionRect } from '../../table/selection.ts';
+import { copyLater } from '../dom/copy-later.ts';
 import { placeOfCell } from './cell-place.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import { areRead, type ReadRow, readSelectedRows, selectedRows } from './selected-rows.ts';
@@ -24,9 +25,8 @@ export function wireTableCopy(page: TablePage, current: CurrentTable, selecting:
       event.clipboardData?.setData('text/plain', blockOf(rows));
       return;
     }
-    void readSelectedRows(textView, table, selection)
-      .then((read) => navigator.clipboard.writeText(blockOf(read)))
-      .catch((error) => page.showStatus(`复制失败：${messageOf(error)}`));
+    const read = textView.keepCacheDuring(() => readSelectedRows(textView, table, selection));
+    copyLater(read.then(blockOf)).catch((error) => page.showStatus(`复制失败：${messageOf(error)}`));
   });
 }
 

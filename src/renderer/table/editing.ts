@@ -94,7 +94,8 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
     showStatus([...done, ...left].join(' · ') || '所选单元格本来就是空的');
   }
 
-  const clear = () => void clearSelectedCells().catch((error) => showStatus(messageOf(error)));
+  const clear = () =>
+    void textView.keepCacheDuring(clearSelectedCells).catch((error) => showStatus(messageOf(error)));
 
   function takeStep(word: string, stepIn: (edits: TableEdits) => EditStep | null): void {
     const table = current.shown;

@@ -5,6 +5,7 @@
 
 import { messageOf } from '../../core/app/faults.ts';
 import { fmtNum } from '../../core/text/format-numbers.ts';
+import { copyLater } from '../dom/copy-later.ts';
 import { MarkingPointer, type Position } from '../dom/marking.ts';
 import { textBetween } from './copying.ts';
 import { shownTable } from './rows.ts';
@@ -131,11 +132,7 @@ export class TextSelection {
     }
     const text = textBetween(this.#view, from, to);
     if (typeof text === 'string') event.clipboardData?.setData('text/plain', text);
-    else {
-      text
-        .then((read) => navigator.clipboard.writeText(read))
-        .catch((error) => this.#view.notify(`复制失败：${messageOf(error)}`));
-    }
+    else copyLater(text).catch((error) => this.#view.notify(`复制失败：${messageOf(error)}`));
   }
 }
 

@@ -73,6 +73,8 @@ export class ServedLines {
   #edition = {};
   readonly #normalLimit = knob('__cacheLimit', CACHE_LINES);
   #limit = this.#normalLimit;
+  /** How many are at work with rows that they have read. */
+  #users = 0;
   /** A row of the first screen that holds only the start of its line. */
   #cutRow: ViewRow | null = null;
   #completing: Promise<void> | null = null;
@@ -205,6 +207,7 @@ export class ServedLines {
 
   /** Drops what came first, except what is on the screen or was just asked for. */
   #trim(wanted = this.#onScreen): void {
+    if (this.#users > 0) return;
     const shown = this.#onScreen;
     const isNeeded = (row: ViewRow) =>
       (row >= wanted.start && row < wanted.end) || (row >= shown.start && row < shown.end);
@@ -238,6 +241,16 @@ export class ServedLines {
       at += reply.lines.length;
     }
     return filled;
+  }
+
+  /** No text is dropped before `work` is done, whoever releases the cache. */
+  async keepDuring<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#users++;
+    try {
+      return await work();
+    } finally {
+      this.#users--;
+    }
   }
 
   release(): void {

@@ -496,6 +496,11 @@ export class TextView implements MinimapText {
     return this.#rows.lines.fill(rows);
   }
 
+  /** Rows that are read for this work stay until it is done, also when the selection is let go of meanwhile. */
+  keepCacheDuring<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.#rows.lines.keepDuring(work);
+  }
+
   releaseCache(): void {
     this.#rows.lines.release();
   }
