@@ -6,6 +6,7 @@ import { zip } from '../../../test/zip.ts';
 import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { DiffRow, DiffSummary } from '../../bridge/families/diff.ts';
 import { MAX_ALIGN_LINES } from '../../core/diff/alignment-limits.ts';
+import { NO_FILE } from '../files/names.ts';
 import { compared, nextEnd, testDiffs } from './test-support.ts';
 
 const shown = (rows: readonly DiffRow[]) =>
@@ -458,7 +459,7 @@ describe('comparing books', () => {
     if (isWindows) return;
     const pipe = join(files.folder, 'pipe.epub');
     execFileSync('mkfifo', [pipe]);
-    expect(await messageFor(pipe)).toMatchObject({ message: '这不是一个文件，无法打开' });
+    expect(await messageFor(pipe)).toMatchObject({ message: NO_FILE });
   });
 
   it('compares every heading of a Word document, also one without text of its own', async () => {
