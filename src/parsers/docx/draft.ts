@@ -19,14 +19,16 @@ export class Draft {
   #text = '';
   #endsBlank = false;
   readonly #spans: TextSpan[] = [];
+  #base = { start: 0, spans: 0 };
   readonly #notes: (DocxReference & { end: number })[] = [];
 
   get length(): number {
     return this.#text.length;
   }
 
+  /** Its text never begins with a blank, so it has none. */
   get isBlank(): boolean {
-    return this.#text.trim() === '';
+    return this.length === 0;
   }
 
   /** Blanks in a row are one, and none begins the paragraph. */
@@ -48,14 +50,18 @@ export class Draft {
     for (const span of spans) this.#spans.push(span);
   }
 
-  /** Puts a reading above the text from `start` on. */
-  addReading(start: number, reading: string): void {
-    const from = this.length;
+  /** What follows will have a reading above it. */
+  beginBase(): void {
+    this.#base = { start: this.length, spans: this.#spans.length };
+  }
+
+  endBase(reading: string): void {
+    const { start, spans } = this.#base;
+    const end = this.length;
     this.add(reading);
-    const inner = this.#spans.findIndex((span) => span.start >= start);
-    const ruby: TextSpan = { start, end: this.length, kind: 'ruby' };
-    this.#spans.splice(inner < 0 ? this.#spans.length : inner, 0, ruby);
-    this.#spans.push({ start: from, end: this.length, kind: 'rt' });
+    // An outer span stands before those in it.
+    this.#spans.splice(spans, 0, { start, end: this.length, kind: 'ruby' });
+    this.#spans.push({ start: end, end: this.length, kind: 'rt' });
   }
 
   refer(note: string): void {
@@ -78,19 +84,18 @@ export class Draft {
       end: each.end + by,
     });
     this.#text += other.#text;
-    this.#endsBlank = /\s$/.test(this.#text);
+    this.#endsBlank = other.#endsBlank;
     for (const span of other.#spans) this.#spans.push(placed(span));
     for (const note of other.#notes) this.#notes.push(placed(note));
   }
 
-  /** The next paragraph begins with this one's text, or only with its notes. */
-  leaveTo(next: Draft, separator: string): Draft {
-    if (this.isBlank) for (const { note } of this.#notes) next.refer(note);
-    else {
-      next.join('', this);
-      if (!next.#endsBlank) next.add(separator);
-    }
-    return next;
+  /** Becomes the next paragraph, which begins with what stands here: a text, or only notes. */
+  goOn(separator: string): void {
+    if (!this.isBlank) this.add(separator);
+    this.style = '';
+    this.outline = '';
+    this.isList = false;
+    this.joins = false;
   }
 
   block(level: number): DocxBlock {

@@ -51,7 +51,10 @@ interface Run {
 
 const newRun = (): Run => ({ style: '', font: '', hasOwnMark: false });
 
-const RAISED: Readonly<Record<string, TextSpan['kind']>> = { superscript: 'sup', subscript: 'sub' };
+const RAISED: ReadonlyMap<string, TextSpan['kind']> = new Map([
+  ['superscript', 'sup'],
+  ['subscript', 'sub'],
+]);
 
 /** What parts the text in it from the text around it. */
 const APART: ReadonlySet<string> = new Set(['w:tbl', 'w:tc', 'w:txbxcontent']);
@@ -63,13 +66,13 @@ const APART: ReadonlySet<string> = new Set(['w:tbl', 'w:tc', 'w:txbxcontent']);
 const PASSED_OVER: ReadonlySet<string> = new Set(['mc:fallback', 'w:del', 'w:rprchange']);
 
 /** Characters that have elements of their own. */
-const CHARACTERS: Readonly<Record<string, string>> = {
-  'w:tab': '\t',
-  'w:ptab': '\t',
-  'w:br': '\n',
-  'w:cr': '\n',
-  'w:nobreakhyphen': '-',
-};
+const CHARACTERS: ReadonlyMap<string, string> = new Map([
+  ['w:tab', '\t'],
+  ['w:ptab', '\t'],
+  ['w:br', '\n'],
+  ['w:cr', '\n'],
+  ['w:nobreakhyphen', '-'],
+]);
 
 /**
  * Marks, places and fog know a paragraph by its number, which counts those with words, whether they are seen or not. What
@@ -82,7 +85,8 @@ class BlockReader {
   #formula: FormulaText | null = null;
   #field = new FormField();
   /** A reading comes before the text above which it stands. */
-  readonly #ruby = { isReading: false, reading: '', start: 0 };
+  #reading = '';
+  #isReading = false;
   #inText = false;
   /** How many elements are open that are passed over. */
   #passedOver = 0;
@@ -125,6 +129,8 @@ class BlockReader {
   #begin(name: string, attributes: string): void {
     const value = () => attrOf(attributes, 'w:val') ?? '';
     const draft = this.#draft;
+    const character = CHARACTERS.get(name);
+    if (character) this.#add(character);
     switch (name) {
       case 'w:r':
         this.#run = newRun();
@@ -152,30 +158,29 @@ class BlockReader {
         draft.outline ||= value();
         break;
       case 'w:rt':
-        this.#ruby.isReading = true;
+        this.#isReading = true;
+        this.#reading = '';
         break;
       case 'w:rubybase':
-        this.#ruby.start = draft.length;
+        draft.beginBase();
         break;
       case 'w:ffdata':
         this.#field = new FormField();
         break;
       default:
-        this.#add(CHARACTERS[name] ?? '');
         this.#field.take(name, attributes);
         takeProperty(this.#run, name, attributes);
     }
   }
 
   #end(name: string): void {
-    const { reading, start } = this.#ruby;
     if (name === 'w:p') this.#endParagraph();
     else if (name === 'w:checkbox') this.#add(this.#field.box);
     else if (name === 'w:ddlist') this.#add(this.#field.choice);
-    else if (name === 'w:rt') this.#ruby.isReading = false;
-    else if (name === 'w:rubybase' && reading) {
-      this.#draft.addReading(start, reading);
-      this.#ruby.reading = '';
+    else if (name === 'w:rt') this.#isReading = false;
+    else if (name === 'w:rubybase' && this.#reading) {
+      this.#draft.endBase(this.#reading);
+      this.#reading = '';
     }
   }
 
@@ -190,7 +195,7 @@ class BlockReader {
   #add(text: string): void {
     if (this.#isUnseen) return;
     if (this.#formula) this.#formula.add(text);
-    else if (this.#ruby.isReading) this.#ruby.reading += text;
+    else if (this.#isReading) this.#reading += text;
     else this.#draft.add(text, this.#run.raised);
   }
 
@@ -218,15 +223,18 @@ class BlockReader {
     const before = this.#drafts.at(-1);
     const isInRow = this.#cells > 0;
     const isBehindText = before !== undefined && this.#levelOf(before) === 0;
-    this.#draft = new Draft();
     if (draft.hasWords || draft.hasFormula) {
       if (!draft.hasWords && isBehindText && !this.#isFirst) before.join('\n', draft);
       else this.#drafts.push(draft);
       this.#isFirst = false;
-    } else if (draft.isBlank) draft.leaveTo(this.#draft, '');
-    else if (before && isInRow && this.#drafts.length > this.#row) before.join(' ', draft);
-    else if (isBehindText && !isInRow) before.join('\n', draft);
-    else draft.leaveTo(this.#draft, isInRow ? ' ' : '\n');
+    } else if (before && isInRow && this.#drafts.length > this.#row && !draft.isBlank)
+      before.join(' ', draft);
+    else if (isBehindText && !isInRow && !draft.isBlank) before.join('\n', draft);
+    else {
+      draft.goOn(isInRow ? ' ' : '\n');
+      return;
+    }
+    this.#draft = new Draft();
   }
 
   #levelOf({ style, outline }: Draft): number {
@@ -241,7 +249,7 @@ class BlockReader {
 const SIGN_FONT = /symbol|dings/i;
 
 function takeProperty(run: Run, name: string, attributes: string): void {
-  if (name === 'w:vertalign') run.raised = RAISED[attrOf(attributes, 'w:val') ?? ''];
+  if (name === 'w:vertalign') run.raised = RAISED.get(attrOf(attributes, 'w:val') ?? '');
   else if (name === 'w:vanish') run.isHidden = isOn(attributes);
   else if (name === 'w:rstyle') run.style = attrOf(attributes, 'w:val') ?? '';
   // A font of the theme counts before one that is named.
