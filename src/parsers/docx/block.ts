@@ -5,6 +5,8 @@ import type { ParagraphLook } from '../../core/book/document.ts';
 export interface DocxBlock {
   /** The level of a heading, 1 to 6; 0 for body text. */
   readonly level: number;
+  /** The title of the whole document, which is no heading. */
+  readonly isTitle?: boolean;
   /**
    * Manual line breaks are line feeds, and an item of a list begins with a dot. Empty where nothing of a paragraph is seen:
    * it still has its number.

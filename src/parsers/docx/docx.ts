@@ -82,13 +82,16 @@ function draftsOf(blocks: readonly DocxBlock[]): readonly ChapterDraft[] {
     headings = [];
     beginsChapter = false;
   }
-  return [...drafts, ...headings.map(headingAlone)];
+  // At the end, a heading is itself the text of a chapter, as the document's title is at the beginning.
+  const last = headings.map((heading) => titledByText(heading, []));
+  const [first, ...rest] = drafts;
+  const [title, ...text] = first?.headings.length === 0 ? first.blocks : [];
+  return title?.isTitle && title.text ? [titledByText(title, text), ...rest, ...last] : [...drafts, ...last];
 }
 
-/** At the end of a document, a heading is itself the text of a chapter. */
-const headingAlone = (heading: DocxBlock): ChapterDraft => ({
-  headings: [{ ...heading, notes: [] }],
-  blocks: [{ ...heading, look: { ...heading.look, isTitle: true } }],
+const titledByText = (title: DocxBlock, blocks: readonly DocxBlock[]): ChapterDraft => ({
+  headings: [{ ...title, notes: [] }],
+  blocks: [{ ...title, look: { ...title.look, isTitle: true } }, ...blocks],
 });
 
 function plain(title: string, blocks: readonly DocxBlock[]): Chapter {

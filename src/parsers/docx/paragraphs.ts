@@ -123,7 +123,10 @@ class BlockReader {
 
   finish(): DocxBlock[] {
     if (!this.#draft.isBlank) this.#drafts.push(this.#draft);
-    return this.#drafts.map((draft) => draft.block(this.#levelOf(draft)));
+    return this.#drafts.map((draft) => {
+      const block = draft.block(this.#levelOf(draft));
+      return this.styles.get(draft.style)?.isTitle ? { ...block, isTitle: true } : block;
+    });
   }
 
   #begin(name: string, attributes: string): void {
