@@ -284,12 +284,13 @@ it('sets English within a Chinese book with quotation marks of its own width, an
 
 it('draws a paragraph as the title that says the same, and centres what is centred in English', async () => {
   await page.evaluate(() => {
-    const looks = [{ isTitle: true }, null, null, null];
-    const paragraphs = ['2. The Ball', 'A section', 'The ferry was late. '.repeat(30).trim(), '* * *'];
-    const kinds = ['p', 'h2', 'p', 'p'] as const;
-    book.open({ title: '', chapters: [{ title: 'The Ball', paragraphs, kinds, looks }] });
+    const looks = [{ isAboveTitle: true }, { isTitle: true, number: '2.' }, null, null, null];
+    const text = 'The ferry was late. '.repeat(30).trim();
+    const paragraphs = ['Part One', 'The Ball', 'A section', text, '* * *'];
+    const kinds = ['h2', 'p', 'h2', 'p', 'p'] as const;
+    book.open({ title: '', chapters: [{ title: '2. The Ball', paragraphs, kinds, looks }] });
   });
-  expect(await page.locator('#content .chapter').allTextContents()).toEqual(['2. The Ball']);
+  expect(await page.locator('#content .chapter').allTextContents()).toEqual(['Part One', '2.', 'The Ball']);
   const areCentred = await page.evaluate(() =>
     [...document.querySelectorAll('#content .on :is(.sec, .scene-break)')].map((paragraph) => {
       const range = document.createRange();
@@ -299,5 +300,5 @@ it('draws a paragraph as the title that says the same, and centres what is centr
     }),
   );
   expect(areCentred).toEqual([true, true]);
-  expect((await seenLines(page))[2]!.length).toBeGreaterThan(1);
+  expect((await seenLines(page))[3]!.length).toBeGreaterThan(1);
 });

@@ -40,6 +40,10 @@ export interface ParagraphLook {
   readonly sign?: SignKind;
   /** The chapter's title, which is drawn here and not as a heading of its own. */
   readonly isTitle?: boolean;
+  /** The chapter's number above this title, which no paragraph has. */
+  readonly number?: string;
+  /** Stands above the chapter's title and is drawn with it, as a number is. */
+  readonly isAboveTitle?: boolean;
   /** The number that stands before a step of a list. */
   readonly marker?: string;
   /** How many quotations it stands in. */

@@ -38,10 +38,11 @@ export function hasHeading(chapter: Chapter, index: number): boolean {
   return !continues && !isPlate(chapter) && title.trim() !== '' && !(index === 0 && title === BODY_TITLE);
 }
 
-/** The title that stands above a chapter's text; empty where there is none, or where a paragraph has its place. */
+/** What of the title stands above a chapter's text: nothing, or only its number, where a paragraph has its place. */
 export function drawnTitle(chapter: Chapter, index: number): string {
-  const isInText = chapter.looks?.some((look) => look?.isTitle);
-  return hasHeading(chapter, index) && !isInText ? chapter.title : '';
+  const inText = chapter.looks?.find((look) => look?.isTitle);
+  if (!hasHeading(chapter, index)) return '';
+  return inText ? (inText.number ?? '') : chapter.title;
 }
 
 const CLOSING = '」』）〕】》〉”’、。，．：；';

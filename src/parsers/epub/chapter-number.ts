@@ -32,6 +32,12 @@ export function cutNumber(text: string): Numbered {
   };
 }
 
+/** Whether a text is a number and nothing else. */
+export function isNumber(text: string): boolean {
+  const { name, number } = cutNumber(`${text} `);
+  return number !== '' && name.trim() === '';
+}
+
 const CHINESE_DIGITS = '零一二三四五六七八九';
 const CHINESE_TENS = '个十百千万';
 const ROMAN: Readonly<Record<string, number>> = { i: 1, v: 5, x: 10, l: 50, c: 100 };

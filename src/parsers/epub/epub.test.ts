@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { processorMs } from '../../../test/processor-time.ts';
+import { drawnTitle } from '../../core/book/length.ts';
 import { parseEpub } from './epub.ts';
 
 /** The texts of a book from its chapters, by file name in reading order; `files` are added or replace others. */
@@ -122,6 +123,21 @@ it.each<[label: string, body: string, title: number | undefined]>([
   const [chapter] = parseEpub(entries({ 'a.xhtml': `<body>${body}</body>` }, nav(list))).chapters;
   const at = chapter!.looks?.findIndex((look) => look?.isTitle) ?? -1;
   expect(at < 0 ? undefined : at).toBe(title);
+});
+
+it.each<[label: string, body: string, head: string[]]>([
+  ['第一章 河灯', '<h1>第一章</h1><p>河灯</p>', ['第一章', '河灯']],
+  ['第一章 河灯', '<h1>第一章 河灯</h1><p>河灯</p>', ['第一章', '河灯']],
+  ['第三章 山路', '<p>第三章</p><p>山路</p>', ['第三章', '山路']],
+  ['归途', '<h1>卷二</h1><h2>第四章</h2><h3>归途</h3><p>甲</p>', ['卷二', '第四章', '归途']],
+  ['归途', '<h1>归途</h1><h2>一</h2><p>归途</p>', ['归途']],
+])('keeps the number above the title %j in %s', (label, body, head) => {
+  const list = `<li><a href="Text/a.xhtml">${label}</a></li>`;
+  const [chapter] = parseEpub(entries({ 'a.xhtml': `<body>${body}</body>` }, nav(list))).chapters;
+  const { paragraphs, looks = [] } = chapter!;
+  const above = paragraphs.filter((_, at) => looks[at]?.isAboveTitle);
+  const title = paragraphs.filter((_, at) => looks[at]?.isTitle);
+  expect([...above, drawnTitle(chapter!, 0), ...title].filter((text) => text)).toEqual(head);
 });
 
 it('keeps no words of a picture that say nothing, or that its caption says', () => {

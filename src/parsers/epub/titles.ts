@@ -1,7 +1,8 @@
 /** Readers show a chapter's title themselves. What stands at its head and says the same isn't shown a second time. */
 
+import type { ParagraphLook } from '../../core/book/document.ts';
 import type { Block } from './blocks.ts';
-import { cutNumber, isSameNumber } from './chapter-number.ts';
+import { cutNumber, isNumber, isSameNumber } from './chapter-number.ts';
 
 export function isHeading({ kind }: Block): boolean {
   return kind === 'h2' || kind === 'h3';
@@ -13,34 +14,67 @@ export function beginsWithHeading(blocks: readonly Block[]): boolean {
   return first !== undefined && isHeading(first);
 }
 
-/** The very same list where nothing repeats the title. */
+/** Every paragraph stays, and only headings go. The looks tell which ones are drawn as the title and above it. */
 export function withoutRepeatedTitle(blocks: readonly Block[], title: string): readonly Block[] {
-  const rest = withoutLeadingTitle(blocks, title);
-  const at = rest.findIndex(({ kind }) => kind !== 'fig');
-  const first = rest[at];
-  if (!first || first.look?.joins || !saysTitle(first.text, title)) return rest;
-  return rest.with(at, { ...first, look: { ...first.look, isTitle: true } });
+  if (!comparable(title)) return blocks;
+  const { rest, removed, above } = withoutLeadingTitle(blocks, title);
+  const at = titleAt(rest, title, removed ? above : MAX_PASSED);
+  const isAboveTitle = true;
+  return rest.map((block, index) => {
+    if (index === at) return { ...block, look: { ...block.look, ...titleLook(block.text, title, removed) } };
+    const isAbove = index < (at < 0 ? above : at) && block.kind !== 'fig';
+    return isAbove ? { ...block, look: { ...block.look, isAboveTitle } } : block;
+  });
 }
 
-/** Headings that only repeat the title, or parts of it, go. */
-function withoutLeadingTitle(blocks: readonly Block[], title: string): readonly Block[] {
+/** The headings that only repeat the title, or parts of it, go. */
+function withoutLeadingTitle(blocks: readonly Block[], title: string) {
   const whole = comparable(title);
-  if (!whole) return blocks;
   const kept: Block[] = [];
-  for (const [at, block] of blocks.entries()) {
+  /** What the headings that go have said. */
+  let removed = '';
+  /** How many stand before these. */
+  let above = 0;
+  const next = blocks.findIndex((block) => {
     const text = isHeading(block) ? comparable(block.text) : '';
-    if (text && whole.includes(text)) continue;
-    if (!text || text.length > PASSED_MAX_LENGTH || kept.length === MAX_PASSED) {
-      return kept.length === at ? blocks : [...kept, ...blocks.slice(at)];
+    if (text && whole.includes(text)) {
+      if (!removed) above = kept.length;
+      removed += text;
+      return false;
     }
+    if (!isShort(text) || kept.length === MAX_PASSED) return true;
     kept.push(block);
+    return false;
+  });
+  return { rest: [...kept, ...(next < 0 ? [] : blocks.slice(next))], removed, above };
+}
+
+/** The paragraph that says the title, behind no more than so many that may stand above one. −1 for none. */
+function titleAt(blocks: readonly Block[], title: string, most: number): number {
+  let passed = 0;
+  for (const [at, block] of blocks.entries()) {
+    if (block.kind === 'fig') continue;
+    if (block.look?.joins) break;
+    if (saysTitle(block.text, title)) return at;
+    const mayStandAbove = isHeading(block) ? isShort(comparable(block.text)) : isNumber(block.text);
+    if (passed === most || !mayStandAbove) break;
+    passed += 1;
   }
-  return kept;
+  return -1;
+}
+
+/** The number goes with the title, should only a heading have had it. */
+function titleLook(text: string, title: string, removed: string): ParagraphLook {
+  const { name } = cutNumber(title);
+  const number = title.slice(0, title.length - name.length).trim();
+  const isMissing = number !== '' && comparable(text) === comparable(name);
+  return { isTitle: true, ...(isMissing && removed.includes(comparable(number)) && { number }) };
 }
 
 /** Short headings of another text, such as a part's number, may stand before the title. */
 const MAX_PASSED = 2;
 const PASSED_MAX_LENGTH = 12;
+const isShort = (text: string) => text !== '' && text.length <= PASSED_MAX_LENGTH;
 
 const NUMBER_MAX_LENGTH = 40;
 

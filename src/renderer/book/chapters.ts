@@ -184,9 +184,14 @@ export class Chapters {
       return paragraphElement(contents, chapter, from + at, figure);
     });
     if (isPlate(contents)) element.classList.add('plate');
+    const rows = inLines(paragraphs, (at) => contents.looks?.[from + at]?.joins !== undefined);
+    flow.append(...rows);
     const title = from === 0 ? drawnTitle(contents, chapter) : '';
-    if (title) flow.append(headingElement(title, chapter));
-    flow.append(...inLines(paragraphs, (at) => contents.looks?.[from + at]?.joins !== undefined));
+    if (title) {
+      const heading = headingElement(title, chapter);
+      heading.classList.toggle('chapter-number', title !== contents.title);
+      flow.insertBefore(heading, rows.find((row) => !row.matches('.chapter-number')) ?? null);
+    }
     return paragraphs;
   }
 }

@@ -66,7 +66,8 @@ export function paragraphElement(
   figure: HTMLElement | null,
 ): HTMLElement {
   const look = looks?.[paragraph] ?? {};
-  const kind = look.isTitle ? 'chapter' : KIND_CLASS[kinds?.[paragraph] ?? 'p'];
+  const title = look.isTitle ? 'chapter' : look.isAboveTitle && 'chapter chapter-number';
+  const kind = title || KIND_CLASS[kinds?.[paragraph] ?? 'p'];
   // Each paragraph is set in the direction of its own script.
   const made = element('p', { className: kind ?? '', dir: 'auto' });
   if (isEnglish(paragraphs[paragraph]!)) made.lang = 'en';
