@@ -48,7 +48,7 @@ export interface ParagraphLook {
   readonly marker?: string;
   /** How many quotations it stands in. */
   readonly inset?: number;
-  /** A blank line before it: another scene begins. */
+  /** A blank line before it: another scene begins, or another stanza. */
   readonly isApart?: boolean;
   /** In their order. */
   readonly breaks?: readonly LineBreak[];

@@ -199,6 +199,15 @@ it.each<[what: string, body: string, looks: unknown[]]>([
     [{ inset: 1 }, { inset: 2 }, { isApart: true }],
   ],
   [
+    'stanzas',
+    `<p>a<br/>b</p><p>c<br/>d</p><p>e</p><p>f<br/>g</p>
+    <table><tr><td>h<br/>i</td></tr><tr><td>j<br/>k</td></tr></table><p>l<br/>m</p><p>n<br/>o</p>`,
+    [undefined, true, undefined, undefined, undefined, undefined, undefined, true].map((isApart, at) => {
+      const breaks = [{ at: 2, lines: 1, indent: 0 }];
+      return at === 2 ? null : { ...(isApart && { isApart }), breaks };
+    }),
+  ],
+  [
     'the cells of a row',
     '<table><tr><td>a</td><td><p>b</p><p>c</p></td></tr><tr><td>d</td></tr></table>',
     [null, { joins: 'cell' }, null, null],

@@ -3,7 +3,7 @@
 import type { ParagraphKind, ParagraphLook } from '../../core/book/document.ts';
 import { attrOf, type Tag } from '../markup.ts';
 
-const TAGS = new Set(['nav', 'ol', 'ul', 'li', 'tr', 'td', 'th']);
+const TAGS = new Set(['nav', 'ol', 'ul', 'li', 'table', 'tr', 'td', 'th']);
 
 interface List {
   /** The number of its next step; null in a list without numbers. */
@@ -22,11 +22,15 @@ export class Surroundings {
   /** A rule came after the last paragraph. */
   #isApart = false;
   #isFirst = true;
+  /** The last paragraph is a stanza. */
+  #isStanza = false;
+  #isInRow = false;
   /** The row that is read has text; a further cell has begun. */
   #row = { hasText: false, isNextCell: false };
 
   take({ name, closing, selfClosing, attributes }: Tag): void {
     if (selfClosing || !TAGS.has(name)) return;
+    if (name === 'table' || name === 'tr') this.#isInRow = name === 'tr' && !closing;
     if (name === 'nav') this.#navs = Math.max(0, this.#navs + (closing ? -1 : 1));
     else if (name === 'ol' || name === 'ul') {
       if (closing) this.#lists.pop();
@@ -45,13 +49,15 @@ export class Surroundings {
     this.#isApart = !this.#isFirst;
   }
 
-  /** For the next paragraph; null for a plain one. */
-  lookOf(kind: ParagraphKind, text: string): ParagraphLook | null {
-    const isApart = this.#isApart && kind !== 'h2' && kind !== 'h3';
+  /** For the next paragraph; null for a plain one. `hasLines` tells whether it breaks its lines itself. */
+  lookOf(kind: ParagraphKind, text: string, hasLines: boolean): ParagraphLook | null {
+    const isStanza = hasLines && kind === 'p' && !this.#isInRow;
+    const isApart = (this.#isApart && kind !== 'h2' && kind !== 'h3') || (isStanza && this.#isStanza);
     const marker = this.#marker && !hasOwnMarker(text, this.#marker) ? this.#marker : '';
     const { isNextCell } = this.#row;
     this.#marker = '';
     this.#isApart = false;
+    this.#isStanza = isStanza;
     this.#isFirst = false;
     this.#row.hasText = true;
     this.#row.isNextCell = false;
