@@ -282,6 +282,17 @@ it('sets English within a Chinese book with quotation marks of its own width, an
   expect(latin!.as).toEqual(chinese!.as);
 });
 
+it('leaves no room for what the book hides', async () => {
+  const hidden = (length: number): ParagraphLook => {
+    return { isHidden: true, spans: [{ start: 0, end: length, kind: 'hidden' }] };
+  };
+  await open(['甲'], ['十二', hidden(2)], ['', hidden(0), '40x40'], ['乙']);
+  const [first, text, picture, next] = await boxes('p');
+  expect([text!.height, picture!.height, next!.top]).toEqual([0, 0, first!.bottom]);
+  expect(await page.locator('#content .on p').allTextContents()).toEqual(['甲', '十二', '', '乙']);
+  expect(await page.locator('#content .on img').count()).toBe(0);
+});
+
 it('draws a paragraph as the title that says the same, and centres what is centred in English', async () => {
   await page.evaluate(() => {
     const looks = [{ isAboveTitle: true }, { isTitle: true, number: '2.' }, null, null, null];

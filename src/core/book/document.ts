@@ -50,6 +50,8 @@ export interface ParagraphLook {
   readonly inset?: number;
   /** A blank line before it: another scene begins, or another stanza. */
   readonly isApart?: boolean;
+  /** It has its place on the page, and nothing of it is seen. */
+  readonly isHidden?: boolean;
   /** In their order. */
   readonly breaks?: readonly LineBreak[];
   /** By their start, an outer one before those in it. They never overlap otherwise. */
@@ -74,7 +76,7 @@ export interface LineBreak {
 
 /**
  * `ruby` holds a text with its reading (`rt`), and the brackets around that (`rp`), which nobody sees. `hidden` is what would
- * be said twice.
+ * be said twice, or what the book hides.
  */
 export type TextSpanKind = 'sup' | 'sub' | 'strong' | 'ruby' | 'rt' | 'rp' | 'math' | 'hidden';
 

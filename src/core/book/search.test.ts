@@ -22,6 +22,15 @@ it.each<[query: string, text: string, caseSensitive: boolean, found: string[]]>(
   );
 });
 
+it('passes over what the book hides', () => {
+  const looks = [{ isHidden: true }, null];
+  const [step] = searchBookSteps(
+    { title: '', chapters: [{ title: '', paragraphs: ['a', 'a'], looks }] },
+    'a',
+  );
+  expect(step!.hits.map(({ paragraph }) => paragraph)).toEqual([1]);
+});
+
 it('takes one chapter a step', () => {
   const steps = [...searchBookSteps(book('a', 'b', 'aa'), 'a')];
   expect(steps.map(({ hits, chaptersScanned, done }) => [hits.length, chaptersScanned, done])).toEqual([

@@ -46,10 +46,12 @@ function* findInChapter(
   query: string,
   ignoreCase: boolean,
 ): Generator<BookHit, void, undefined> {
-  const { title: chapterTitle, paragraphs } = chapters[chapter]!;
+  const { title: chapterTitle, paragraphs, looks } = chapters[chapter]!;
   const wanted = ignoreCase ? lowerCase(query) : query;
   if (!wanted) return;
   for (const [paragraph, text] of paragraphs.entries()) {
+    // Nobody would see the hit.
+    if (looks?.[paragraph]?.isHidden) continue;
     const searched = ignoreCase ? lowerCase(text) : text;
     let start = searched.indexOf(wanted);
     while (start >= 0) {

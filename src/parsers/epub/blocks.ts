@@ -12,6 +12,8 @@ export interface Block {
   readonly ids?: readonly string[];
   /** The links that show little enough to refer to a note. */
   readonly links?: readonly PlaceLink[];
+  /** The book hides all of it. */
+  readonly isHidden?: boolean;
   /** Stands in what is marked as notes. */
   readonly isNote?: boolean;
 }

@@ -13,6 +13,7 @@ import { BLOCK_TAGS, INLINE_TAGS, OpenElements } from './elements.ts';
 import { type Formula, findFormulas } from './formulas.ts';
 import { type Frame, newFrame } from './frame.ts';
 import { blockKind, fontSizePx, isBoldStyle, raisedBy } from './headings.ts';
+import { HiddenParts } from './hidden.ts';
 import { readLink, resolvePath } from './links.ts';
 import { NoteRun } from './note-run.ts';
 import { findNotes, type Note, type Notes } from './notes.ts';
@@ -41,7 +42,7 @@ interface Inline {
 /** `path` is the document's entry name. */
 export function xhtmlToBlocks(source: string, path = ''): ChapterText {
   const body = bodyOf([...readTags(source)]);
-  const scan = new ChapterScan(path, findNotes(body, path));
+  const scan = new ChapterScan(path, findNotes(body, path), new HiddenParts(body));
   // In most documents there are neither formulas nor drawings.
   const formulas = /math/i.test(source) ? findFormulas(body) : null;
   const drawings = /svg/i.test(source) ? findDrawings(body, source) : null;
@@ -75,6 +76,7 @@ const SPAN_TAGS: Readonly<Record<string, TextSpanKind>> = {
 class ChapterScan {
   readonly #path: string;
   readonly #notes: Notes;
+  readonly #hiddenParts: HiddenParts;
   readonly #blocks: Block[] = [];
   readonly #noteBlocks: Block[] = [];
   /** Gets the text outside all blocks. */
@@ -92,22 +94,27 @@ class ChapterScan {
   /** Open links to a place in this document. */
   #localLinks = 0;
   #visible = 0;
+  /** What is read stands in a hidden part. */
+  #isInHidden = false;
   /** The next note, or the one that is being read. */
   #nextNote = 0;
   #note: NoteRun | null = null;
   /** The tag at which a note begins or ends. */
   #boundary: number;
 
-  constructor(path: string, notes: Notes) {
+  constructor(path: string, notes: Notes, hiddenParts: HiddenParts) {
     this.#path = path;
     this.#notes = notes;
+    this.#hiddenParts = hiddenParts;
     this.#boundary = notes.all[0]?.from ?? Number.POSITIVE_INFINITY;
   }
 
   /** The tag at this place in the document, and the text before it. */
   take(tag: Tag, at: number): void {
     const { name, closing } = tag;
+    this.#isInHidden = this.#hiddenParts.hasTextBefore(at);
     this.#append(decodeEntities(tag.text));
+    this.#isInHidden = this.#hiddenParts.has(at);
     if (at >= this.#boundary) this.#crossBoundary(at);
     if ((name === 'img' || name === 'image') && !closing) this.takePicture(pictureOf(tag, this.#path));
     else if (name === 'br') this.#endLine();
@@ -126,7 +133,7 @@ class ChapterScan {
     const run = this.#run;
     const start = run.length;
     for (const text of texts) this.#append(decodeEntities(text));
-    run.addSpan({ start, kind: 'math', source });
+    if (!this.#isHidden) run.addSpan({ start, kind: 'math', source });
   }
 
   end(): ChapterText {
@@ -138,6 +145,11 @@ class ChapterScan {
 
   get #frame(): Frame {
     return this.#frames.innermost ?? this.#ground;
+  }
+
+  /** Notes are shown wherever they stand: most are hidden only because readers show them beside their numbers. */
+  get #isHidden(): boolean {
+    return this.#isInHidden && !this.#note && !this.#frame.isNote;
   }
 
   /** Gets the text. */
@@ -176,21 +188,26 @@ class ChapterScan {
     if (!picture || (anchor && this.#numberFor(anchor) !== undefined)) return;
     const { asset, alt, isSmall, sign } = picture;
     if (this.#note || isSmall || this.#localLinks > 0 || (picture.isNoteIcon && anchor)) {
+      // Where there is no text, it becomes a paragraph.
+      if (this.#isHidden && this.#run.hasText) return;
+      this.#frame.isSeen ||= !this.#isHidden;
       this.#run.addPicture({ asset, alt, isSmall, ...(sign === 'note' && { isNote: true }) });
       return;
     }
     this.#flush();
     const frame = this.#frame;
-    this.#emit({ kind: 'fig', text: alt, asset }, sign && { sign }, frame.line === 'text');
+    const block = { kind: 'fig', text: alt, asset, isHidden: this.#isHidden } as const;
+    this.#emit(block, sign && { sign }, frame.line === 'text');
     frame.line ??= 'pictures';
   }
 
   #endLine(): void {
     this.#append(' ');
-    this.#run.endLine();
+    if (!this.#isHidden) this.#run.endLine();
   }
 
   #rule(): void {
+    if (this.#isHidden) return;
     if (this.#run.hasText) this.#run.endLine(2);
     else this.#surroundings.takeRule();
   }
@@ -293,8 +310,11 @@ class ChapterScan {
       return;
     }
     const frame = this.#frame;
+    const start = frame.run.length;
     if (frame.isPreformatted) frame.run.addPreformatted(text);
     else frame.run.add(text);
+    if (this.#isHidden) frame.run.addSpan({ start, kind: 'hidden' });
+    else frame.isSeen ||= /\S/.test(text);
     if (this.#boldDepth > 0) frame.boldLength += text.length;
     frame.fontSize = Math.max(frame.fontSize, this.#sized.at(-1)?.fontSize ?? 0);
   }
@@ -308,21 +328,23 @@ class ChapterScan {
       const { text, look, links, beginsLine, endsLine } = run.finish();
       if (beginsLine) frame.line = null;
       const joins = frame.line !== null;
+      const isHidden = !frame.isSeen;
       if (text) {
-        this.#emit({ kind: blockKind(text, frame, length), text, links }, look, joins);
+        this.#emit({ kind: blockKind(text, frame, length), text, links, isHidden }, look, joins);
         frame.line = endsLine ? null : 'text';
       } else {
         // A picture that would stand within text is a figure where there is none.
         for (const { asset, alt } of look?.pictures ?? [])
-          this.#emit({ kind: 'fig', text: alt, asset }, null, joins);
+          this.#emit({ kind: 'fig', text: alt, asset, isHidden }, null, joins);
       }
     }
     frame.boldLength = 0;
+    frame.isSeen = false;
   }
 
   /** `set` is what its text says of its look. */
   #emit(block: Omit<Block, 'look' | 'ids'>, set: ParagraphLook | null, joins: boolean): void {
-    const { kind, text, asset, links } = block;
+    const { kind, text } = block;
     const around = this.#surroundings.lookOf(kind, text, set?.breaks !== undefined);
     const { quotations: inset } = this.#frame;
     const look =
@@ -331,7 +353,7 @@ class ChapterScan {
         : null;
     const ids = this.#ids.length > 0 ? this.#ids : undefined;
     if (ids) this.#ids = [];
-    this.#blocks.push({ kind, text, asset, look, ids, links, isNote: this.#frame.isNote });
+    this.#blocks.push({ ...block, look, ids, isNote: this.#frame.isNote });
   }
 
   #addId(attributes: string): string | null {

@@ -11,7 +11,7 @@ export interface Content extends Pick<ChapterText, 'lengths'> {
 }
 
 export function contentOf(texts: readonly Block[], lengths: Content['lengths']): Content {
-  const blocks = cutLongParagraphs(texts, ({ kind, text }) => ({ kind, text }));
+  const blocks = cutLongParagraphs(texts, ({ kind, text, isHidden }) => ({ kind, text, isHidden }));
   return { blocks, anchors: anchorsOf(blocks), lengths };
 }
 
@@ -23,14 +23,20 @@ function anchorsOf(blocks: readonly Block[]): ReadonlyMap<string, number> {
   return anchors;
 }
 
-/** `references` are those of each block. What says nothing of any paragraph is left out. */
+/**
+ * `references` are those of each block, `notes` the blocks to which any leads: these are shown, also where the book hides them
+ * in its text. What says nothing of any paragraph is left out.
+ */
 export function listsOf(
   { blocks }: Content,
   references: ReadonlyMap<Block, readonly BookReference[]>,
+  notes: ReadonlySet<Block>,
 ): Omit<Chapter, 'title' | 'continues'> {
   const paragraphs = blocks.map((block) => {
     const found = references.get(block);
-    return found ? withReferences(block, found) : block;
+    const whole = found ? withReferences(block, found) : block;
+    if (!block.isHidden) return whole;
+    return { ...whole, look: notes.has(block) ? shownLook(whole) : hiddenLook(whole) };
   });
   return {
     paragraphs: paragraphs.map(({ text }) => text),
@@ -38,6 +44,18 @@ export function listsOf(
     ...(paragraphs.some(({ asset }) => asset) && { assets: paragraphs.map(({ asset }) => asset ?? null) }),
     ...(paragraphs.some(({ look }) => look) && { looks: paragraphs.map(({ look }) => look ?? null) }),
   };
+}
+
+function shownLook({ look }: Block): ParagraphLook | null {
+  const { spans, ...rest } = look ?? {};
+  const left = spans?.filter(({ kind }) => kind !== 'hidden') ?? [];
+  return { ...rest, ...(left.length > 0 && { spans: left }) };
+}
+
+/** Only what stands in the line that it ends or goes on stays where it is. */
+function hiddenLook({ text, look }: Block): ParagraphLook {
+  const spans = [{ start: 0, end: text.length, kind: 'hidden' }] as const;
+  return { ...(look?.joins && { joins: look.joins }), isHidden: true, ...(text && { spans }) };
 }
 
 /** A picture that was a reference gives way to it. */

@@ -274,6 +274,19 @@ describe('references', () => {
   });
 });
 
+it('hides what the book hides, but no note, and keeps its place', () => {
+  const numbers =
+    '<nav hidden=""><ol><li><a href="#p1">1</a></li><li>2<img src="a.png" width="9"/></li></ol></nav>';
+  const body = `<p>甲<i hidden="">乙<br/></i>丙<a id="r" href="#n">1</a></p>${numbers}<p class="a hidden b">丁</p>
+    <section HIDDEN><hr/><img src="a.png" alt="戊"/><p id="n"><a href="#r">1</a> 己</p></section><div hidden="">庚`;
+  const [chapter] = parseEpub(entries({ 'a.xhtml': `<body>${body}</body>` })).chapters;
+  const { paragraphs, looks = [] } = chapter!;
+  expect(paragraphs).toEqual(['甲乙 丙1', '1', '2', '丁', '戊', '1 己', '庚']);
+  expect(looks[0]!.spans).toEqual([{ start: 1, end: 2, kind: 'hidden' }]);
+  const hidden = (length: number) => ({ isHidden: true, spans: [{ start: 0, end: length, kind: 'hidden' }] });
+  expect(looks.slice(1)).toEqual([hidden(1), hidden(1), null, hidden(1), {}, null]);
+});
+
 it('shows the pages of a book of pictures, each as a chapter', () => {
   const files = entries({
     '1.jpg': '',

@@ -95,9 +95,14 @@ function draftsInOrder(
 
 function chaptersOf(drafts: readonly Draft[]): readonly Chapter[] {
   const references = findReferences(linkedTexts(drafts));
+  const notes = new Set(
+    [...references.values()].flat().flatMap(({ note: { chapter, from, to } }) => {
+      return drafts[chapter]!.content.blocks.slice(from, to);
+    }),
+  );
   const lists = new Map<Content, ReturnType<typeof listsOf>>();
   return drafts.map(({ title, continues, content }): Chapter => {
-    const known = lists.get(content) ?? listsOf(content, references);
+    const known = lists.get(content) ?? listsOf(content, references, notes);
     lists.set(content, known);
     return { title, ...(continues && { continues }), ...known };
   });

@@ -18,6 +18,8 @@ export interface Frame {
   /** It is marked as a note, or stands in what is. */
   readonly isNote: boolean;
   readonly run: TextRun;
+  /** Not all of its text is hidden. */
+  isSeen: boolean;
   boldLength: number;
   /** The largest seen since it opened. */
   fontSize: number;
@@ -35,6 +37,7 @@ export function newFrame(tag: string, attributes: string, begun: BegunElement, a
     isCaption: around?.isCaption || tag === 'figcaption' || tag === 'caption',
     isNote: around?.isNote || isNoteMark(attributes),
     run: new TextRun(),
+    isSeen: false,
     boldLength: 0,
     fontSize: 0,
     line: null,

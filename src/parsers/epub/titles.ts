@@ -53,7 +53,7 @@ function withoutLeadingTitle(blocks: readonly Block[], title: string) {
 function titleAt(blocks: readonly Block[], title: string, most: number): number {
   let passed = 0;
   for (const [at, block] of blocks.entries()) {
-    if (block.kind === 'fig') continue;
+    if (block.kind === 'fig' || block.isHidden) continue;
     if (block.look?.joins) break;
     if (saysTitle(block.text, title)) return at;
     const mayStandAbove = isHeading(block) ? isShort(comparable(block.text)) : isNumber(block.text);

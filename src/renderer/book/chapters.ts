@@ -179,8 +179,9 @@ export class Chapters {
   private drawPassage({ chapter, from, to }: Passage, { element, flow }: PartBox): readonly HTMLElement[] {
     const contents = this.doc.chapters[chapter]!;
     const paragraphs = contents.paragraphs.slice(from, to).map((text, at) => {
-      const asset = signAt(contents, from + at) ? null : contents.assets?.[from + at];
-      const figure = asset ? this.painter.createFigure(asset, text) : null;
+      const asset = contents.assets?.[from + at];
+      const isFigure = !signAt(contents, from + at) && !contents.looks?.[from + at]?.isHidden;
+      const figure = asset && isFigure ? this.painter.createFigure(asset, text) : null;
       return paragraphElement(contents, chapter, from + at, figure);
     });
     if (isPlate(contents)) element.classList.add('plate');

@@ -18,7 +18,8 @@ export function pullUpLastCharacters(paragraphs: readonly HTMLElement[], fontSiz
 
 function endsAlone(paragraph: HTMLElement, width: number): boolean {
   const { length } = paragraph.textContent;
-  if (paragraph.clientWidth === 0 || length === 0) return false;
+  // One that the book hides has no height.
+  if (paragraph.clientHeight === 0 || length === 0) return false;
   // One for each column that the paragraph stands in.
   const column = [...paragraph.getClientRects()].at(-1)!;
   const last = boxOf(paragraph, length - 1);

@@ -66,21 +66,27 @@ export function paragraphElement(
   figure: HTMLElement | null,
 ): HTMLElement {
   const look = looks?.[paragraph] ?? {};
+  if (look.isHidden) return placedElement('unseen', chapter, paragraph);
   const title = look.isTitle ? 'chapter' : look.isAboveTitle && 'chapter chapter-number';
   const kind = title || KIND_CLASS[kinds?.[paragraph] ?? 'p'];
-  // Each paragraph is set in the direction of its own script.
-  const made = element('p', { className: kind ?? '', dir: 'auto' });
+  const made = placedElement(kind ?? '', chapter, paragraph);
   if (isEnglish(paragraphs[paragraph]!)) made.lang = 'en';
   setOff(made, look);
   if (hasDensePunctuation(paragraphs[paragraph]!, LINE_LENGTH.MAX, LINE_LENGTH.MAX - LINE_LENGTH.IDEAL)) {
     made.classList.add('wide-set');
   }
   if (SCENE_BREAK.test(paragraphs[paragraph]!)) made.classList.add('scene-break');
-  made.dataset.ch = String(chapter);
-  made.dataset.p = String(paragraph);
   if (figure) made.append(figure);
   made.classList.toggle('sign', look.sign !== undefined && figure === null);
   made.classList.toggle('worded', figure !== null && paragraphs[paragraph] !== '');
+  return made;
+}
+
+function placedElement(className: string, chapter: number, paragraph: number): HTMLElement {
+  // Each paragraph is set in the direction of its own script.
+  const made = element('p', { className, dir: 'auto' });
+  made.dataset.ch = String(chapter);
+  made.dataset.p = String(paragraph);
   return made;
 }
 

@@ -27,7 +27,7 @@ export function firstPlace(
   );
   // Behind the last one there may be an empty end of a page.
   const element = paragraphs[Math.min(found, paragraphs.length - 1)];
-  const length = element?.textContent.length ?? 0;
+  const length = element?.matches('.unseen') ? 0 : (element?.textContent.length ?? 0);
   const pointAt = element && pointFinder(element);
   const offset = firstWhere(length, (at) => isReached(boxOf(element!, at, pointAt)));
   const place = element ? placeOf(element) : { chapter: part[0].chapter, paragraph: 0 };
