@@ -1,7 +1,7 @@
 /** The words that stand for pictures. Those that say nothing, or what the page says anyway, aren't shown. */
 
 import type { Block, ChapterText } from './blocks.ts';
-import { isNumberedCaption } from './headings.ts';
+import { beginsAsCaption, isNumberedCaption } from './headings.ts';
 import { comparable } from './titles.ts';
 
 /** Words at so many pictures describe none of them. */
@@ -21,7 +21,8 @@ export function idleWordsRemover(documents: Iterable<ChapterText>): (blocks: rea
       if (uses.get(text)! >= MANY || neighbours.some((neighbour) => repeats(neighbour, text))) {
         return { ...block, text: '' };
       }
-      const isHidden = neighbours.some((neighbour) => neighbour.kind === 'cap' && contains(neighbour, text));
+      const captions = neighbours.filter((each) => each.kind === 'cap' || beginsAsCaption(each.text));
+      const isHidden = captions.some((caption) => contains(caption, text));
       const hidden = { start: 0, end: text.length, kind: 'hidden' } as const;
       return isHidden ? { ...block, look: { ...look, spans: [hidden] } } : block;
     });

@@ -148,6 +148,17 @@ it('keeps no words of a picture that say nothing, or that its caption says', () 
   expect(chapter!.paragraphs.filter((text) => text)).toEqual(['图 1. 一所房子', '渡口']);
 });
 
+it.each(['圖 1-2 渡口的船', '図１ 渡口的船', `图3 渡口的船，${'摄于冬天。'.repeat(20)}`])(
+  'hides the words of a picture that the caption %s says',
+  (caption) => {
+    const body = `<p><img src="a.png" alt="渡口的船"/></p><p>${caption}</p>`;
+    const [chapter] = parseEpub(entries({ 'a.xhtml': `<body>${body}</body>` })).chapters;
+    const { paragraphs, looks = [] } = chapter!;
+    expect(paragraphs).toEqual(['渡口的船', caption]);
+    expect(looks[0]).toEqual({ spans: [{ start: 0, end: 4, kind: 'hidden' }] });
+  },
+);
+
 it('takes what a book calls a caption for one, and only hides what that says of its picture', () => {
   const words = '渡口的老船，'.repeat(20);
   const figure = (caption: string) => `<figure><img src="a.png" alt="${words}"/>${caption}</figure>`;

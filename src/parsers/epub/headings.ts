@@ -13,6 +13,8 @@ export interface BlockLook {
 }
 
 const CAPTION = /^(?:图|表|式|figure|fig\.?|table)\s*[0-9ivxlcdm一二三四五六七八九十]/i;
+/** Also as Taiwan and Japan write it. */
+const NUMBERED = /^(?:[图圖図表式]|figure|fig\.?|table)\s*(?:[0-9０-９一二三四五六七八九十]|[ivxlcdm]+\b)/i;
 const CAPTION_MAX_LENGTH = 80;
 const LIST_ITEM = /^\d{1,2}[.、)）]\s/;
 const SENTENCE_END = /[。！？；，、,.;:!?]$/;
@@ -38,6 +40,9 @@ export function blockKind(text: string, look: BlockLook, length: number): Paragr
 /** Known without any markup. */
 export const isNumberedCaption = (text: string): boolean =>
   text.length <= CAPTION_MAX_LENGTH && CAPTION.test(text);
+
+/** Whether a text is a caption beside a picture, however long. */
+export const beginsAsCaption = (text: string): boolean => NUMBERED.test(text);
 
 function isHeadingByLook(text: string, { tag, boldLength }: BlockLook, length: number): boolean {
   return (
