@@ -282,6 +282,28 @@ it('sets English within a Chinese book with quotation marks of its own width, an
   expect(latin!.as).toEqual(chinese!.as);
 });
 
+it('sets the Chinese cells of a row as such, whatever language it begins in, and a title in its direction', async () => {
+  await page.evaluate(() => {
+    const paragraphs = ['甲', '它，它', 'Key', '它，它', 'Key', '12'];
+    const looks = paragraphs.map((_, at) => (at % 2 === 0 ? null : { joins: 'cell' as const }));
+    book.open({ title: '', chapters: [{ title: 'שלום!', paragraphs, looks }] });
+  });
+  const [wide, besideKey, mark, letter] = await page.evaluate(() => {
+    const range = document.createRange();
+    const boxAt = (selector: string, at: number) => {
+      const text = document.querySelector(`#content .on ${selector}`)!.firstChild!;
+      range.setStart(text, at);
+      range.setEnd(text, at + 1);
+      return range.getBoundingClientRect();
+    };
+    const commas = ['[data-p="1"]', '[data-p="3"]'].map((cell) => boxAt(cell, 1).width);
+    return [...commas, boxAt('h2', 4).left, boxAt('h2', 0).left];
+  });
+  expect(besideKey).toBe(wide);
+  expect(mark).toBeLessThan(letter!);
+  expect(await page.locator('#content .one-line:lang(en)').allTextContents()).toEqual(['Key12']);
+});
+
 it('leaves no room for what the book hides', async () => {
   const hidden = (length: number): ParagraphLook => {
     return { isHidden: true, spans: [{ start: 0, end: length, kind: 'hidden' }] };

@@ -185,7 +185,7 @@ export class Chapters {
       return paragraphElement(contents, chapter, from + at, figure);
     });
     if (isPlate(contents)) element.classList.add('plate');
-    const rows = inLines(paragraphs, (at) => contents.looks?.[from + at]?.joins !== undefined);
+    const rows = inLines(paragraphs, contents);
     flow.append(...rows);
     const title = from === 0 ? drawnTitle(contents, chapter) : '';
     if (title) {

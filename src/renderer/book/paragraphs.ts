@@ -14,7 +14,7 @@ import type {
 import { hasDensePunctuation } from '../../core/book/length.ts';
 import { headingsOf } from '../../core/book/title.ts';
 import { LINE_LENGTH } from '../../core/paper/line-length.ts';
-import { isEnglish } from '../../core/paper/passage.ts';
+import { isEnglish, isNarrow } from '../../core/paper/passage.ts';
 import { beginningOf } from '../../core/text/short-title.ts';
 import { element } from '../dom/element.ts';
 import { textPointAt } from '../fog/hit.ts';
@@ -40,13 +40,13 @@ const LONGEST_HEADING = 2000;
 const MOST_HEADINGS = 1000;
 
 export function headingElement(title: string, chapter: number): HTMLElement {
-  const made = element('h2', { className: 'chapter' });
+  const made = element('h2', { className: 'chapter', dir: 'auto' });
   made.dataset.ch = String(chapter);
   const headings = headingsOf(title).slice(-MOST_HEADINGS);
   for (const [at, whole] of headings.entries()) {
     const heading = beginningOf(whole, LONGEST_HEADING);
     const [number = ''] = NUMBERED_TITLE.exec(heading) ?? [];
-    const line = headings.length > 1 ? element('span', { className: 'heading-line' }) : made;
+    const line = headings.length > 1 ? element('span', { className: 'heading-line', dir: 'auto' }) : made;
     if (number) line.append(element('span', { className: 'chapter-number' }, number));
     line.append(heading.slice(number.length));
     if (at > 0) made.append('\n');
@@ -103,15 +103,16 @@ const MOST_INSET = 4;
 /** What stands behind so many begins another line: the browser goes through all of them for each column. */
 const MOST_IN_LINE = 200;
 
-/** Puts an element around paragraphs that stand in one line. It is set as the first text in it. */
+/** Puts an element around paragraphs that stand in one line. It is set as the first text in it, and English if all are. */
 export function inLines(
   paragraphs: readonly HTMLElement[],
-  joins: (index: number) => boolean,
+  { paragraphs: texts, looks }: Chapter,
 ): readonly HTMLElement[] {
   const rows: HTMLElement[][] = [];
-  for (const [index, paragraph] of paragraphs.entries()) {
+  for (const paragraph of paragraphs) {
     const row = rows.at(-1);
-    if (row && row.length < MOST_IN_LINE && joins(index)) row.push(paragraph);
+    const joins = looks?.[Number(paragraph.dataset.p)]?.joins !== undefined;
+    if (row && row.length < MOST_IN_LINE && joins) row.push(paragraph);
     else rows.push([paragraph]);
   }
   return rows.map((row) => {
@@ -119,7 +120,9 @@ export function inLines(
     if (row.length === 1) return first!;
     const text = row.find((paragraph) => !paragraph.matches('.fig')) ?? first!;
     const line = element('div', { className: `${text.className} one-line`, dir: 'auto' }, ...row);
-    if (text.lang) line.lang = text.lang;
+    const cells = row.filter((cell) => !cell.matches('.fig, .sign, .unseen'));
+    const areNarrow = cells.every(({ dataset }) => isNarrow(texts[Number(dataset.p)]!));
+    if (areNarrow) line.lang = cells.find(({ lang }) => lang)?.lang ?? '';
     line.style.setProperty('--inset', text.style.getPropertyValue('--inset'));
     for (const wrap of line.querySelectorAll<HTMLElement>('.fig-wrap')) fitInLine(wrap);
     return line;

@@ -95,6 +95,7 @@ function drawRow({ section, label, title, level, data, go }: ContentsRow): HTMLE
     type: 'button',
     className: ROW_CLASSES[section],
     textContent: beginningOf(label),
+    dir: 'auto',
     title: beginningOf(title ?? label),
   });
   row.classList.toggle('toc-sub', level > 1);

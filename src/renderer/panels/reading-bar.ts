@@ -96,7 +96,7 @@ export function wireReadingBar(page: BarPage): void {
     if (shown !== '') {
       const longest = Math.max(...Object.values(valueLabels).map(({ length }) => length), 0);
       button.style.setProperty('--longest', String(longest));
-      button.append(element('b', { textContent: shown }));
+      button.append(element('b', { textContent: shown, dir: 'auto' }));
     }
     button.addEventListener('click', ({ detail }) => {
       if (chip.direct) commands.run(ACTIONS[id]!);
