@@ -178,15 +178,15 @@ it('keeps a picture in its line as high as that, and a large one between two lin
     ['长卷', { pictures: [{ at: 1, asset: '30x400', alt: '', isSmall: true }] }],
   );
   await page.locator('.on img[src]').nth(1).waitFor();
-  await expect.poll(async () => (await boxes('.fig-wrap'))[1]!.height).toBe(300);
+  await expect.poll(async () => (await boxes('.fig-wrap'))[0]?.height).toBe(300);
   const [name, glyph, rest, later, , gone] = await boxes('p');
-  const [picture] = await boxes('.fig-wrap');
+  const [picture] = await boxes('.glyph');
   expect([name!.top, glyph!.left, rest!.left]).toEqual([rest!.top, name!.right, picture!.right]);
   expect(picture!.height).toBeLessThan(32);
   expect(later!.top - name!.top).toBe(32);
   expect(gone!.top).toBeGreaterThan(later!.bottom + 300);
   await page.evaluate(() => book.view.revealParagraph(0, 6));
-  await expect.poll(async () => (await boxes('.glyph'))[0]!.height).toBe(400);
+  await expect.poll(async () => (await boxes('.glyph'))[1]!.height).toBe(400);
 });
 
 it('sets signs in their line whatever their files hold, veils and marks them with its text, and shows their notes', async () => {
@@ -194,33 +194,34 @@ it('sets signs in their line whatever their files hold, veils and marks them wit
   await open(
     ['他姓'],
     ['', sign('character'), '400x400'],
+    ['', { joins: 'line' }, '60x60'],
     ['，名三。老人说过', { joins: 'line' }],
     ['渡口的船家。', sign('note'), '300x300'],
     ['，雪停了。', { joins: 'line' }],
   );
-  await page.locator('.on img[src]').nth(1).waitFor();
-  const [name, , , , last] = await boxes('p');
+  await page.locator('.on img[src]').nth(2).waitFor();
+  const [name, , , , , last] = await boxes('p');
   expect(last!.top).toBe(name!.top);
   expect((await boxes('.glyph')).every(({ height }) => height < 32)).toBe(true);
 
-  await page.locator('.on .glyph').nth(1).click();
+  await page.locator('.on .glyph').nth(2).click();
   expect(await page.locator('#footnote').textContent()).toBe('渡口的船家。');
   await page.keyboard.press('Escape');
 
   const marked = await page.evaluate(() => {
     const text = (at: number) => document.querySelector(`.on [data-p="${at}"]`)!.firstChild!;
-    document.getSelection()!.setBaseAndExtent(text(0), 1, text(2), 3);
+    document.getSelection()!.setBaseAndExtent(text(0), 1, text(3), 3);
     book.mark('highlight');
     return book.view.annotations.map(({ paragraph, start, end }) => [paragraph, start, end]);
   });
   expect(marked).toEqual([
     [0, 1, 2],
-    [2, 0, 3],
+    [3, 0, 3],
   ]);
 
   const veiled = () => page.locator('.on .fog-veil .glyph').count();
   await page.evaluate(() => book.view.setOptions({ fog: 'on' }));
-  expect(await veiled()).toBe(2);
+  expect(await veiled()).toBe(3);
   await page.evaluate(() => book.view.revealAt(0, 0));
   expect(await veiled()).toBe(1);
 });

@@ -7,7 +7,6 @@
 import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
 import { drawnTitle, estimateLines, isLatin, isPlate } from '../../core/book/length.ts';
 import { indexIn, type Part, partsOf, partWith } from '../../core/book/parts.ts';
-import { signAt } from '../../core/book/signs.ts';
 import { MARGIN } from '../../core/paper/line-length.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
@@ -21,7 +20,8 @@ import { placeOf } from './places.ts';
 export interface Painter {
   /** Gives a paragraph its text. */
   paint(paragraph: HTMLElement, text: string, place: ParagraphPlace): void;
-  createFigure(asset: string, alt: string): HTMLElement;
+  /** Null for a paragraph without one. */
+  figureAt(place: ParagraphPlace): HTMLElement | null;
 }
 
 export class Chapters {
@@ -178,11 +178,9 @@ export class Chapters {
   /** Answers its paragraphs, as they then stand in the box. */
   private drawPassage({ chapter, from, to }: Passage, { element, flow }: PartBox): readonly HTMLElement[] {
     const contents = this.doc.chapters[chapter]!;
-    const paragraphs = contents.paragraphs.slice(from, to).map((text, at) => {
-      const asset = contents.assets?.[from + at];
-      const isFigure = !signAt(contents, from + at) && !contents.looks?.[from + at]?.isHidden;
-      const figure = asset && isFigure ? this.painter.createFigure(asset, text) : null;
-      return paragraphElement(contents, chapter, from + at, figure);
+    const paragraphs = contents.paragraphs.slice(from, to).map((_, at) => {
+      const place = { chapter, paragraph: from + at };
+      return paragraphElement(contents, place, this.painter.figureAt(place));
     });
     if (isPlate(contents)) element.classList.add('plate');
     const rows = inLines(paragraphs, contents);

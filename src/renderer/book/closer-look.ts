@@ -8,9 +8,12 @@ import { createPopover } from '../dom/popover.ts';
 import { wholeFormula } from './formula.ts';
 import type { ReaderView } from './reader-view.ts';
 
+/** Also a picture that only its line makes small, such as that of a formula. */
+const SHOWN = '.fig-image[src], .formula.wide, .sign .glyph:not(.small) > img[src]';
+
 /** Null where a press means something else. */
 export function lookedAt(target: EventTarget | null): HTMLElement | null {
-  return target instanceof HTMLElement && target.matches('.fig-image[src], .formula.wide') ? target : null;
+  return target instanceof HTMLElement && target.matches(SHOWN) ? target : null;
 }
 
 export function wireCloserLook(reader: ReaderView): void {

@@ -5,6 +5,7 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import { mayFail } from '../../core/app/faults.ts';
+import { LINE_PICTURE_PX } from '../../core/book/signs.ts';
 import { textToBytes } from '../bridge/byte-text.ts';
 import { element } from '../dom/element.ts';
 import { type CountedDrawing, countDrawing, DRAWING_TYPE } from '../picture/drawing-cost.ts';
@@ -33,6 +34,10 @@ export interface Figures {
   /** Another book, by its path; null for one without a place on the disk. The same book keeps its pictures. */
   open(path: string | null): void;
   create(asset: string, alt: string): HTMLElement;
+  /** Known to be higher than what stands in a line. */
+  isHigh(asset: string): boolean;
+  /** Gives a picture that is drawn again the room that it had. */
+  keepRoom(image: HTMLImageElement): void;
   /** Sees to it that the picture comes. */
   load(image: HTMLImageElement): void;
   /** For showing the picture once more: the address that it came from may have been given up since. */
@@ -129,6 +134,11 @@ export function createFigures(
     });
   }
 
+  function keepRoom(image: HTMLImageElement): void {
+    const size = sizes.get(image.dataset.asset!);
+    if (size) setSize(image, size);
+  }
+
   return {
     open(next) {
       if (next === path) return;
@@ -140,10 +150,11 @@ export function createFigures(
       const image = element('img', { className: 'fig-image', alt, decoding: 'async' });
       image.dataset.asset = asset;
       const wrap = element('span', { className: 'fig-wrap' }, image);
-      const size = sizes.get(asset);
-      if (size) setSize(image, size);
+      keepRoom(image);
       return wrap;
     },
+    isHigh: (asset) => (sizes.get(asset)?.height ?? 0) > LINE_PICTURE_PX,
+    keepRoom,
     load: (image) => void load(image),
     addressOf: async ({ dataset }) => (await pictureOf(dataset.asset!))?.url ?? null,
   };

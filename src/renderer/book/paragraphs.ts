@@ -9,9 +9,11 @@ import type {
   Chapter,
   ParagraphKind,
   ParagraphLook,
+  ParagraphPlace,
   TextPicture,
 } from '../../core/book/document.ts';
 import { hasDensePunctuation } from '../../core/book/length.ts';
+import { LINE_PICTURE_PX } from '../../core/book/signs.ts';
 import { headingsOf } from '../../core/book/title.ts';
 import { LINE_LENGTH } from '../../core/paper/line-length.ts';
 import { isEnglish, isNarrow } from '../../core/paper/passage.ts';
@@ -60,29 +62,39 @@ const SCENE_BREAK = /^[*＊✻✽※◆◇●○★☆■□▲△#＃~～=＝+�
 
 /** The element of a paragraph, without its text yet. A figure's picture comes first in it. */
 export function paragraphElement(
-  { kinds, paragraphs, looks }: Chapter,
-  chapter: number,
-  paragraph: number,
+  { kinds, paragraphs, looks, assets }: Chapter,
+  place: ParagraphPlace,
   figure: HTMLElement | null,
 ): HTMLElement {
+  const { paragraph } = place;
   const look = looks?.[paragraph] ?? {};
-  if (look.isHidden) return placedElement('unseen', chapter, paragraph);
+  if (look.isHidden) return placedElement('unseen', place);
   const title = look.isTitle ? 'chapter' : look.isAboveTitle && 'chapter chapter-number';
-  const kind = title || KIND_CLASS[kinds?.[paragraph] ?? 'p'];
-  const made = placedElement(kind ?? '', chapter, paragraph);
+  const sign = assets?.[paragraph] && !figure ? 'sign' : '';
+  const made = placedElement(title || sign || (KIND_CLASS[kinds?.[paragraph] ?? 'p'] ?? ''), place);
   if (isEnglish(paragraphs[paragraph]!)) made.lang = 'en';
   setOff(made, look);
   if (hasDensePunctuation(paragraphs[paragraph]!, LINE_LENGTH.MAX, LINE_LENGTH.MAX - LINE_LENGTH.IDEAL)) {
     made.classList.add('wide-set');
   }
   if (SCENE_BREAK.test(paragraphs[paragraph]!)) made.classList.add('scene-break');
-  if (figure) made.append(figure);
-  made.classList.toggle('sign', look.sign !== undefined && figure === null);
-  made.classList.toggle('worded', figure !== null && paragraphs[paragraph] !== '');
+  if (figure) addFigure(made, figure, paragraphs[paragraph]!);
   return made;
 }
 
-function placedElement(className: string, chapter: number, paragraph: number): HTMLElement {
+function addFigure(paragraph: HTMLElement, figure: HTMLElement, words: string): void {
+  paragraph.classList.toggle('worded', words !== '');
+  paragraph.prepend(figure);
+}
+
+/** For a picture that is too high for a line, which only its file has told. Its text is to be drawn anew. */
+export function becomeFigure(sign: HTMLElement, figure: HTMLElement, words: string): void {
+  sign.classList.replace('sign', 'fig');
+  addFigure(sign, figure, words);
+  fitInLine(figure);
+}
+
+function placedElement(className: string, { chapter, paragraph }: ParagraphPlace): HTMLElement {
   // Each paragraph is set in the direction of its own script.
   const made = element('p', { className, dir: 'auto' });
   made.dataset.ch = String(chapter);
@@ -118,9 +130,9 @@ export function inLines(
   return rows.map((row) => {
     const [first] = row;
     if (row.length === 1) return first!;
-    const text = row.find((paragraph) => !paragraph.matches('.fig')) ?? first!;
-    const line = element('div', { className: `${text.className} one-line`, dir: 'auto' }, ...row);
     const cells = row.filter((cell) => !cell.matches('.fig, .sign, .unseen'));
+    const text = cells[0] ?? first!;
+    const line = element('div', { className: `${text.className} one-line`, dir: 'auto' }, ...row);
     const areNarrow = cells.every(({ dataset }) => isNarrow(texts[Number(dataset.p)]!));
     if (areNarrow) line.lang = cells.find(({ lang }) => lang)?.lang ?? '';
     line.style.setProperty('--inset', text.style.getPropertyValue('--inset'));
@@ -128,9 +140,6 @@ export function inLines(
     return line;
   });
 }
-
-/** A higher picture, as it is in the book, is a figure between two lines. */
-const LINE_PICTURE_PX = 150;
 
 /** Decides how a picture stands that the text goes around, once its size is known. `wrap` holds it. */
 export function fitInLine(wrap: HTMLElement): void {

@@ -7,7 +7,7 @@ import type { KoviReader } from '../../bridge/api.ts';
 import type { Annotation } from '../../core/book/annotation.ts';
 import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
 import { hasHeading } from '../../core/book/length.ts';
-import { lookOfSign, signAt, signsBeside, textBeside } from '../../core/book/signs.ts';
+import { lookOfSign, Signs } from '../../core/book/signs.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
 import { fitColumns } from '../../core/paper/line-length.ts';
 import { type PagingLevel, pagingLevelOf } from '../../core/paper/page-measures.ts';
@@ -23,7 +23,7 @@ import { type BookFog, createBookFog } from './fog.ts';
 import { BookMarks } from './marks.ts';
 import { raiseNoteNumbers } from './note-numbers.ts';
 import { BookPages } from './pages.ts';
-import { colourFound, fitInLine, markedText, replaceText } from './paragraphs.ts';
+import { becomeFigure, colourFound, fitInLine, markedText, replaceText } from './paragraphs.ts';
 import { placeOf, rangeIn } from './places.ts';
 import { keepSelectionOnPage, selectionIn } from './selection.ts';
 import { WayBack } from './way-back.ts';
@@ -70,6 +70,7 @@ export class ReaderView implements NotesReader {
   private readonly chapters: Chapters;
   private readonly paging: BookPages;
   private readonly figures: Figures;
+  private readonly signs = new Signs((asset) => this.figures.isHigh(asset));
   private readonly marks = new BookMarks();
   private readonly arriving: { readonly picture: HTMLImageElement; readonly change: () => void }[] = [];
   private found: BookRange | null = null;
@@ -89,13 +90,16 @@ export class ReaderView implements NotesReader {
     this.figures = createFigures(koviReader, (image, change) => this.changeFigure(image, change));
     this.fog = createBookFog(this, koviReader.project);
     this.chapters = new Chapters(content, {
-      createFigure: this.figures.create,
+      figureAt: (place) => this.figureAt(place),
       paint: (paragraph, text, place) => {
         const chapter = this.doc!.chapters[place.chapter]!;
-        const sign = signAt(chapter, place.paragraph);
+        const sign = this.signs.at(chapter, place.paragraph);
+        if (!sign && paragraph.matches('.sign')) becomeFigure(paragraph, this.figureAt(place)!, text);
         const content = this.textOf(text, place);
         if (sign) content.prepend(this.veilBeside(place));
-        replaceText(paragraph, content, sign ? lookOfSign(sign) : chapter.looks?.[place.paragraph]);
+        const look = sign ? lookOfSign(sign) : chapter.looks?.[place.paragraph];
+        replaceText(paragraph, content, look);
+        if (look?.pictures) this.keepRooms(paragraph);
         raiseNoteNumbers(paragraph, this.doc!, place);
         if (this.found && isSameParagraph(place, this.found)) colourFound(paragraph, this.found);
       },
@@ -459,7 +463,11 @@ export class ReaderView implements NotesReader {
       for (const { picture, change } of arrived) {
         change();
         fitInLine(picture.parentElement!);
-        this.chapters.forgetLength(placeOf(picture.closest('p')!));
+        const paragraph = picture.closest('p')!;
+        const place = placeOf(paragraph);
+        const isSign = this.signs.at(this.doc!.chapters[place.chapter]!, place.paragraph) !== null;
+        if (paragraph.matches('.sign') && !isSign) this.chapters.paint(paragraph);
+        this.chapters.forgetLength(place);
       }
     });
     // Its veil is made from the picture itself.
@@ -471,6 +479,21 @@ export class ReaderView implements NotesReader {
     }
   }
 
+  /** Null for a sign as well, and for a picture that the book hides. */
+  private figureAt({ chapter, paragraph }: ParagraphPlace): HTMLElement | null {
+    const contents = this.doc!.chapters[chapter]!;
+    const asset = contents.assets?.[paragraph];
+    const isSeen = asset && !contents.looks?.[paragraph]?.isHidden && !this.signs.at(contents, paragraph);
+    return isSeen ? this.figures.create(asset, contents.paragraphs[paragraph]!) : null;
+  }
+
+  private keepRooms(paragraph: HTMLElement): void {
+    for (const picture of paragraph.querySelectorAll<HTMLImageElement>('.glyph > img')) {
+      this.figures.keepRoom(picture);
+      fitInLine(picture.parentElement!);
+    }
+  }
+
   private textOf(text: string, place: ParagraphPlace): DocumentFragment {
     if (this.fog.isOn) return this.fog.textOf(text, place);
     return markedText(text, this.marks.within(place));
@@ -479,7 +502,7 @@ export class ReaderView implements NotesReader {
   /** An empty piece that looks as the text beside a sign does: whoever clears that sees the sign as well. */
   private veilBeside({ chapter, paragraph }: ParagraphPlace): Node {
     const contents = this.doc!.chapters[chapter]!;
-    const beside = this.fog.isOn ? textBeside(contents, paragraph) : null;
+    const beside = this.fog.isOn ? this.signs.textBeside(contents, paragraph) : null;
     if (beside === null) return new Text();
     const pieces = this.fog.textOf(contents.paragraphs[beside]!, { chapter, paragraph: beside });
     const nearest = beside < paragraph ? pieces.lastChild : pieces.firstChild;
@@ -489,7 +512,7 @@ export class ReaderView implements NotesReader {
   /** A paragraph, and the signs that are veiled with its text. */
   private withSigns(paragraph: HTMLElement): readonly HTMLElement[] {
     const place = placeOf(paragraph);
-    const signs = signsBeside(this.doc!.chapters[place.chapter]!, place.paragraph);
+    const signs = this.signs.beside(this.doc!.chapters[place.chapter]!, place.paragraph);
     const drawn = signs.map((sign) => this.chapters.drawnParagraph({ ...place, paragraph: sign }));
     return [paragraph, ...drawn.filter((each) => each !== null)];
   }
