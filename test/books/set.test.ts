@@ -167,6 +167,21 @@ it('fits a wide formula into its column, and shows one whole that would be too s
   expect(await page.locator('#closer-look .formula').isVisible()).toBe(true);
 });
 
+it('fits a high formula into its page', async () => {
+  const rows = '<mtr><mtd><mi>x</mi></mtd></mtr>'.repeat(30);
+  const source = `<math display="block"><mtable>${rows}</mtable></math>`;
+  await open(['甲'], ['x', { spans: [{ start: 0, end: 1, kind: 'math', source }] }]);
+  await page.evaluate(() => book.view.revealParagraph(0, 1));
+  const [whole, last] = await page.evaluate(() => {
+    const formula = document.querySelector('#content .formula')!.shadowRoot!;
+    return [document.querySelector('#content')!, formula.querySelector('mtr:last-child')!].map(
+      (element) => element.getBoundingClientRect().bottom,
+    );
+  });
+  expect(last).toBeLessThanOrEqual(whole!);
+  expect(last).toBeGreaterThan(0.8 * whole!);
+});
+
 it('keeps a picture in its line as high as that, and a large one between two lines', async () => {
   await open(
     ['他姓'],

@@ -1,5 +1,5 @@
 /**
- * A press on a picture of the book, or on a formula that is wider than the column, shows it as large as the window; any press
+ * A press on a picture of the book, or on a formula that may not fit its column, shows it as large as the window; any press
  * or key goes back to the page.
  */
 
@@ -9,7 +9,7 @@ import { wholeFormula } from './formula.ts';
 import type { ReaderView } from './reader-view.ts';
 
 /** Also a picture that only its line makes small, such as that of a formula. */
-const SHOWN = '.fig-image[src], .formula.wide, .sign .glyph:not(.small) > img[src]';
+const SHOWN = '.fig-image[src], .formula:is(.wide, .tall), .sign .glyph:not(.small) > img[src]';
 
 /** Null where a press means something else. */
 export function lookedAt(target: EventTarget | null): HTMLElement | null {

@@ -1,7 +1,7 @@
 /**
  * A formula of a book, drawn from its MathML. Its characters are in the page as those of any text, so that places are
- * counted on them, but what is seen stands in a shadow root. One that is wider than the column is drawn smaller, and a press
- * shows it whole.
+ * counted on them, but what is seen stands in a shadow root. One that is wider or higher than the column is drawn smaller,
+ * and a press shows it whole.
  */
 
 import createSanitiser, { type Config } from 'dompurify';
@@ -17,31 +17,40 @@ const ALLOWED: Config & { RETURN_DOM_FRAGMENT: true } = {
   RETURN_DOM_FRAGMENT: true,
 };
 
+/** In characters. */
+interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
 interface Drawing {
   readonly content: DocumentFragment;
-  /** In characters; null until it was laid out for the first time. */
-  width: number | null;
+  /** Null until it was laid out for the first time. */
+  size: Size | null;
 }
+
+/** A low window may have no room for a higher one. */
+const TALL = 15;
 
 /** Marks and fog draw a paragraph again and again. */
 const drawings = new WeakMap<TextSpan, Drawing>();
 const drawn = new WeakMap<Element, Drawing>();
 
 export function formulaElement(span: TextSpan, className: string): HTMLElement {
-  const drawing = drawings.get(span) ?? { content: draw(span.source ?? ''), width: null };
+  const drawing = drawings.get(span) ?? { content: draw(span.source ?? ''), size: null };
   drawings.set(span, drawing);
   return hostOf(drawing, className);
 }
 
 function hostOf(drawing: Drawing, className: string): HTMLElement {
-  const { content, width } = drawing;
+  const { content, size } = drawing;
   const host = element('span', { className: `formula ${className}`.trim() });
   // For whoever looks for a character at a point.
   host.dataset.drawn = '';
   host.classList.toggle('display', content.querySelector('math[display="block"]') !== null);
   host.attachShadow({ mode: 'open' }).append(content.cloneNode(true));
   drawn.set(host, drawing);
-  if (width !== null) setWidth(host, width);
+  if (size) setSize(host, size);
   return host;
 }
 
@@ -51,21 +60,24 @@ export function fitFormulas(text: HTMLElement): void {
   const fresh = [...text.querySelectorAll('.formula')].flatMap((host) => {
     const drawing = drawn.get(host);
     const formula = host.shadowRoot?.querySelector('math');
-    if (!drawing || !formula || drawing.width !== null) return [];
+    if (!drawing || !formula || drawing.size) return [];
     // One between two lines is itself as wide as the column.
     parts.selectNodeContents(formula);
-    const size = Number.parseFloat(getComputedStyle(host).fontSize);
-    return [{ host, drawing, width: parts.getBoundingClientRect().width / size }];
+    const character = Number.parseFloat(getComputedStyle(host).fontSize);
+    const { width, height } = parts.getBoundingClientRect();
+    return [{ host, drawing, size: { width: width / character, height: height / character } }];
   });
-  for (const { host, drawing, width } of fresh) {
-    drawing.width = width;
-    setWidth(host as HTMLElement, width);
+  for (const { host, drawing, size } of fresh) {
+    drawing.size = size;
+    setSize(host as HTMLElement, size);
   }
 }
 
-function setWidth(host: HTMLElement, width: number): void {
+function setSize(host: HTMLElement, { width, height }: Size): void {
   host.classList.toggle('wide', width > LINE_LENGTH.IDEAL);
+  host.classList.toggle('tall', height > TALL);
   host.style.setProperty('--wide', String(width));
+  host.style.setProperty('--tall', String(height));
 }
 
 /** Once more and on its own. */
