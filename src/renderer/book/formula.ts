@@ -44,7 +44,8 @@ export function formulaElement(span: TextSpan, className: string): HTMLElement {
 
 function hostOf(drawing: Drawing, className: string): HTMLElement {
   const { content, size } = drawing;
-  const host = element('span', { className: `formula ${className}`.trim() });
+  // In Chinese, systems choose a font for it whose brackets don't grow.
+  const host = element('span', { className: `formula ${className}`.trim(), lang: 'en' });
   // For whoever looks for a character at a point.
   host.dataset.drawn = '';
   host.classList.toggle('display', content.querySelector('math[display="block"]') !== null);
