@@ -204,6 +204,33 @@ it('keeps a picture in its line as high as that, and a large one between two lin
   await expect.poll(async () => (await boxes('.glyph'))[1]!.height).toBe(400);
 });
 
+it('draws a picture smaller where it nearly fits the rest of its page, and no other', async () => {
+  const heading = 6;
+  await open(['甲']);
+  const lines = await page.evaluate(() => document.querySelector('#content')!.clientHeight / 32);
+  /** With so many lines left below the text, of the eleven that the picture takes. */
+  const openWith = async (left: number) => {
+    const text = Array.from({ length: lines - heading - left }, () => ['甲'] as const);
+    await open(...text, ['', {}, '300x320']);
+    await page.locator('.on img[src]').waitFor();
+  };
+  const seen = async () => [
+    await page.evaluate(() => book.view.pages),
+    (await boxes('.fig-wrap'))[0]!.height,
+  ];
+  await openWith(9);
+  const [pages, height] = await seen();
+  expect(pages).toBe(1);
+  expect(height).toBeGreaterThan(240);
+  expect(height).toBeLessThan(280);
+  const { width, height: windowHeight } = page.viewportSize()!;
+  await page.setViewportSize({ width, height: windowHeight + 96 });
+  await expect.poll(seen).toEqual([1, 320]);
+  await page.setViewportSize({ width, height: windowHeight });
+  await openWith(7);
+  expect(await seen()).toEqual([2, 320]);
+});
+
 it('sets signs in their line whatever their files hold, veils and marks them with its text, and shows their notes', async () => {
   const sign = (sign: 'character' | 'note') => ({ joins: 'line', sign }) as const;
   await open(

@@ -10,6 +10,7 @@ import { indexIn, type Part, partsOf, partWith } from '../../core/book/parts.ts'
 import { MARGIN } from '../../core/paper/line-length.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { element } from '../dom/element.ts';
+import { fitPictures } from './fit-pictures.ts';
 import { fitFormulas } from './formula.ts';
 import { pullUpLastCharacters } from './last-lines.ts';
 import type { Paper } from './paper.ts';
@@ -217,6 +218,7 @@ function measure(box: PartBox, paper: Paper): void {
   box.element.style.contentVisibility = 'visible';
   fitFormulas(box.flow);
   pullUpLastCharacters(box.paragraphs!, paper.fontSize);
+  fitPictures(box, paper);
   const start = box.element.getBoundingClientRect();
   const flow = box.flow.getBoundingClientRect();
   // The browser reads back fractions of a px where the display is scaled.
