@@ -11,7 +11,12 @@ let app: App;
 let page: Page;
 beforeAll(async () => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-table-'));
-  [app, page] = await launchWithWindow({ args: [write('first.csv', 'a,b\n1,2\n')] });
+  // Chooses where a copy goes.
+  writeFileSync(path.join(folder, 'zenity'), `#!/bin/sh\necho "${folder}/copy.csv"\n`, { mode: 0o755 });
+  [app, page] = await launchWithWindow({
+    args: [write('first.csv', 'a,b\n1,2\n')],
+    env: { PATH: `${folder}:${process.env.PATH}` },
+  });
 });
 afterAll(async () => {
   await app.stop();
@@ -383,6 +388,31 @@ it('drops no unsaved cell without a question, and empties none that a person doe
   await page.keyboard.press('Control+y');
   await page.waitForTimeout(100);
   expect(await namesOf(), 'Ctrl+Y over another reading').not.toContain('陈晓');
+});
+
+it('says how many unsaved cells are left out of what is made of the file', async () => {
+  const file = await open('left-out.csv', people(['a', 'b', 'c', 'd']));
+  const same = write('left-out-too.csv', people(['a', 'b', 'c', 'd']));
+  await editCell(cell(2, 3));
+  await page.keyboard.type('77');
+  await page.keyboard.press('Enter');
+  const leftOut = '未包含 1 处未保存的编辑';
+  await page.evaluate(
+    ([file, same]) => (window as unknown as ShellWindow).__diff.enter(file!, same!),
+    [file, same],
+  );
+  await eventually(() => page.textContent('#diff-summary')).toBe('两侧内容相同');
+  expect(await page.textContent('#diff-notes')).toBe(leftOut);
+  await page.keyboard.press('Escape');
+
+  await inPage((window) => window.__table.scan());
+  await status().toContain(leftOut);
+
+  await page.locator('#text-encoding').click();
+  await page.getByText('转为 UTF-8（含 BOM）…').click();
+  await page.getByText(`共 41 行。\n${leftOut}。`).waitFor();
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+z');
 });
 
 describe('unsaved cells of a file that another window shows too', () => {

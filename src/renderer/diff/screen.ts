@@ -10,6 +10,7 @@ import { element } from '../dom/element.ts';
 import type { Encodings } from '../encoding/encoding-badge.ts';
 import { lastPartOf, shortenableName } from '../shell/file-name.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import { leftOutOf } from '../shell/left-out.ts';
 import type { Over } from '../shell/open-file.ts';
 import { wireCopy } from './copy-lines.ts';
 import { diffKeys } from './diff-keys.ts';
@@ -164,7 +165,7 @@ export function openScreen(ctx: ScreenContext, pair: DiffPair): Screen {
       loading.end();
       if (!event.summary.ready) return;
       summary = event.summary;
-      toolbar.showResult(summary);
+      toolbar.showResult(summary, leftOutOf(page.state, pathA, pathB));
       view.show(summary);
       showView();
       showStatus(diffStatusText(summary));

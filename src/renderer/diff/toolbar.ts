@@ -30,7 +30,8 @@ export interface ToolbarActions {
 
 export interface Toolbar {
   readonly bar: HTMLElement;
-  showResult(summary: DiffSummary): void;
+  /** `leftOut`: what the window has of the files beyond what was compared. */
+  showResult(summary: DiffSummary, leftOut: readonly string[]): void;
   showPosition(position: ChangePosition | null): void;
   /** Shows a text in place of the position, for a moment. */
   say(text: string): void;
@@ -210,7 +211,7 @@ export function createToolbar({ pathA, pathB }: DiffPair, actions: ToolbarAction
 
   return {
     bar,
-    showResult(result) {
+    showResult(result, leftOut) {
       summary = result;
       const { mode, allowedModes } = result;
       bar.dataset.diffMode = mode;
@@ -218,8 +219,9 @@ export function createToolbar({ pathA, pathB }: DiffPair, actions: ToolbarAction
       const [counts, ...notes] = diffSummaryText(result).split(' · ');
       words.replaceChildren(element('b', {}, counts!), ...notes.map((note) => ` · ${note}`));
       const unseen = diffNotes(result);
-      beside.textContent = unseen.map(noteText).join(' · ');
-      beside.title = unseen.map(([label, ...names]) => `${label}：${names.join('、')}`).join('\n');
+      const whole = unseen.map(([label, ...names]) => `${label}：${names.join('、')}`);
+      beside.textContent = [...leftOut, ...unseen.map(noteText)].join(' · ');
+      beside.title = [...leftOut, ...whole].join('\n');
       ignore.value = result.ignore;
       compare.value = result.compare;
       for (const [each, control] of modes) {

@@ -11,6 +11,7 @@ import { fmtNum } from '../../core/text/format-numbers.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
 import type { FilePage } from '../shell/file-page.ts';
+import { leftOutOf } from '../shell/left-out.ts';
 
 export interface PopoverOf {
   readonly path: string;
@@ -108,6 +109,7 @@ export function createEncodingActions({
     const { targets } = await ensureEncodingLists();
     const label = targets.find((target) => target.id === id)?.label ?? id;
     keepStatus(`正在转换为 ${label}…`);
+    const leftOut = leftOutOf(state, path);
     const reply = await encoding.transcode(path, id).catch((error) => ({ error: messageOf(error) }));
     keepStatus('');
     if (reply.error !== undefined) {
@@ -119,7 +121,8 @@ export function createEncodingActions({
         lost > 0
           ? `已转换为 ${label}，但有 ${lost} 个字符无法表示${such}，已写成 ?。\n原文件未改动，可改选其他编码重试。`
           : `已转换为 ${label}，共 ${fmtNum(lines)} 行。`;
-      await dialogs.showAlert(`${outcome}\n\n保存到：${reply.path}`);
+      const sentences = [outcome, ...leftOut.map((each) => `${each}。`)].join('\n');
+      await dialogs.showAlert(`${sentences}\n\n保存到：${reply.path}`);
     }
   }
 

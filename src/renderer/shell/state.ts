@@ -41,6 +41,9 @@ export interface PageState {
   readonly jsonShape: JsonShapeDetection | null;
   readonly viewMode: SwitchableMode;
 
+  /** How many values of the open table the file on the disk doesn't have yet. */
+  readonly unsavedEdits: number;
+
   /** What the open file lists in the contents tab, in order; empty until it is known. */
   readonly contents: readonly ContentsRow[];
   /** The panel beside the text, and its tab. */
@@ -85,6 +88,7 @@ export function createStateStore(): StateStore {
     encoding: null,
     jsonShape: null,
     viewMode: 'plain',
+    unsavedEdits: 0,
     contents: [],
     side: { open: false, tab: 'search' },
     project: null,

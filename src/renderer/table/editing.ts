@@ -54,10 +54,15 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
     return canEncodeTo(encoding.id) ? null : `不支持写回 ${encoding.label} 编码的文件，单元格不能修改`;
   }
 
+  function showEdits(edits: TableEdits | undefined): void {
+    textView.setPendingLines(edits?.pending ?? null);
+    textView.setDirtyCells(edits?.dirty ?? null);
+    page.change({ unsavedEdits: edits?.dirtyCount ?? 0 });
+  }
+
   function refresh(table: OpenTable): void {
-    const { pending, dirty } = table.edits;
-    textView.setPendingLines(pending);
-    textView.setDirtyCells(dirty);
+    const { pending } = table.edits;
+    showEdits(table.edits);
     if (pending.size > 0) return;
     // That has waited for what is unsaved.
     if (table.edits.isOutdated || isReadOtherwise(table)) void current.describeAgain();
@@ -107,10 +112,7 @@ export function createEditing(page: TablePage, current: CurrentTable, selecting:
     showStatus(withReminder([`${word}：${place}${many}`], table.edits));
   }
 
-  current.onChange(() => {
-    textView.setPendingLines(current.table?.edits.pending ?? null);
-    textView.setDirtyCells(current.table?.edits.dirty ?? null);
-  });
+  current.onChange(() => showEdits(current.table?.edits));
 
   return {
     whyNot,

@@ -6,6 +6,7 @@
 import type { AmbiguousGroup, ReferenceFound, TableScanResult } from '../../bridge/families/table.ts';
 import { messageOf } from '../../core/app/faults.ts';
 import { element } from '../dom/element.ts';
+import { leftOutOf } from '../shell/left-out.ts';
 import { readRecord, writeEntry } from '../shell/page-storage.ts';
 import type { Offer } from '../shell/text-mode/suggestion.ts';
 import type { ColumnSheet } from './column-sheet.ts';
@@ -79,6 +80,7 @@ export function createFolderWork(
       if (!table) return;
       suggestion.hideSuggestion();
       showStatus('正在扫描同目录的表…');
+      const leftOut = leftOutOf(page.state, table.file.path);
       const reply = await channels.scan(table.file.path).catch((error) => ({ error: messageOf(error) }));
       if (current.table !== table) return;
       if (reply.error !== undefined) {
@@ -97,7 +99,8 @@ export function createFolderWork(
         '点击导出完整报告',
       ].join('\n');
       const action = { title, act: () => void work.exportTableReport() };
-      page.say(work, `${reply.tables} 个表 · ${reply.summary}`, { passes: true, action });
+      const words = [`${reply.tables} 个表`, reply.summary, ...leftOut];
+      page.say(work, words.join(' · '), { passes: true, action });
       await work.refreshAmbiguousSuggestion();
     },
 
