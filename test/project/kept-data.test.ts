@@ -45,6 +45,10 @@ async function start(): Promise<[App, Page]> {
   return [app, page];
 }
 
+const choose = (page: Page, density: string) =>
+  page.evaluate((value) => (window as unknown as ShellWindow).__setOption('density', value), density);
+const look = (page: Page) => page.locator('#text-view').getAttribute('data-density');
+
 /** Two windows on one folder, each with a file of its own. */
 async function startTwo(): Promise<[App, Page, Page]> {
   const [app, left] = await start();
@@ -76,8 +80,6 @@ it('stores the places of two windows that save and close at once', async () => {
 
 it('keeps the display options that two windows choose for two files of one folder', async () => {
   const [, left, right] = await startTwo();
-  const choose = (page: Page, density: string) =>
-    page.evaluate((value) => (window as unknown as ShellWindow).__setOption('density', value), density);
   const storedDensities = () => {
     const entries = Object.entries<ViewEntry>(JSON.parse(filesIn(books)['views.json'] ?? '{}'));
     return entries.map(([name, { diff }]) => `${name} ${diff.density}`).sort();
@@ -92,20 +94,32 @@ it('shows the look that another window has chosen once a person takes it, and as
   const [, left, right] = await startTwo();
   await openIn(right, novel);
   await settled(right);
-  const look = (page: Page) => page.locator('#text-view').getAttribute('data-density');
-  const choose = (page: Page, density: string) =>
-    page.evaluate((value) => (window as unknown as ShellWindow).__setOption('density', value), density);
   await choose(left, 'loose');
   await expect.poll(() => filesIn(books)['views.json']).toContain('loose');
   await choose(right, 'normal');
   await right.getByText('显示设置在其他窗口被修改，本地改动尚未落盘').waitFor();
   await right.locator('#conflict-reload').click();
   await expect.poll(() => look(right)).toBe('loose');
-
-  await right.evaluate(() => document.getElementById('btn-conflict')!.click());
-  await right.locator('#conflict-keep').click();
-  await right.waitForTimeout(300);
+  expect(await right.locator('#btn-conflict').isVisible()).toBe(false);
   expect(filesIn(books)['views.json']).toContain('loose');
+});
+
+it('keeps a look that the folder refuses for the next start, and tells it once', async () => {
+  // Stands for a folder without the right to write, which no folder is to an administrator.
+  writeFileSync(path.join(books, '.kovi-reader'), '');
+  const [app, page] = await start();
+  const told = page.getByText('显示设置未落盘（项目拒绝或越界），本地已保留');
+  await choose(page, 'normal');
+  await told.waitFor();
+  expect(await page.locator('#conflict-banner button:visible').allTextContents()).toEqual(['稍后处理']);
+  await page.locator('#conflict-dismiss').click();
+  await choose(page, 'loose');
+  await settled(page);
+  expect(await told.isVisible()).toBe(false);
+  await closeWindow(page);
+  await app.ended;
+  const [, next] = await start();
+  expect(await look(next)).toBe('loose');
 });
 
 it('writes nothing into a folder that is only read, and needs no right to', async () => {

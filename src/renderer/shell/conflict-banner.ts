@@ -5,6 +5,7 @@
 
 import type { PageBase } from './base.ts';
 
+/** Only for these there are buttons, beside the one that puts the question off. */
 export interface ConflictActions {
   readonly onReload?: () => void;
   readonly onKeep?: () => void;
@@ -35,12 +36,10 @@ export function wireConflictBanner(page: Pick<PageBase, 'elements' | 'change' | 
   };
   for (const [button, action] of choices) {
     button.addEventListener('click', () => {
-      hide();
       const act = last?.[action];
-      if (!act) return;
       // The question is answered: asked again, it would undo what was done since.
-      last = {};
-      act();
+      takeBack();
+      act?.();
     });
   }
   elements['conflict-dismiss'].addEventListener('click', hide);
@@ -55,18 +54,22 @@ export function wireConflictBanner(page: Pick<PageBase, 'elements' | 'change' | 
     page.change({ hasConflict: isThere });
   }
 
+  function takeBack(): void {
+    last = null;
+    offer(false);
+  }
+
   let asked = 0;
   return {
     reopenConflictBanner,
     showConflictBanner(message, actions = {}) {
       const question = ++asked;
       last = actions;
+      for (const [button, action] of choices) button.hidden = !actions[action];
       elements['conflict-msg'].textContent = message;
       offer(true);
       return () => {
-        if (question !== asked || last === null) return;
-        last = null;
-        offer(false);
+        if (question === asked) takeBack();
       };
     },
   };

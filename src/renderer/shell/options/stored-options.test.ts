@@ -57,14 +57,13 @@ describe('display options of a file', () => {
     });
   });
 
-  it('are kept as what differs from their preset, in a way that other windows and the next start find', async () => {
+  it('are kept as what differs from their preset', async () => {
     const { options, disk, saves } = optionsPage();
     options.rememberOptions(file, { ...applyPreset('read'), fog: 'on' }, 'text');
-    const entry = { preset: 'plain', diff: expect.objectContaining({ fog: 'on', typeface: 'serif' }) };
     await settle();
-    expect(saves).toEqual([entry]);
-    expect(JSON.parse(disk.get(OPT_MEMORY_KEY)!)).toEqual({ '/p/a.txt': entry });
-    options.invalidateViewCache();
+    expect(saves).toEqual([
+      { preset: 'plain', diff: expect.objectContaining({ fog: 'on', typeface: 'serif' }) },
+    ]);
     expect(disk.get(OPT_MEMORY_KEY)).toBe('{}');
   });
 
@@ -108,17 +107,18 @@ describe('display options of a file', () => {
     expect([saves.length, banners]).toEqual([2, []]);
   });
 
-  it('say so when the project refuses them, and hold in this window', async () => {
-    const { options, banners } = optionsPage({ answers: [false, { ok: false, error: 'read-only' }] });
+  it('stay with the page while the project refuses them, before what it has, and say so once', async () => {
+    const refusals: ViewSaveAnswer[] = [false, { ok: false, error: 'read-only' }];
+    const { options, banners, disk } = optionsPage({ answers: refusals, stored: { preset: 'plain' } });
     for (let n = 0; n < 2; n++) options.rememberOptions(file, applyPreset('read'), 'text');
     await settle();
-    expect(banners.map(({ message }) => message)).toEqual([
-      '显示设置未落盘（项目拒绝或越界），本地已保留',
-      '显示设置未落盘（read-only），本地已保留',
-    ]);
+    expect(banners.map(({ message }) => message)).toEqual(['显示设置未落盘（项目拒绝或越界），本地已保留']);
+    // Another folder is the window's, and the file is opened again.
+    options.invalidateViewCache();
+    await options.prefetchProjectView(file.path);
     expect(options.resolveOptions(file, 'text')).toMatchObject({ source: 'file', base: 'read' });
     options.rememberOptions(file, applyPreset('read'), 'text');
     await settle();
-    expect(banners.map(({ message }) => message)).toEqual(['显示设置未落盘（项目拒绝或越界），本地已保留']);
+    expect([banners, disk.get(OPT_MEMORY_KEY)]).toEqual([[], '{}']);
   });
 });

@@ -1,7 +1,8 @@
 /**
  * The display options that are kept for each file. A person's own choice for the file wins over their default for files of
  * its kind, that over the style of its project, and that over what such files start with. The project keeps the entries;
- * the page holds those it needs at hand, so that an open never waits to be drawn, and a copy for when the project refuses.
+ * the page holds those it needs at hand, so that an open never waits to be drawn, and keeps by itself only what the project
+ * hasn't taken yet: that is newer than any entry there.
  */
 
 import { mayFail, messageOf } from '../../../core/app/faults.ts';
@@ -19,8 +20,8 @@ import {
   type ViewEntry,
 } from '../../../core/view/presets.ts';
 import type { PageBase, ViewSaveAnswer } from '../base.ts';
-import type { ConflictActions, ConflictBanner } from '../conflict-banner.ts';
-import { readRecord, writeEntry, writeRecord } from '../page-storage.ts';
+import type { ConflictBanner } from '../conflict-banner.ts';
+import { readRecord, writeEntry } from '../page-storage.ts';
 
 export const OPT_MEMORY_KEY = 'kovi-reader:viewopts';
 export const OPT_DEFAULT_KEY = 'kovi-reader:viewopts-default';
@@ -49,8 +50,8 @@ export interface OptionMemory {
   rememberOptions(meta: FileMeta, opts: OptionSet, domain: Domain): void;
   /** What files of this kind start with from now on, unless they have options of their own. */
   rememberDefault(opts: OptionSet, domain: Domain): void;
-  /** Forgets the entry of one file, or of all. */
-  invalidateViewCache(path?: string): void;
+  /** Forgets what the project has of its files. */
+  invalidateViewCache(): void;
   /** Whether an entry is at hand. */
   isCached(key: string): boolean;
 }
@@ -79,8 +80,12 @@ export function createOptionMemory(
   const saves = new Map<string, Promise<void>>();
   /** Takes back what the banner says of a file, once that holds no longer. */
   const told = new Map<string, () => void>();
+  /** Files of which the person knows that the project takes no entry: each further choice there would tell the same. */
+  const refused = new Set<string>();
   /** The project's entry of each file as this window last knew it, as text. */
   const lastKnown = new Map<string, string>();
+
+  const keep = (key: string, entry: ViewEntry | undefined) => writeEntry(storage, OPT_MEMORY_KEY, key, entry);
 
   async function prefetchProjectView(path: string): Promise<void> {
     const entry = await project.loadView(path).catch(mayFail);
@@ -88,27 +93,24 @@ export function createOptionMemory(
     lastKnown.set(key, JSON.stringify(entry));
     if (isRecord(entry)) viewOptionCache.set(key, entry);
     else viewOptionCache.delete(key);
+    taken(key, entry);
+  }
+
+  /** The project has this entry: unless the person has chosen another one since, the page keeps none. */
+  function taken(key: string, entry: unknown): void {
+    const kept = readRecord(storage, OPT_MEMORY_KEY)[key];
+    if (kept !== undefined && JSON.stringify(kept) === JSON.stringify(entry)) keep(key, undefined);
   }
 
   /** The most particular entry there is, and where it comes from. */
   function findEntry(key: string, domain: Domain): readonly [unknown, ResolvedOptions['source']] | undefined {
     const found = [
-      [viewOptionCache.get(key) ?? readRecord(storage, OPT_MEMORY_KEY)[key], 'file'],
+      [readRecord(storage, OPT_MEMORY_KEY)[key], 'file'],
+      [viewOptionCache.get(key), 'file'],
       [readRecord(storage, OPT_DEFAULT_KEY)[domain], 'default'],
       [state.projectStyle, 'project'],
     ] as const;
     return found.find(([entry]) => isRecord(entry));
-  }
-
-  function invalidateViewCache(path?: string): void {
-    if (path === undefined) {
-      viewOptionCache.clear();
-      writeRecord(storage, OPT_MEMORY_KEY, {});
-      return;
-    }
-    const key = optKey({ path });
-    viewOptionCache.delete(key);
-    writeEntry(storage, OPT_MEMORY_KEY, key, undefined);
   }
 
   function entryOf(opts: OptionSet, domain: Domain): ViewEntry {
@@ -133,17 +135,24 @@ export function createOptionMemory(
     }
   }
 
-  function persistViewOptions(path: string, key: string, entry: ViewEntry): void {
+  function choose(path: string, key: string, entry: ViewEntry): void {
+    viewOptionCache.set(key, entry);
+    keep(key, entry);
     const save = (saves.get(key) ?? Promise.resolve()).then(async () => {
       try {
         const reply = await saveEntry(path, key, entry);
         handleReply(reply || { ok: false }, path, key, entry);
       } catch (error) {
-        const message = `显示设置落盘失败：${messageOf(error)}（本地已保留，下次保存重试）`;
-        told.set(key, page.conflictBanner.showConflictBanner(message));
+        refuse(key, `显示设置落盘失败：${messageOf(error)}（本地已保留，下次保存重试）`);
       }
     });
     saves.set(key, save);
+  }
+
+  function refuse(key: string, message: string): void {
+    if (refused.has(key)) return;
+    refused.add(key);
+    told.set(key, page.conflictBanner.showConflictBanner(message));
   }
 
   function handleReply(
@@ -153,24 +162,23 @@ export function createOptionMemory(
     entry: ViewEntry,
   ): void {
     if (reply.ok) {
+      taken(key, entry);
       told.get(key)?.();
       told.delete(key);
+      refused.delete(key);
       return;
     }
-    const tell = (message: string, actions?: ConflictActions) =>
-      told.set(key, page.conflictBanner.showConflictBanner(message, actions));
     if (!reply.conflict) {
-      tell(`显示设置未落盘（${reply.error || '项目拒绝或越界'}），本地已保留`);
+      refuse(key, `显示设置未落盘（${reply.error || '项目拒绝或越界'}），本地已保留`);
       return;
     }
-    invalidateViewCache(path);
-    tell('显示设置在其他窗口被修改，本地改动尚未落盘', {
+    viewOptionCache.delete(key);
+    keep(key, undefined);
+    const takeBack = page.conflictBanner.showConflictBanner('显示设置在其他窗口被修改，本地改动尚未落盘', {
       onReload: () => void prefetchProjectView(path).then(() => showStored(path)),
-      onKeep() {
-        viewOptionCache.set(key, entry);
-        persistViewOptions(path, key, entry);
-      },
+      onKeep: () => choose(path, key, entry),
     });
+    told.set(key, takeBack);
   }
 
   return {
@@ -190,16 +198,12 @@ export function createOptionMemory(
       };
     },
     rememberOptions(meta, opts, domain) {
-      const entry = entryOf(opts, domain);
-      const key = optKey(meta);
-      viewOptionCache.set(key, entry);
-      writeEntry(storage, OPT_MEMORY_KEY, key, entry);
-      persistViewOptions(meta.path, key, entry);
+      choose(meta.path, optKey(meta), entryOf(opts, domain));
     },
     rememberDefault(opts, domain) {
       writeEntry(storage, OPT_DEFAULT_KEY, domain, entryOf(opts, domain));
     },
-    invalidateViewCache,
+    invalidateViewCache: () => viewOptionCache.clear(),
     isCached: (key) => viewOptionCache.has(key),
   };
 }
