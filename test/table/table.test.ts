@@ -126,6 +126,33 @@ it('has numbers flush right under their heading, and words flush left', async ()
   ]);
 });
 
+it('shows the marks for sorting and filtering beside each name, however narrow its column is', async () => {
+  await open(
+    'marks.csv',
+    ['id,n,ok,total population', ...rows(20, (n) => `${n},${n % 9},y,${n}`)].join('\n'),
+  );
+  const gaps = () =>
+    page.locator('#table-head .col-head').evaluateAll((heads) => {
+      const edgesOf = (text: Element) => {
+        const range = document.createRange();
+        range.selectNodeContents(text);
+        return range.getBoundingClientRect();
+      };
+      return heads.flatMap((head) => {
+        const name = edgesOf(head.querySelector('.col-name')!);
+        const marks = [...head.querySelectorAll('.col-sort, .col-filter')];
+        return marks.map((mark) => edgesOf(mark).left - name.right);
+      });
+    });
+  for (const key of ['Control+=', 'Control+0', 'Control+-']) {
+    await page.keyboard.press(key);
+    await eventually(async () => Math.min(...(await gaps())), `marks and names after ${key}`).toBeGreaterThan(
+      0,
+    );
+  }
+  await page.keyboard.press('Control+0');
+});
+
 it('tells what is selected, and copies it from the file', async () => {
   await open('copied.csv', people(['a "b"', 'c', 'd', 'e']).replaceAll('"a "b""', '"a ""b"""'));
   await page.evaluate(() => {
