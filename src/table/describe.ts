@@ -7,7 +7,7 @@ import { type ColumnSpec, parseBy } from './grammar.ts';
 import { type DecimalMark, decimalMarkOf, numbersOf } from './numbers.ts';
 import type { CsvProfile } from './profile.ts';
 import { detectKeyColumn } from './references.ts';
-import { shownNames, type TableSchema } from './schema.ts';
+import { columnValues, shownNames, type TableSchema } from './schema.ts';
 import { computeColumnWidths } from './widths.ts';
 
 export interface ColumnDescription {
@@ -57,7 +57,7 @@ export function describeTable(
   const allNames = namesOfAll(schema);
   const { keyColumn, freezeCols } = fileSettings(profile, rel);
   const widths = computeColumnWidths({ names: allNames, dataRows: schema.dataRows });
-  const telling = tellingTexts(schema, widths.length);
+  const texts = textsByColumn(schema, widths.length);
   const header = headerDepth === 0 ? [names] : rows.slice(0, headerDepth);
   return {
     file,
@@ -71,12 +71,12 @@ export function describeTable(
     names,
     declaredTypes,
     widths,
-    decimalMarks: telling.map((texts, col) => markOfNumbers(schema, col, texts)),
+    decimalMarks: texts.map((texts) => markOfNumbers(delim, texts)),
     keyColumn: detectKeyColumn({ names }, schema.dataRows, keyColumn),
     freezeCols: freezeCols ?? null,
     headerRows: header.map((cells) => widths.map((_, col) => cells[col] ?? '')),
     columns: allNames.map((name, col) =>
-      describeColumn(schema, profile, rel, columnName(name, col), col, telling[col]!),
+      describeColumn(schema, profile, rel, columnName(name, col), col, texts[col]!),
     ),
     hasProfile: Object.keys(profile.columns).length + Object.keys(profile.files).length > 0,
   };
@@ -89,19 +89,30 @@ function namesOfAll(schema: TableSchema): readonly string[] {
   return Array.from({ length: count }, (_, col) => names[col] ?? '');
 }
 
-/** By column, the texts that are more than digits and so can tell how its numbers are written. */
-function tellingTexts({ dataRows }: TableSchema, count: number): readonly (readonly string[])[] {
-  const texts = Array.from({ length: count }, (): string[] => []);
-  for (const cells of dataRows) {
-    for (let col = 0; col < cells.length; col++)
-      if (/[.,e]/i.test(cells[col]!)) texts[col]!.push(cells[col]!);
-  }
-  return texts;
+interface ColumnTexts {
+  /** The first that are not blank. */
+  readonly sample: readonly string[];
+  /** All that are more than digits and so can tell how numbers are written. */
+  readonly telling: readonly string[];
 }
 
-function markOfNumbers(schema: TableSchema, col: number, telling: readonly string[]): DecimalMark | null {
-  const mark = decimalMarkOf(telling, schema.delim);
-  return numbersOf(filledValues(schema, col, MAX_SAMPLE_PER_COLUMN), mark) && mark;
+/** In one pass: a line may name thousands of columns that none of a million rows has. */
+function textsByColumn({ dataRows }: TableSchema, count: number): readonly ColumnTexts[] {
+  const columns = Array.from({ length: count }, () => ({ sample: [] as string[], telling: [] as string[] }));
+  for (const cells of dataRows) {
+    for (let col = 0; col < cells.length; col++) {
+      const text = cells[col]!;
+      const { sample, telling } = columns[col]!;
+      if (sample.length < MAX_SAMPLE_PER_COLUMN && text.trim() !== '') sample.push(text);
+      if (/[.,e]/i.test(text)) telling.push(text);
+    }
+  }
+  return columns;
+}
+
+function markOfNumbers(delim: string, { sample, telling }: ColumnTexts): DecimalMark | null {
+  const mark = decimalMarkOf(telling, delim);
+  return numbersOf(sample, mark) && mark;
 }
 
 function describeColumn(
@@ -110,12 +121,11 @@ function describeColumn(
   rel: string,
   name: string,
   col: number,
-  telling: readonly string[],
+  { sample, telling }: ColumnTexts,
 ): ColumnDescription {
   const declaredType = schema.declaredTypes[col] ?? '';
   const settings = columnSettings(profile, rel, name);
-  const sample = settings.negated ? [] : filledValues(schema, col, MAX_SAMPLE_PER_COLUMN);
-  if (sample.length === 0) return { name, declaredType, spec: null };
+  if (settings.negated || sample.length === 0) return { name, declaredType, spec: null };
   const confirmed = isSettled(settings);
   if (settings.spec) {
     return { name, declaredType, spec: settings.spec, verdict: 'confirmed', confirmed, candidates: [] };
@@ -125,15 +135,6 @@ function describeColumn(
     .slice(0, MOST_CANDIDATES)
     .map(({ name, spec, disc, shape }) => ({ name, spec, disc, shape }));
   return { name, declaredType, spec, verdict, confirmed, candidates };
-}
-
-function filledValues(schema: TableSchema, col: number, most = Number.POSITIVE_INFINITY): string[] {
-  const values: string[] = [];
-  for (const cells of schema.dataRows) {
-    if (values.length >= most) break;
-    if (cells[col]?.trim()) values.push(cells[col]);
-  }
-  return values;
 }
 
 // The menu of one column
@@ -167,7 +168,7 @@ const PREVIEWS = 3;
 export function candidateMenu(schema: TableSchema, column: string): CandidateMenu {
   const col = namesOfAll(schema).findIndex((name, at) => columnName(name, at) === column);
   if (col < 0) throw new Error(`没有这一列：${column}`);
-  const values = filledValues(schema, col);
+  const values = columnValues(schema, col).filter((text) => text.trim() !== '');
   if (values.length === 0) throw new Error('这一列没有数据，无从推断');
   const { recommended, compatible, all, verdict, ambiguity } = analyseValues(
     values.slice(0, MAX_SAMPLE_PER_COLUMN),

@@ -5,7 +5,6 @@
 
 import type { EncodingId } from '../core/text/encodings.ts';
 import type { ColumnAnalysis } from './cell-structures.ts';
-import { isBlankRow } from './cells.ts';
 import { analyseValues, MAX_SAMPLE_PER_COLUMN } from './column-type.ts';
 import type { ColumnSpec } from './grammar.ts';
 import {
@@ -80,20 +79,20 @@ export function describeFolder(
   dirRel: string,
 ): FolderTables {
   const relOf = (file: string) => (dirRel === '' ? file : `${dirRel}/${file}`);
+  const columns = tables.map((table) => columnsOf(table, profile, relOf(table.file)));
   return {
     tables,
-    columns: tables.flatMap((table) => columnsOf(table, profile, relOf(table.file))),
+    columns: columns.flat(),
     graph: buildGraph(
-      tables.map(({ file, schema }) => {
+      tables.map(({ file, schema }, at) => {
         const { keyColumn } = fileSettings(profile, relOf(file));
         const shown = shownNames(schema);
         const key = detectKeyColumn({ names: shown }, schema.dataRows, keyColumn);
-        const names = shown.map(columnName);
         return {
           table: tableName(file),
-          ...(key >= 0 && { keyColumn: names[key]! }),
+          ...(key >= 0 && { keyColumn: columnName(shown[key]!, key) }),
           keys: key < 0 ? new Set<string>() : extractKeySet(columnValues(schema, key)),
-          columns: names.map((name, col) => ({ name, values: columnValues(schema, col) })),
+          columns: columns[at]!.map(({ column: name, values }) => ({ name, values })),
         };
       }),
     ),
@@ -102,12 +101,19 @@ export function describeFolder(
 
 function columnsOf({ file, schema }: TableFile, profile: CsvProfile, rel: string): ScanColumn[] {
   const { rows, headerDepth, declaredTypes } = schema;
-  const lines = rows.flatMap((cells, row) => (row < headerDepth || isBlankRow(cells) ? [] : row));
-  return shownNames(schema).flatMap((name, colIndex): ScanColumn[] => {
-    const filled = lines.filter((row) => (rows[row]![colIndex] ?? '').trim() !== '');
-    if (filled.length === 0) return [];
+  const names = shownNames(schema);
+  const filled = names.map(() => ({ values: [] as string[], lineNumbers: [] as number[] }));
+  for (let row = headerDepth; row < rows.length; row++) {
+    for (const [col, text] of rows[row]!.entries()) {
+      if (text.trim() === '') continue;
+      filled[col]?.values.push(text);
+      filled[col]?.lineNumbers.push(row + 1);
+    }
+  }
+  return names.flatMap((name, colIndex): ScanColumn[] => {
+    const { values, lineNumbers } = filled[colIndex]!;
+    if (values.length === 0) return [];
     const column = columnName(name, colIndex);
-    const values = filled.map((row) => rows[row]![colIndex]!);
     const settings = columnSettings(profile, rel, column);
     const known = {
       table: tableName(file),
@@ -119,7 +125,6 @@ function columnsOf({ file, schema }: TableFile, profile: CsvProfile, rel: string
       negated: settings.negated,
     };
     if (settings.negated) return [{ ...known, lineNumbers: [], confirmed: false }];
-    const lineNumbers = filled.map((row) => row + 1);
     if (settings.spec) {
       return [{ ...known, lineNumbers, spec: settings.spec, confirmed: isSettled(settings) }];
     }

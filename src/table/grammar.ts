@@ -30,7 +30,7 @@ const BOOLEANS = /^\s*([Tt]rue|TRUE|[Ff]alse|FALSE)\s*$/;
 const ATOMS: Readonly<Record<AtomType, { readonly form: RegExp; readonly read: (text: string) => unknown }>> =
   {
     int: { form: /^\s*-?\d+\s*$/, read: Number },
-    float: { form: /^\s*-?\d*\.?\d+\s*$/, read: Number },
+    float: { form: /^\s*-?(?:\d+(?:\.\d+)?|\.\d+)\s*$/, read: Number },
     bool: { form: BOOLEANS, read: (text) => text.trim().toLowerCase() === 'true' },
     uuid: { form: /^\s*[0-9a-fA-F]{32}\s*$/, read: (text) => text },
     string: { form: /^/, read: (text) => text },

@@ -34,11 +34,14 @@ const SHAPES: readonly (readonly [RegExp, Shape])[] = [
   [/^[A-Za-z0-9+/]{40,}={0,2}$/, 'B'],
 ];
 
+/** The beginning of a longer text says what it is: an expression runs out of memory over megabytes of it. */
+const LONGEST_SHAPE = 10_000;
+
 function shapeOf(value = '', mark?: DecimalMark): Shape {
   if (isMissing(value)) return '_';
   const amount = readAmount(value, mark);
   if (amount) return isWhole(amount) ? `i${amount.unit}` : `f${amount.unit}`;
-  const text = value.trim();
+  const text = value.trim().slice(0, LONGEST_SHAPE);
   return SHAPES.find(([form]) => form.test(text))?.[1] ?? 's';
 }
 

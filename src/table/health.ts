@@ -69,6 +69,8 @@ const MOST_VALUES = 10;
 const MOST_FILES = 30;
 const MOST_KEYS = 20;
 const LONGEST_VALUE = 120;
+/** What is longer is no type, whatever row it stands in. */
+const LONGEST_TYPE = 200;
 
 // Values
 
@@ -196,7 +198,8 @@ function checkDeclaration({
   readonly verdict: Verdict;
 }): LintIssue | null {
   const declared = declaredType.trim();
-  if (declared === '' || !inferredSpec || verdict === 'unknown' || verdict === 'tentative') return null;
+  if (declared === '' || declared.length > LONGEST_TYPE) return null;
+  if (!inferredSpec || verdict === 'unknown' || verdict === 'tentative') return null;
   const saysStructure = /[[\]<>]|\(.*[:;].*\)/.test(declared);
   const hasStructure = ['list', 'tuple', 'pair'].includes(inferredSpec.k);
   if (saysStructure === hasStructure) return null;

@@ -96,7 +96,19 @@ export function detectKeyColumn(
   if (settled >= 0) return settled;
   const id = trimmed.findIndex((name) => name.toLowerCase() === 'id');
   if (id >= 0 || dataRows.length < 2) return id;
-  return trimmed.findIndex((name, col) => looksLikeForeignKey(name) && columnIsUnique(dataRows, col));
+  const reached = columnsReached(dataRows);
+  return trimmed
+    .slice(0, reached)
+    .findIndex((name, col) => looksLikeForeignKey(name) && columnIsUnique(dataRows, col));
+}
+
+/** The share of the rows that a column which names them must tell apart. */
+const UNIQUE_SHARE = 0.8;
+
+/** How many columns enough rows have for one to name them: a line may name thousands that none has. */
+function columnsReached(rows: readonly (readonly string[])[]): number {
+  const lengths = Uint32Array.from(rows, ({ length }) => length).sort();
+  return lengths[rows.length - Math.ceil(UNIQUE_SHARE * rows.length)]!;
 }
 
 /** Whether the column tells most rows apart. */
@@ -108,7 +120,7 @@ export function columnIsUnique(rows: readonly (readonly string[])[], col: number
     if (seen.has(value)) return false;
     seen.add(value);
   }
-  return rows.length > 0 && seen.size >= Math.max(2, 0.8 * rows.length);
+  return rows.length > 0 && seen.size >= Math.max(2, UNIQUE_SHARE * rows.length);
 }
 
 /** The ids in a column's cells. 0 means "none" in such tables. */

@@ -209,6 +209,18 @@ it('saves a cell and not one other byte, and asks before unsaved ones are lost',
   expect(readFileSync(file, 'utf8')).toBe(`\ufeff${saved.with(5, '"4","lost"').join('\r\n')}`);
 });
 
+it('shows no returns within a cell, and leaves them where somebody only looks at it', async () => {
+  await open('returns.csv', 'id,name\n1,a\rb\n2,c\n3,d\n');
+  await eventually(() => cell(2, 1).textContent()).toBe('ab');
+  await editCell(cell(2, 1));
+  await page.keyboard.press('Enter');
+  await editCell(cell(4, 1));
+  await page.keyboard.type('e');
+  await page.keyboard.press('Enter');
+  await status().toContain('1 处未保存');
+  await page.keyboard.press('Control+z');
+});
+
 it('keeps unsaved cells when another window chooses an encoding, and saves them in theirs', async () => {
   const file = await open('encoded.csv', 'id,name\n1,甲\n2,a\n3,b\n');
   await editCell(cell(3, 1));

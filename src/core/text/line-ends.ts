@@ -3,8 +3,12 @@
  * leave several.
  */
 
-export const withoutReturns = (line: string): string =>
-  line.endsWith('\r') ? line.replace(/\r+$/, '') : line;
+/** Counted from the end: an expression would look at a row of returns within the line once for each of them. */
+export function withoutReturns(line: string): string {
+  let end = line.length;
+  while (line[end - 1] === '\r') end--;
+  return end === line.length ? line : line.slice(0, end);
+}
 
 /**
  * Whether a text that takes the place of another would end its line in the middle. Carriage returns that stood alone within

@@ -82,7 +82,7 @@ export function renderTableRow(body: HTMLElement, text: string, table: OpenTable
   const follow = () =>
     setCells(body, table, cells.length, (cell, col) => {
       if (look.isDirty?.(col)) cell.classList.add('cell-dirty');
-      drawValue(cell, cells[col]!, specOf(table, col), look);
+      drawValue(cell, shownText(cells[col]), specOf(table, col), look);
       // Clips cost more than the cells themselves: only what may be too long has one.
       if (!surelyFits(cell.textContent!, widthOf(table, col))) cell.classList.add('cell-long');
       if (look.options.cellLint === 'on') markReference(cell, cells[col]!.trim(), table, col);
@@ -90,6 +90,9 @@ export function renderTableRow(body: HTMLElement, text: string, table: OpenTable
   follow();
   followers.set(body, follow);
 }
+
+/** Returns say nothing, and the browser takes half a kilobyte to draw each. */
+const shownText = (cell = '') => cell.replaceAll('\r', '');
 
 /** Other columns are drawn now: a row keeps the cells that it still shows. */
 export function followColumns(rows: Element): void {
@@ -148,7 +151,7 @@ export function renderTableHeader(
   const rows = headerRows.map((cells, row) => {
     const body = element('span', { className: 'line-body', role: 'row' });
     setCells(body, table, Math.max(cells.length, names.length), (cell, col) => {
-      const text = cells[col] ?? '';
+      const text = shownText(cells[col]);
       cell.role = 'columnheader';
       cell.classList.add('cell-long');
       const className = row === typeRowIndex ? 'type-txt' : 'col-name';
