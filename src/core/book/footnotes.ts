@@ -14,7 +14,7 @@ type References = ReadonlyMap<number, readonly NoteReference[]>;
 
 const REFERENCE = /[[［〔【][注註]?\s?\d{1,3}[\]］〕】]/g;
 /** The number or sign with which a note begins. */
-const NUMBER = /^[\s[(（［〔【]*[注註]?\s*(\d{1,4}|[*＊†‡§①-⑳])(?=[\s\])）］〕】.．、:：])/;
+const NUMBER = /^[\s[(（［〔【]*(?:[注註]\s*)?(\d{1,4}|[*＊†‡§①-⑳])(?=[\s\])）］〕】.．、:：])/;
 
 const known = new WeakMap<Chapter, References>();
 

@@ -359,6 +359,7 @@ it('takes no longer for a book whose tags are never closed, or that repeats itse
     timeOf('', `${'<li>x</li>'.repeat(20_000)}<li><a href="Text/a.xhtml">a</a></li>`),
     timeOf('', '<li>x'.repeat(20_000)),
     timeOf('<p>a</p>'.repeat(2000), '', '<itemref idref="c0"/>'.repeat(2000)),
+    timeOf(`<a epub:type="noteref" href="#n">1</a><aside id="n">${'\u3000'.repeat(40_000)}a</aside>`),
   ]) {
     expect(time).toBeLessThan(12 * honest + 50);
   }

@@ -7,7 +7,8 @@ import type { Note } from './notes.ts';
 import { type SetText, TextRun } from './text-run.ts';
 
 /** A number or a sign, also in brackets, and whatever of it has come so far. */
-const OWN_NUMBER = /^[\s[(（［〔【]*(?:\d{1,4}|[*＊†‡§]{1,4})?[\s\])）］〕】.．、:：]*$/;
+const OWN_NUMBER =
+  /^[\s[(（［〔【]*(?:(?:\d{1,4}|[*＊†‡§]{1,4}|[\])）］〕】.．、:：])[\s\])）］〕】.．、:：]*)?$/;
 const AFTER_NUMBER = /^[\s\])）］〕】.．、:：]*/;
 
 export class NoteRun extends TextRun {

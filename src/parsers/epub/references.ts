@@ -35,9 +35,9 @@ function marksOf(attributes: string): string {
 export const LABEL_MAX_LENGTH = 40;
 /** A number or a sign, also in brackets. A picture alone leaves it empty. */
 export const SHORT_LABEL =
-  /^[\s[(（［〔【]*(?:[注註]?\s*[\d０-９]{1,4}|[*＊†‡§¶※#]+|[①-⑳]|[注註]|[a-z]|[ivxlc]+)?[\s\])）］〕】]*$/i;
+  /^[\s[(（［〔【]*(?:(?:(?:[注註]\s*)?[\d０-９]{1,4}|[*＊†‡§¶※#]+|[①-⑳]|[注註]|[a-z]|[ivxlc]+|[\])）］〕】])[\s\])）］〕】]*)?$/i;
 /** Before its own number, a note may have a bracket or a word for it. */
-const NO_TEXT = /^[^\p{L}\p{N}]*[注註]?[^\p{L}\p{N}]*$/u;
+const NO_TEXT = /^[^\p{L}\p{N}]*(?:[注註][^\p{L}\p{N}]*)?$/u;
 /** Nobody reads a longer note beside its number. */
 const MOST_PARAGRAPHS = 100;
 

@@ -139,7 +139,16 @@ function mapToSource(state: StateCore): void {
 }
 
 /** Marks for other programs, as "omit in toc": the heading's id is made with them, so that links find it. */
-const withoutComments = (text: string): string => text.replace(/\s*<!--.*?-->/g, '');
+function withoutComments(text: string): string {
+  let kept = '';
+  for (let from = 0; ; ) {
+    const start = text.indexOf('<!--', from);
+    const end = start < 0 ? -1 : text.indexOf('-->', start + 4);
+    if (end < 0) return kept + text.slice(from);
+    kept += text.slice(from, start).trimEnd();
+    from = end + 3;
+  }
+}
 
 const countTokens = (tokens: readonly Token[]): number =>
   tokens.reduce((count, { children }) => count + 1 + countTokens(children ?? []), 0);
