@@ -33,6 +33,24 @@ export interface ColumnSettings {
   readonly _source?: Source;
 }
 
+/** Of header lines and frozen columns. More would leave no room for the data. */
+const MOST_IN_SIGHT = 100;
+
+type Check = (value: unknown) => boolean;
+const isText: Check = (value) => typeof value === 'string';
+const isCount: Check = (value) =>
+  Number.isInteger(value) && Number(value) >= 0 && Number(value) <= MOST_IN_SIGHT;
+
+/** People write settings by hand, and folders come from strangers. What is absent or null needs no check. */
+const CHECKS: Readonly<Record<string, Check>> = {
+  headerRows: isCount,
+  typeRow: isCount,
+  freezeCols: isCount,
+  encoding: isText,
+  delim: (value) => typeof value === 'string' && !/["\r\n]/.test(value),
+  keyColumn: isText,
+} satisfies Record<Exclude<keyof FileSettings, '_source'>, Check>;
+
 type Named<Value> = Readonly<Record<string, Value>>;
 
 export interface CsvProfile {
@@ -101,17 +119,29 @@ export function parseProfile(text: string): {
     }
     return Object.fromEntries(kept) as Named<Value>;
   }
+  /** Settings of files, without those that are wrong. */
+  function withoutWrong(settings: Named<unknown>, place: string): FileSettings {
+    const right = Object.entries(settings).filter(([name, value]) => {
+      const isRight = value === null || !Object.hasOwn(CHECKS, name) || CHECKS[name]!(value);
+      if (!isRight) errors.push(`${place}.${name} 的值不合法，已忽略`);
+      return isRight;
+    });
+    return Object.fromEntries(right);
+  }
   const faultOfSpec = (spec: unknown) => {
     const check = validateSpec(spec);
     return check.ok ? null : check.reason;
   };
   const notAnObject = ' 不是对象，已忽略';
 
+  const files = entriesOf<Named<unknown>>('files', (value) => (isObject(value) ? null : notAnObject));
   const profile: CsvProfile = {
     version: typeof version === 'number' ? version : PROFILE_VERSION,
     syntax: typeof syntax === 'string' ? syntax : null,
-    defaults: isObject(defaults) ? { ...defaults } : {},
-    files: entriesOf('files', (value) => (isObject(value) ? null : notAnObject)),
+    defaults: isObject(defaults) ? withoutWrong(defaults, 'defaults') : {},
+    files: Object.fromEntries(
+      Object.entries(files).map(([key, settings]) => [key, withoutWrong(settings, `files["${key}"]`)]),
+    ),
     columns: entriesOf('columns', (value) => {
       if (!isObject(value)) return notAnObject;
       const fault = value.spec == null ? null : faultOfSpec(value.spec);

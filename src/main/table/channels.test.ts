@@ -47,6 +47,30 @@ it('describes a table, and keeps what a person decides about it under its path i
   });
 });
 
+it('passes over a wrong setting alone, and never over those beside it', async () => {
+  const settings = { delim: 5, headerRows: 1e12, typeRow: '1', encoding: [], keyColumn: 7, freezeCols: -1 };
+  const lines = ['id;name', ...rows(9, (n) => `${n};a,b`)];
+  const profile = {
+    defaults: settings,
+    files: { 'a.csv': { ...settings, freezeCols: 2 }, 'b.csv': { delim: ',' } },
+  };
+  const written = JSON.stringify(profile);
+  const {
+    root,
+    table,
+    profile: file,
+  } = tables({
+    'a.csv': lines.join('\n'),
+    'b.csv': lines.join('\n'),
+    '.kovi-reader/csv.json': written,
+  });
+  const [a, b] = [join(root, 'a.csv'), join(root, 'b.csv')];
+  expect(await table.describe(a)).toMatchObject({ names: ['id', 'name'], headerDepth: 1, freezeCols: 2 });
+  expect(await table.describe(b)).toMatchObject({ names: ['id;name'], freezeCols: null });
+  expect(await table.setFileSetting(a, { headerRows: 2 })).toEqual({ error: 'source-corrupted' });
+  expect(readFileSync(file, 'utf8')).toBe(written);
+});
+
 it.each([
   '{"version": 1, "views": {}}',
   '{"version": 1, "negations": {"a.csv": ["id"]}}',
