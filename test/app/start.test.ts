@@ -4,10 +4,11 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFi
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type App, removeFolder, startApp } from '../harness.ts';
 import { ROOT } from '../launch.ts';
 import { LONGEST_WAIT_MS } from '../patience.ts';
+import type { ShellWindow } from '../shell/window.ts';
 
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==';
@@ -117,31 +118,54 @@ it('shows a picture below a Chinese folder, and keeps what its page stores there
   expect(await second.evaluate(() => localStorage.getItem('kept'))).toBe('yes');
 });
 
-it('offers a file that the last start did not get to show, and shows it when asked', async () => {
-  const userDataDir = path.join(folder, 'unshown');
-  const mark = path.join(userDataDir, 'start.json');
-  const before = await startApp({ args: [notes], userDataDir });
-  const hanging = await before.nextPage();
-  // Its first screen is there, and its place may have been told.
-  await hanging.locator('#text-view .line', { hasText: 'notes' }).waitFor();
-  await hanging.evaluate(() => window.koviReader.window.reportPosition({ kind: 'text', line: 0 }));
-  const hang = hanging.evaluate(() => {
-    for (;;);
-  });
-  hang.catch(() => {});
-  before.process.kill('SIGKILL');
-  await before.stop();
-  expect(readFileSync(mark, 'utf8')).toContain(notes);
+describe('a file on which a window has hung', () => {
+  /** The application ends as a person ends one that hangs, a moment after the first screen. */
+  async function hangOn(app: App, page: Page): Promise<void> {
+    await page.locator('#text-view .line', { hasText: 'notes' }).waitFor();
+    await page.evaluate(() => window.koviReader.window.reportPosition({ kind: 'text', line: 0 }));
+    await expect.poll(() => readFileSync(path.join(app.userDataDir, 'start.json'), 'utf8')).toContain(notes);
+    const hang = page.evaluate(() => {
+      for (;;);
+    });
+    hang.catch(() => {});
+    app.process.kill('SIGKILL');
+    await app.stop();
+  }
+  const question = '上次打开「notes.txt」后程序没有正常结束';
 
-  const after = await startApp({ userDataDir });
-  const page = await after.nextPage();
-  await page.getByText('上次打开「notes.txt」后程序没有正常结束').waitFor();
-  expect(await page.locator('#text-view .line').count()).toBe(0);
-  await page.keyboard.press('Enter');
-  await page.locator('#text-view .line', { hasText: 'notes' }).waitFor();
-  // Who closes the window at once has seen it all the same.
-  await after.stop();
-  expect(readFileSync(mark, 'utf8')).toContain('null');
+  it('is only offered by the next start, and shown when asked', async () => {
+    const userDataDir = path.join(folder, 'unshown');
+    const before = await startApp({ args: [notes], userDataDir });
+    await hangOn(before, await before.nextPage());
+
+    const after = await startApp({ userDataDir });
+    const page = await after.nextPage();
+    await page.getByText(question).waitFor();
+    expect(await page.locator('#text-view .line').count()).toBe(0);
+    await page.keyboard.press('Enter');
+    await page.locator('#text-view .line', { hasText: 'notes' }).waitFor();
+    // Who closes the window at once has seen it all the same.
+    await after.stop();
+    expect(readFileSync(path.join(userDataDir, 'start.json'), 'utf8')).toContain('null');
+  });
+
+  it('never comes back by itself once it was declined, whichever way it was opened', async () => {
+    const userDataDir = path.join(folder, 'declined');
+    const before = await startApp({ args: [other], userDataDir });
+    const hanging = await before.nextPage();
+    await hanging.evaluate((file) => (window as unknown as ShellWindow).__openByPath(file), notes);
+    await hangOn(before, hanging);
+
+    const declining = await startApp({ userDataDir });
+    const page = await declining.nextPage();
+    await page.getByText(question).waitFor();
+    await page.keyboard.press('Escape');
+    await page.getByText(question).waitFor({ state: 'hidden' });
+    await declining.stop();
+
+    const after = await startApp({ userDataDir });
+    expect(await intentOf(await after.nextPage())).toMatchObject({ kind: 'restore', filePath: null });
+  });
 });
 
 it('goes on where reading stopped after the only window was closed', async () => {

@@ -17,6 +17,7 @@ import { sentenceOf } from '../../core/app/system-errors.ts';
 import { WholeFile } from '../../platform/whole-file.ts';
 import type { FileWatch } from '../app/file-watch.ts';
 import { readOrdinary } from '../ordinary-file.ts';
+import type { StartMark } from '../recent/start-mark.ts';
 import type { Part } from '../windows/records.ts';
 import type { RunFileWork } from './file-work.ts';
 import { sizeOf } from './open-any-file.ts';
@@ -33,6 +34,8 @@ export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileShown
   pickFile(page: PageId): Promise<string | null>;
   /** Notes for the next start what the window shows. Never fails. */
   recordWindowActivity(page: PageId, path: string): Promise<void>;
+  /** Remembers the file until the page has surely shown it. */
+  readonly startMark: Pick<StartMark, 'begin'>;
 }
 
 /** More at once would hold up what other windows are sent. */
@@ -72,6 +75,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     if (!endOpen() || result.error !== undefined) return result;
     ctx.workspaces.ensureWorkspaceRootFor(page, path);
     ctx.windowActiveFile.set(page, path);
+    ctx.startMark.begin(path, page);
     void ctx.recordWindowActivity(page, path);
     ctx.watchFileFor(page, path, version);
     return shownFrom(page, result, shown);

@@ -64,6 +64,7 @@ export function testFiles(): TestFiles {
     records: new PageRecords(),
     workspaces: { ensureWorkspaceRootFor: vi.fn() },
     recordWindowActivity: vi.fn(async () => {}),
+    startMark: { begin: vi.fn() },
     watchFileFor: vi.fn(),
     fileShown: vi.fn(),
     unwatchFileFor: vi.fn(),

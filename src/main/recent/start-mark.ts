@@ -1,8 +1,9 @@
 /**
- * Remembers which file a start is about to show, until a page can be read. A file on which a page hangs or dies is thus
- * not restored over and over: the next start only offers it.
+ * Remembers which file a window is about to show, until its page can surely be read. A file on which a page hangs or dies is
+ * thus not restored over and over: the next start only offers it.
  */
 import path from 'node:path';
+import type { PageId } from '../../bridge/transport.ts';
 import { STORED_MAX_BYTES } from '../../core/project/stored-files.ts';
 import { isRecord, parseJson } from '../../core/project/stored-json.ts';
 import { writeJSONAtomic } from '../stored/json-record.ts';
@@ -10,34 +11,54 @@ import { storedFolder } from '../stored/stored-folder.ts';
 
 const START_FILENAME = 'start.json';
 
+/** Who goes from picture to picture writes nothing for each. */
+const PASSING_MS = 250;
+
 export interface StartMark {
-  /** The file that the last start did not get to show; null after one that went well. */
+  /** The file that the last run did not get to show; null after one that went well. */
   unshownFile(): Promise<string | null>;
-  begin(filePath: string): void;
-  /** The file, or what else a page has to show, is on the screen. */
-  end(): void;
+  /** Without a page for the file of a launch, whose window is still to come. */
+  begin(filePath: string, page?: PageId): void;
+  /** What the page has to show is on the screen. */
+  end(page: PageId): void;
 }
 
 export function createStartMark(userDataDir: string): StartMark {
   const file = storedFolder(userDataDir).file(START_FILENAME, STORED_MAX_BYTES.record);
-  let isSet = false;
+  /** In the order in which they were begun. */
+  const opening = new Map<PageId | undefined, string>();
+  let written: string | null = null;
+  let passing: NodeJS.Timeout | undefined;
 
-  function write(opening: string | null): void {
-    isSet = opening !== null;
-    void writeJSONAtomic(path.join(userDataDir, START_FILENAME), { opening }, 'start');
+  function write(): void {
+    clearTimeout(passing);
+    const last = [...opening.values()].at(-1) ?? null;
+    if (last === written) return;
+    written = last;
+    void writeJSONAtomic(path.join(userDataDir, START_FILENAME), { opening: last }, 'start');
   }
 
   return {
     async unshownFile() {
       const read = await file.readText();
       const parsed = read.found ? parseJson(read.content) : null;
-      const opening = parsed?.ok && isRecord(parsed.value) ? parsed.value.opening : null;
-      isSet = typeof opening === 'string';
-      return isSet ? (opening as string) : null;
+      const before = parsed?.ok && isRecord(parsed.value) ? parsed.value.opening : null;
+      written = typeof before === 'string' ? before : null;
+      return written;
     },
-    begin: write,
-    end() {
-      if (isSet) write(null);
+    begin(filePath, page) {
+      opening.delete(page);
+      opening.set(page, filePath);
+      if (page === undefined) write();
+      else {
+        clearTimeout(passing);
+        passing = setTimeout(write, PASSING_MS).unref();
+      }
+    },
+    end(page) {
+      opening.delete(undefined);
+      opening.delete(page);
+      write();
     },
   };
 }

@@ -67,7 +67,7 @@ export function registerRecentChannels(ctx: ActivityContext): void {
     return entries.map(({ root, filePath, lastActive }) => ({ root, filePath, lastActive }));
   });
 
-  handle('session:report-readable', () => ctx.startMark.end());
+  handle('session:report-readable', (page) => ctx.startMark.end(page));
   handle('session:report-position', (page, { position }) => {
     const filePath = ctx.windowActiveFile.get(page);
     if (filePath === undefined) return false;

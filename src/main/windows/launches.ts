@@ -68,6 +68,10 @@ export async function openLaunch(
 async function whereReadingStopped({ recentFolders, startMark }: LaunchContext): Promise<WindowIntent> {
   const [last, unshown] = await Promise.all([recentFolders.getMostRecent(), startMark.unshownFile()]);
   if (!last) return INTENT_EMPTY;
-  if (last.filePath !== null && last.filePath === unshown) return { kind: 'offer', path: unshown };
+  if (last.filePath !== null && last.filePath === unshown) {
+    // Whatever becomes of the offer, no later start opens the file by itself.
+    await recentFolders.recordActivity({ root: last.root });
+    return { kind: 'offer', path: unshown };
+  }
   return { kind: 'restore', root: last.root, filePath: last.filePath, position: last.position };
 }

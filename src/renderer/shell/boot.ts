@@ -27,7 +27,13 @@ const SURELY_READABLE_MS = 3000;
 export async function boot(page: BootPage): Promise<void> {
   const { koviReader, opening } = page;
   const reportReadable = () => void koviReader.window.reportReadable();
-  addEventListener('beforeunload', reportReadable, { once: true });
+  let reporting: ReturnType<typeof setTimeout> | undefined;
+  const reportLater = () => {
+    clearTimeout(reporting);
+    reporting = setTimeout(reportReadable, SURELY_READABLE_MS);
+  };
+  addEventListener('beforeunload', reportReadable);
+  page.onChange(['file'], reportLater);
   const [intent] = await Promise.all([
     koviReader.window.takeIntent().catch((): WindowIntent | null => null),
     // The first file is drawn in the person's own theme and size, not in others first.
@@ -53,13 +59,12 @@ export async function boot(page: BootPage): Promise<void> {
   if (intent?.kind === 'restore' && intent.unshown !== undefined) {
     void page.dialogs.showAlert(`没能显示「${lastPartOf(intent.unshown)}」：打开它时页面两次意外停止`);
   }
-  if (intent?.kind === 'offer' && !(await offer(page, intent.path))) return;
+  if (intent?.kind === 'offer') await offer(page, intent.path);
   await nextFrame();
-  setTimeout(reportReadable, SURELY_READABLE_MS);
+  reportLater();
 }
 
-/** Answers whether the file is shown. */
-async function offer({ dialogs, opening }: BootPage, path: string): Promise<boolean> {
+async function offer({ dialogs, opening }: BootPage, path: string): Promise<void> {
   const question = `上次打开「${lastPartOf(path)}」后程序没有正常结束。要再打开它吗？`;
-  return (await dialogs.showConfirm(question)) && (await opening.openByPath(path)) !== null;
+  if (await dialogs.showConfirm(question)) await opening.openByPath(path);
 }
