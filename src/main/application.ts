@@ -1,6 +1,6 @@
 /** Puts the application together over a running desktop shell: what serves the pages first, then the first window. */
 import { messageOf } from '../core/app/faults.ts';
-import { LOCAL_PICTURE_PATH } from '../parsers/markdown/pictures.ts';
+import { LOCAL_PICTURE_PATH, REMOTE_PICTURE_PATH } from '../parsers/markdown/pictures.ts';
 import type { InstanceLock, Launch } from '../platform/system/instance-lock.ts';
 import type { Desktop } from '../platform/types.ts';
 import { registerAppPathChannels, registerMemoryChannel } from './app/machine-channels.ts';
@@ -11,6 +11,7 @@ import { registerFileChannels } from './files/channels.ts';
 import { answerLocalPicture } from './local-pictures.ts';
 import { registerProjectChannels } from './project/channels.ts';
 import { recordLastWindow, registerRecentChannels } from './recent/window-activity.ts';
+import { remotePictures } from './remote-pictures.ts';
 import type { Run } from './run-channel.ts';
 import { registerEditChannels } from './save/channels.ts';
 import { createShutdown } from './shutdown.ts';
@@ -91,6 +92,7 @@ export function startApplication(options: ApplicationOptions): Application {
   registerRecentChannels(ctx);
   registerWindowChannels(ctx, createWindow);
   desktop.serve(LOCAL_PICTURE_PATH, ({ url }) => answerLocalPicture(url));
+  desktop.serve(REMOTE_PICTURE_PATH, remotePictures());
 
   let opening = Promise.resolve();
   const open = (launch: Launch) => {

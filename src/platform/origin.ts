@@ -26,16 +26,13 @@ export const FIRST_ADDRESS = 'http://kovi-reader.localhost/';
 /** Speaks to this process through a binding, which has to be there before the script runs. */
 const FIRST_SCRIPT = '/bridge.js';
 
-/**
- * Remote pictures are allowed, since a person may ask for one: that none loads unasked is up to those who build
- * page content from documents.
- */
+/** Nothing comes from anywhere else, whatever a document says. */
 const CONTENT_POLICY = Object.entries({
   'default-src': "'none'",
   'script-src': "'self' 'wasm-unsafe-eval'",
   'worker-src': "'self'",
   'style-src': "'self' 'unsafe-inline'",
-  'img-src': "'self' blob: data: https: http:",
+  'img-src': "'self' blob: data:",
   'font-src': "'self' blob: data:",
   'media-src': "'self' blob:",
   'connect-src': "'self' blob:",

@@ -84,14 +84,14 @@ describe('a README from a Windows machine', () => {
     expect(await site.page.locator('.md-fm-toggle').getAttribute('aria-expanded')).toBe('true');
   });
 
-  it('loads a remote picture on a click, and tells the server nothing of the document', async () => {
+  it('asks for a remote picture on a click alone, and says why there is none', async () => {
     await site.page.click('text=加载远程图片：版本');
     await expect
       .poll(() => textsOf('button.md-image'))
       .toEqual(['加载远程图片：构建状态', '图片加载失败：版本']);
-    expect(site.foreignRequests.map((request) => [request.url(), request.headers().referer])).toEqual([
-      ['https://badges.example.com/version.svg', undefined],
-    ]);
+    expect(await site.page.getByText('图片加载失败：版本').getAttribute('title')).toBe('没有网络');
+    expect(site.remotePictures).toEqual(['https://badges.example.com/version.svg']);
+    expect(site.foreignRequests).toEqual([]);
   });
 });
 

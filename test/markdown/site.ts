@@ -6,7 +6,7 @@ import path from 'node:path';
 import { build } from 'esbuild';
 import type { Page, Request } from 'playwright-core';
 import { answerLocalPicture } from '../../src/main/local-pictures.ts';
-import { LOCAL_PICTURE_PATH } from '../../src/parsers/markdown/pictures.ts';
+import { LOCAL_PICTURE_PATH, REMOTE_PICTURE_PATH } from '../../src/parsers/markdown/pictures.ts';
 import { barePages } from '../browser.ts';
 
 const ORIGIN = 'https://kovi-reader.localhost';
@@ -16,6 +16,8 @@ export interface MarkdownSite {
   readonly folder: string;
   readonly page: Page;
   readonly foreignRequests: Request[];
+  /** The addresses for which the main process was asked, in vain. */
+  readonly remotePictures: string[];
   close(): Promise<void>;
 }
 
@@ -36,6 +38,7 @@ export async function startMarkdownSite(): Promise<MarkdownSite> {
   const pages = barePages();
   const page = await pages.take({ height: 900 });
   const foreignRequests: Request[] = [];
+  const remotePictures: string[] = [];
 
   await page.route('**', async (route, request) => {
     const url = new URL(request.url());
@@ -47,6 +50,10 @@ export async function startMarkdownSite(): Promise<MarkdownSite> {
       const picture = await answerLocalPicture(url);
       if (!picture) return route.abort();
       return route.fulfill({ contentType: picture.contentType, body: Buffer.from(picture.body) });
+    }
+    if (url.pathname === REMOTE_PICTURE_PATH) {
+      remotePictures.push(url.searchParams.get('address')!);
+      return route.fulfill({ contentType: 'text/plain; charset=utf-8', body: '没有网络' });
     }
     if (url.pathname.endsWith('.js')) {
       return route.fulfill({ contentType: 'text/javascript', body: bundled(url.pathname) });
@@ -68,6 +75,7 @@ export async function startMarkdownSite(): Promise<MarkdownSite> {
     folder,
     page,
     foreignRequests,
+    remotePictures,
     async close() {
       await pages.close();
       rmSync(folder, { recursive: true, force: true });

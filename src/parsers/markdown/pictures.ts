@@ -1,12 +1,16 @@
 /**
  * Which pictures of a Markdown document load by themselves: those in the document's folder or below it. The page asks
  * for one by an address of the application's own origin; the main process checks the same again before it reads a file.
+ * So it asks for those on the web, which a person has clicked: the page itself reaches no other host.
  */
 
 import { pictureTypeOf } from '../../core/text/file-types.ts';
 
 /** Below the application's origin; the query names document and picture. */
 export const LOCAL_PICTURE_PATH = '/markdown-picture';
+
+/** The query names the picture's address on the web. */
+export const REMOTE_PICTURE_PATH = '/remote-picture';
 
 /** A picture comes in pieces of this size, the last one shorter: a large one would hold up every window. */
 export const PICTURE_PIECE_BYTES = 512 * 1024;
@@ -48,3 +52,6 @@ function decodeSteps(path: string): string[] | null {
 /** The address of the piece of a local picture that begins at the byte `from`. */
 export const localPictureAddress = (document: string, source: string, from = 0) =>
   `${LOCAL_PICTURE_PATH}?document=${encodeURIComponent(document)}&source=${encodeURIComponent(source)}&from=${from}`;
+
+export const remotePictureAddress = (source: string, from = 0) =>
+  `${REMOTE_PICTURE_PATH}?address=${encodeURIComponent(source)}&from=${from}`;

@@ -17,9 +17,12 @@ const ALWAYS = [
   '--no-default-browser-check',
   // After a crash it would offer to restore its windows.
   '--hide-crash-restore-bubble',
-  '--disable-background-networking',
-  '--disable-component-update',
-  '--disable-sync',
+  // It reaches nobody. Accounts, updates and models that its maker has it ask for would tell when somebody reads. Behind a
+  // proxy that one would look up the names.
+  '--host-resolver-rules=MAP * ~NOTFOUND',
+  '--no-proxy-server',
+  // Those that a system installs for everybody would read what our pages show.
+  '--disable-extensions',
   // The first page would wait for a process for the network, over which next to nothing comes.
   '--enable-features=NetworkServiceInProcess2',
   // No foreign document ever loads, so our first page may take over the process of the blank one.

@@ -8,7 +8,7 @@ import { isRemoteAddress } from '../../parsers/markdown/pictures.ts';
 import { type LineReader, readMarkdownSource } from '../../parsers/markdown/source.ts';
 import { caretAt, MarkingPointer, within } from '../dom/marking.ts';
 import { parseMarkdown } from './parse.ts';
-import { loadPicture, setupPictures } from './pictures.ts';
+import { loadRemote, setupPictures } from './pictures.ts';
 
 export interface PreparedMarkdown {
   readonly fragment: DocumentFragment;
@@ -236,7 +236,7 @@ export class MarkdownView {
       toggle.textContent = open ? '收起原始文本' : '查看原始文本';
     } else if (picture && isRemoteAddress(picture.dataset.mdSrc ?? '')) {
       event.preventDefault();
-      loadPicture(picture, picture.dataset.mdSrc!);
+      void loadRemote(picture);
     } else if (link) {
       event.preventDefault();
       const name = decoded(link.getAttribute('href')!.slice(1));

@@ -1,14 +1,16 @@
 /**
  * The pictures of a rendered document. Those beside the document load by themselves, a few at a time and up to a limit,
- * through the application's own origin; those on the web load on a click, without telling where it came from; all others
- * stay named places.
+ * through the application's own origin; those on the web load on a click, through the same; all others stay named places.
  */
 
+import { messageOf } from '../../core/app/faults.ts';
 import {
   isRemoteAddress,
   localPictureAddress,
   localPictureFile,
+  MAX_PICTURE_BYTES,
   PICTURE_PIECE_BYTES,
+  remotePictureAddress,
 } from '../../parsers/markdown/pictures.ts';
 import { element } from '../dom/element.ts';
 import { countDrawing, DRAWING_TYPE } from '../picture/drawing-cost.ts';
@@ -43,7 +45,8 @@ function loadLocal(buttons: readonly HTMLButtonElement[], documentPath: string):
     for (const button of waiting) {
       if (!button.isConnected) return;
       try {
-        const picture = await fetchPicture(documentPath, button.dataset.mdSrc!, bytesLeft);
+        const addressFrom = (from: number) => localPictureAddress(documentPath, button.dataset.mdSrc!, from);
+        const picture = await fetchPicture(addressFrom, bytesLeft);
         bytesLeft -= picture.size + (await costOf(picture, bytesLeft));
         loadPicture(button, URL.createObjectURL(picture));
       } catch {
@@ -59,26 +62,42 @@ function loadLocal(buttons: readonly HTMLButtonElement[], documentPath: string):
 async function costOf(picture: Blob, most: number): Promise<number> {
   if (!picture.type.startsWith(DRAWING_TYPE)) return 0;
   const bytes = countDrawing(await picture.text())?.bytes;
-  if (bytes === undefined || bytes > most) throw new Error('The drawing comes to too much');
+  if (bytes === undefined || bytes > most) throw new Error('这幅图太复杂，无法显示');
   return bytes;
 }
 
-async function fetchPicture(documentPath: string, source: string, maxBytes: number): Promise<Blob> {
+/** Loads a picture from the web, for a person who has clicked its button. */
+export async function loadRemote(button: HTMLButtonElement): Promise<void> {
+  const { mdSrc: source = '', mdAlt: alt } = button.dataset;
+  button.disabled = true;
+  button.textContent = `正在加载远程图片：${alt || source}`;
+  try {
+    const picture = await fetchPicture((from) => remotePictureAddress(source, from), MAX_PICTURE_BYTES);
+    await costOf(picture, MAX_DOCUMENT_BYTES);
+    loadPicture(button, URL.createObjectURL(picture));
+  } catch (error) {
+    showFailure(button, messageOf(error));
+  }
+}
+
+/** `addressFrom`: of the piece that begins there. Fails with the sentence that comes in place of a picture. */
+async function fetchPicture(addressFrom: (from: number) => string, maxBytes: number): Promise<Blob> {
   const pieces: Blob[] = [];
   for (let size = 0; size <= maxBytes; ) {
-    const response = await fetch(localPictureAddress(documentPath, source, size));
+    const response = await fetch(addressFrom(size));
     const piece = await response.blob();
+    if (piece.type.startsWith('text/')) throw new Error(await piece.text());
     pieces.push(piece);
     size += piece.size;
     if (piece.size < PICTURE_PIECE_BYTES) return new Blob(pieces, { type: piece.type });
   }
-  throw new Error('The pictures of the document are too large');
+  throw new Error('图片太大，无法显示');
 }
 
 /** Puts the picture in the place of its button, and the button back should it fail. */
-export function loadPicture(button: HTMLButtonElement, address: string): void {
+function loadPicture(button: HTMLButtonElement, address: string): void {
   const alt = button.dataset.mdAlt || '图片';
-  const picture = element('img', { alt, loading: 'eager', referrerPolicy: 'no-referrer' });
+  const picture = element('img', { alt, loading: 'eager' });
   const forget = () => URL.revokeObjectURL(address);
   picture.addEventListener('load', forget, { once: true });
   const fail = () => {
@@ -91,7 +110,8 @@ export function loadPicture(button: HTMLButtonElement, address: string): void {
   button.replaceWith(picture);
 }
 
-function showFailure(button: HTMLButtonElement): void {
+function showFailure(button: HTMLButtonElement, reason = ''): void {
   button.textContent = `图片加载失败：${button.dataset.mdAlt || '图片'}`;
+  button.title = reason;
   button.disabled = true;
 }
