@@ -344,7 +344,7 @@ class ChapterScan {
 
   /** `set` is what its text says of its look. */
   #emit(block: Omit<Block, 'look' | 'ids'>, set: ParagraphLook | null, joins: boolean): void {
-    const { kind, text } = block;
+    const { kind, text, asset, links, isHidden } = block;
     const around = this.#surroundings.lookOf(kind, text, set?.breaks !== undefined);
     const { quotations: inset } = this.#frame;
     const look =
@@ -353,7 +353,9 @@ class ChapterScan {
         : null;
     const ids = this.#ids.length > 0 ? this.#ids : undefined;
     if (ids) this.#ids = [];
-    this.#blocks.push({ ...block, look, ids, isNote: this.#frame.isNote });
+    const { isNote } = this.#frame;
+    // Named one by one: a spread would take longer than all the rest of a book.
+    this.#blocks.push({ kind, text, asset, look, ids, links, isHidden, isNote });
   }
 
   #addId(attributes: string): string | null {
