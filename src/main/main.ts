@@ -11,6 +11,7 @@ import { startDesktop } from '../platform/desktop.ts';
 import { findBrowser, whyNoBrowser } from '../platform/find-browser.ts';
 import { detectDisplay, NO_DISPLAY_NOTICE } from '../platform/system/display.ts';
 import { type Launch, takeInstanceLock } from '../platform/system/instance-lock.ts';
+import { leaveUnusableTemporaryFolder } from '../platform/system/temporary-folder.ts';
 import { prefsFileIn, readPrefs } from './app/prefs.ts';
 import { keepPrivate } from './app/private-folder.ts';
 import { applyChannel, detectChannel, readBuild } from './run-channel.ts';
@@ -24,6 +25,7 @@ function stop(reason: string): never {
 }
 
 const { platform } = process;
+leaveUnusableTemporaryFolder();
 
 const build = readBuild(path.dirname(fileURLToPath(import.meta.url)));
 const run = applyChannel(build, detectChannel(build));

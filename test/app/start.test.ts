@@ -168,6 +168,11 @@ describe('a file on which a window has hung', () => {
   });
 });
 
+it('starts where the folder for temporary files is gone', async () => {
+  const app = await startApp({ args: [notes], env: { TMPDIR: path.join(folder, 'gone') } });
+  await (await app.nextPage()).locator('#text-view .line', { hasText: 'notes' }).waitFor();
+});
+
 it('goes on where reading stopped after the only window was closed', async () => {
   const userDataDir = path.join(folder, 'restart');
   const before = await startApp({ args: [notes], userDataDir });

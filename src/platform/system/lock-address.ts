@@ -7,7 +7,7 @@ import { userInfo } from 'node:os';
 import path from 'node:path';
 
 /** The shortest limit of the systems for a socket's path is 104 bytes, its end mark included. */
-const MAX_SOCKET_PATH_BYTES = 103;
+export const MAX_SOCKET_PATH_BYTES = 103;
 
 /** Creates the folder when it is missing. */
 export async function lockAddress(userDataDir: string, platform = process.platform): Promise<string> {
