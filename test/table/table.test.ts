@@ -167,6 +167,28 @@ it('tells what is selected, and copies it from the file', async () => {
   expect(await page.evaluate(() => (window as unknown as { copied: string }).copied)).toBe('1\ta "b"\n2\tc');
 });
 
+it('selects nothing where no row is left', async () => {
+  const keys = ['Control+End', 'Control+a', 'Control+c', 'ArrowDown'];
+  const selected = async () => {
+    for (const key of keys) await page.keyboard.press(key);
+    return [await inPage((window) => window.__table.selection), await page.textContent('#text-status')];
+  };
+  await open('header.csv', 'id,name\n');
+  await page.locator('#text-view').focus();
+  expect(await selected()).toEqual([null, expect.not.stringContaining('正在读取')]);
+
+  await open('none.csv', people(['a', 'b', 'c', 'd']));
+  await head(2).locator('.col-filter').click();
+  await page.getByRole('button', { name: '全不选' }).click();
+  await page.locator('#filter-panel .primary').click();
+  await status().toBe('city= · 显示 0 / 40 行');
+  expect(await selected()).toEqual([null, expect.not.stringMatching(/正在读取|复制失败/)]);
+  await page.locator('#tvb-clear').click();
+  await status().toBe('已清空筛选与排序');
+  await page.keyboard.press('Control+a');
+  await status().toContain('160 格');
+});
+
 it('sorts and adds up numbers as people write them', async () => {
   const prices = ['"$1,234.56"', 'N/A', '$0.09', 'N/A', '"$2,500.00"', 'N/A', '$1.56'];
   await open('prices.csv', ['item,price', ...prices.map((price, n) => `i${n},${price}`)].join('\n'));

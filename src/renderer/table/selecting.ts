@@ -56,9 +56,11 @@ export class Selecting {
     return this.#now?.cells ?? null;
   }
 
+  /** Where no row is left, of a table that is all header or behind a filter, nothing is. */
   select(cells: CellSelection | null, { reveal = false, fill = false }: SelectOptions = {}): void {
     const table = this.#current.shown;
-    this.#selected = table && cells ? { table, cells } : null;
+    const hasRows = this.#page.text.textView.list.scrollableLines > 0;
+    this.#selected = table && cells && hasRows ? { table, cells } : null;
     this.#paint();
     if (!this.#selected) return;
     if (reveal) this.#current.layer.reveal(this.#selected.cells.focus);
