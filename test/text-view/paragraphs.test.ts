@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { epubOf } from '../books/epub.ts';
 import { removeFolder, shareApp } from '../harness.ts';
 import { type ShellWindow, settled } from '../shell/window.ts';
 
@@ -95,4 +96,45 @@ it('indents a book that begins with a list of a thousand chapters', async () => 
   await settled(page);
   const [first = 0, second] = (await rowsOf(page))[1]!.lines;
   expect(second).toBe(first + 2);
+});
+
+const NAMED = '他叫 O’Brien，写下‘just’就走了。';
+
+it.each([
+  ['text.txt', '.line-body', NAMED],
+  ['document.md', '#markdown-view p', NAMED],
+  ['book.epub', '#content .on p', epubOf({ title: '', chapters: [{ title: '一', paragraphs: [NAMED] }] })],
+])('leaves no hole in an English name within a Chinese paragraph: %s', async (name, paragraph, content) => {
+  const file = path.join(folder, name);
+  writeFileSync(file, content);
+  const page = await running.open(file);
+  if (name.endsWith('.md')) await page.locator('#view-mode-seg [data-mode="markdown"]').click();
+  /** Whether the apostrophe and the quotation mark take the room of a Chinese character. */
+  const areWide = () =>
+    page
+      .locator(paragraph)
+      .first()
+      .evaluate((element) => {
+        const found: boolean[] = [];
+        const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+        const range = document.createRange();
+        while (texts.nextNode()) {
+          for (const { index } of texts.currentNode.textContent!.matchAll(/’/g)) {
+            range.setStart(texts.currentNode, index);
+            range.setEnd(texts.currentNode, index + 1);
+            const em = Number.parseFloat(getComputedStyle(element).fontSize);
+            found.push(range.getBoundingClientRect().width > 0.8 * em);
+          }
+        }
+        return [element.textContent, ...found];
+      });
+  await expect.poll(areWide).toEqual([NAMED, false, true]);
+  if (name.endsWith('.md')) return;
+  await page.keyboard.press('Control+f');
+  await page.locator('#text-search').fill('’Brien');
+  await page.locator('.hit-text').first().click();
+  await expect.poll(areWide).toEqual([NAMED, false, true]);
+  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('fog', 'on'));
+  await page.locator(`${paragraph} .fog-veil`).first().waitFor();
+  expect(await areWide()).toEqual([NAMED, false, true]);
 });

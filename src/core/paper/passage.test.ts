@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isEnglish, isRagged } from './passage.ts';
+import { apostrophesIn, isEnglish, isRagged } from './passage.ts';
 
 it.each([
   ['那天早上天还没有亮，老张就从床上爬了起来。', false, false],
@@ -13,4 +13,13 @@ it.each([
   ['', false, true],
 ])('sets %j: English %j, ragged %j', (text, english, ragged) => {
   expect([isEnglish(text), isRagged(text)]).toEqual([english, ragged]);
+});
+
+it.each([
+  ['他叫 O’Brien，常说「I don’t」。', 'O’B n’t'],
+  ['他写下‘like this’，又写下‘it’s’ 和‘中文’。', 't’s'],
+  ['’Twas rock ’n’ roll，从 1960’s 唱到 ’90s。', '’T  ’n n’  0’s  ’9'],
+])('finds the apostrophes of %j, and no end of a quotation', (text, found) => {
+  const around = apostrophesIn(text).map((at) => text.slice(Math.max(0, at - 1), at + 2));
+  expect(around.join(' ')).toBe(found);
 });

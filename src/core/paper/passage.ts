@@ -8,6 +8,12 @@ const CHINESE = /[\u3400-\u9fff]/;
 /** In a line that is filled up, the one before it would be torn apart. */
 const LONG_WORD = /[!-~\u00c0-\u024f]{16}/;
 
+/**
+ * One within a word or before it. Behind a word the same character closes a quotation, and there it is as wide as the marks
+ * of a Chinese text; only in "rock ’n’ roll" it doesn't.
+ */
+const APOSTROPHE = /(?<![^\s0-9A-Za-z\u00c0-\u024f])’(?=[0-9A-Za-z\u00c0-\u024f])|(?<=\s’n)’/g;
+
 /** The share of the characters that are as wide as a Chinese one. */
 function wideShare(text: string): number {
   const length = Math.min(text.length, SAMPLE_LENGTH);
@@ -31,3 +37,7 @@ export const isEnglish = (text: string): boolean =>
  */
 export const isRagged = (text: string): boolean =>
   wideShare(text) < 0.3 || !CHINESE.test(text) || LONG_WORD.test(text);
+
+/** Where the apostrophes of a text stand. */
+export const apostrophesIn = (text: string): readonly number[] =>
+  text.includes('’') ? Array.from(text.matchAll(APOSTROPHE), ({ index }) => index) : [];

@@ -9,6 +9,7 @@ import { drawnTitle, estimateLines, isLatin, isPlate } from '../../core/book/len
 import { indexIn, type Part, partsOf, partWith } from '../../core/book/parts.ts';
 import { MARGIN } from '../../core/paper/line-length.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
+import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { element } from '../dom/element.ts';
 import { fitPictures } from './fit-pictures.ts';
 import { fitFormulas } from './formula.ts';
@@ -189,6 +190,7 @@ export class Chapters {
     const title = from === 0 ? drawnTitle(contents, chapter) : '';
     if (title) {
       const heading = headingElement(title, chapter);
+      narrowApostrophes(heading);
       heading.classList.toggle('chapter-number', title !== contents.title);
       flow.insertBefore(heading, rows.find((row) => !row.matches('.chapter-number')) ?? null);
     }

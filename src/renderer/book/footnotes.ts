@@ -1,6 +1,7 @@
 /** A press on the number of a note shows the note beside it: nobody leaves the page to read one. */
 
 import type { Passage } from '../../core/book/document.ts';
+import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { placeBeside } from '../dom/beside.ts';
 import { element } from '../dom/element.ts';
 import { createPopover } from '../dom/popover.ts';
@@ -33,6 +34,7 @@ export function wireFootnotes(reader: ReaderView): void {
       const content = document.createDocumentFragment();
       content.append(text);
       made.append(setText(content, looks?.[from + index] ?? {}, glyphElement));
+      narrowApostrophes(made);
       return made;
     });
   }

@@ -13,6 +13,7 @@ import { fitColumns } from '../../core/paper/line-length.ts';
 import { type PagingLevel, pagingLevelOf } from '../../core/paper/page-measures.ts';
 import { getFontSize } from '../../core/paper/typography.ts';
 import type { OptionSet } from '../../core/view/display-options.ts';
+import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { charOffsetAtPoint } from '../fog/hit.ts';
 import { keepSelection } from '../fog/selection.ts';
 import type { BookSelection, NotesReader } from '../notes/annotated-view.ts';
@@ -101,6 +102,7 @@ export class ReaderView implements NotesReader {
         replaceText(paragraph, content, look);
         if (look?.pictures) this.keepRooms(paragraph);
         raiseNoteNumbers(paragraph, this.doc!, place);
+        narrowApostrophes(paragraph);
         if (this.found && isSameParagraph(place, this.found)) colourFound(paragraph, this.found);
       },
     });

@@ -6,6 +6,7 @@
 import createSanitiser, { type Config } from 'dompurify';
 import { isEnglish, isRagged } from '../../core/paper/passage.ts';
 import { areNumbers } from '../../table/numbers.ts';
+import { narrowApostrophes } from '../dom/apostrophes.ts';
 
 const PLACEHOLDER_ATTRIBUTES = ['data-md-src', 'data-md-alt', 'data-source-line'];
 
@@ -60,16 +61,16 @@ export function createDocument(html: string): DocumentFragment {
 }
 
 function setScript(block: HTMLElement): void {
-  const text = ownText(block);
+  // A list's item may hold several blocks.
+  const inner = block.querySelector('p, ul, ol, pre, blockquote, div, table');
+  const text = inner ? textBefore(inner, block) : block.textContent;
   block.dir = 'auto';
   block.lang = isEnglish(text) ? 'en' : 'zh-CN';
   block.classList.toggle('md-ragged', isRagged(text));
+  narrowApostrophes(block, inner);
 }
 
-/** The text of a block, up to the first block within it: a list's item may hold several. */
-function ownText(block: HTMLElement): string {
-  const inner = block.querySelector('p, ul, ol, pre, blockquote, div, table');
-  if (!inner) return block.textContent;
+function textBefore(inner: Element, block: HTMLElement): string {
   const range = document.createRange();
   range.selectNodeContents(block);
   range.setEndBefore(inner);

@@ -46,8 +46,11 @@ export function drawRuns(
   }
   const run = runOf(view, text);
   draw(body, run);
-  if (run.to - run.from < text.length) placeRun(view, body, run);
+  if (!isWhole(run)) placeRun(view, body, run);
 }
+
+/** A line that is drawn in parts was measured with the marks of a Chinese one: only a whole one may have narrow ones. */
+export const isWhole = ({ text, from, to }: LineRun): boolean => to - from === text.length;
 
 /** What to draw of a line now. */
 function runOf(view: TextSurface, text: string): LineRun {

@@ -9,7 +9,8 @@ import { isEnglish, isRagged } from '../../core/paper/passage.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { levelOf } from '../../core/text/log-levels.ts';
 import type { LineMatch } from '../../core/text/query.ts';
-import { drawRuns } from './long-lines.ts';
+import { narrowApostrophes } from '../dom/apostrophes.ts';
+import { drawRuns, isWhole } from './long-lines.ts';
 import { appendHighlighted, appendMarked } from './marks.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
 import type { CellHighlighter, LineRun, TablePart, TextSurface } from './seams.ts';
@@ -75,10 +76,13 @@ function drawLine(
   const draw = (parent: HTMLElement, run: LineRun) => {
     const shown = text.slice(run.from, run.to);
     if (options.measure === 'comfortable' && isRagged(shown)) parent.classList.add('ragged');
-    // A line that is drawn in parts was measured without it.
-    if (shown.length === text.length && isEnglish(text)) parent.lang = 'en';
-    if (fog) fog.draw(parent, run, fileLine as FileLine, drawPlain);
-    else drawPlain(parent, shown, run.from);
+    if (isWhole(run) && isEnglish(text)) parent.lang = 'en';
+    if (fog) {
+      fog.draw(parent, run, fileLine as FileLine, drawPlain);
+      return;
+    }
+    drawPlain(parent, shown, run.from);
+    if (isWhole(run)) narrowApostrophes(parent);
   };
   drawRuns(view, body, text, row, draw);
 }

@@ -9,9 +9,11 @@ import { type Box, type FogMotion, motionBounds } from '../../../core/fog/circle
 import { type FogState, unlockedOf, veiledOf } from '../../../core/fog/progress.ts';
 import type { CharRange, RangeList } from '../../../core/fog/ranges.ts';
 import { fogSegments } from '../../../core/fog/segments.ts';
+import { narrowApostrophes } from '../../dom/apostrophes.ts';
 import { motionCharRanges, visibleArea } from '../../fog/hit.ts';
 import { keepSelection } from '../../fog/selection.ts';
 import { appendFogged } from '../../fog/text-veil.ts';
+import { isWhole } from '../long-lines.ts';
 import type { FileLine } from '../numberings.ts';
 import type { FogPart, LineRun, TextSurface } from '../seams.ts';
 
@@ -55,6 +57,7 @@ export function createFoggedRuns(
         to: Math.min(segment.to, to),
       }));
     appendFogged(element, text, segments, run.clear);
+    if (isWhole(run)) narrowApostrophes(element);
     drawn.set(element, { ...run, unlocked, covered });
   }
 
