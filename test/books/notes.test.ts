@@ -1,5 +1,5 @@
 /** Marking text of a book, changing a note and deleting it, as a person does, down to the project's store. */
-import { existsSync, mkdirSync, mkdtempSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
@@ -262,6 +262,27 @@ it('opens each of two notes on the same words', async () => {
   expect(await page.locator('#ann-pop-next').isDisabled()).toBe(true);
   await press('保存');
   await stored().toEqual(['note 冒了严寒 冒了严寒', 'note 严寒 冷']);
+});
+
+it('says of a book alone that its notes are damaged', async () => {
+  await select('严寒');
+  await press('高亮');
+  await stored().toEqual(['highlight 严寒']);
+  const kept = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  const notes = kept.find((name) => name.includes('annotations') && name.endsWith('.json'))!;
+  writeFileSync(path.join(folder, notes), '{');
+  const banner = page.locator('#conflict-banner');
+  const next = path.join(folder, 'next.txt');
+  writeFileSync(next, 'next');
+
+  await open();
+  await banner.getByText('这本书的批注文件已损坏').waitFor();
+  await page.evaluate((next) => (window as unknown as ShellWindow).__openByPath(next), next);
+  expect([await banner.isVisible(), await page.locator('#btn-conflict').isVisible()]).toEqual([false, false]);
+  await open();
+  await banner.getByText('这本书的批注文件已损坏').waitFor();
+  await page.evaluate(() => (window as unknown as ShellWindow).__lifecycle.closeFile());
+  expect(await banner.isVisible()).toBe(false);
 });
 
 it('keeps the notes in the window while the folder of the book is away, and says so', async () => {

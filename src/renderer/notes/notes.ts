@@ -212,7 +212,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
         path: path ?? '',
         project: koviReader.project,
         ask: (message: string, actions?: ConflictActions) => {
-          takeBack = page.conflictBanner.showConflictBanner(message, actions);
+          if (!closed.aborted) takeBack = page.conflictBanner.showConflictBanner(message, actions);
         },
         saved,
         closed,

@@ -1,6 +1,6 @@
 /**
- * The banner for what another window or the disk has changed meanwhile. It stays until the person has decided, or until who
- * asked takes the question back.
+ * The banner for what another window or the disk has changed meanwhile. It stays until the person has decided or who asked
+ * takes the question back, and goes with the file that it is about.
  */
 
 import type { PageBase } from './base.ts';
@@ -18,7 +18,9 @@ export interface ConflictBanner {
   reopenConflictBanner(): void;
 }
 
-export function wireConflictBanner(page: Pick<PageBase, 'elements' | 'change' | 'commands'>): ConflictBanner {
+export function wireConflictBanner(
+  page: Pick<PageBase, 'elements' | 'change' | 'onChange' | 'commands'>,
+): ConflictBanner {
   const { elements } = page;
   const banner = elements['conflict-banner'];
   const choices = [
@@ -58,6 +60,8 @@ export function wireConflictBanner(page: Pick<PageBase, 'elements' | 'change' | 
     last = null;
     offer(false);
   }
+
+  page.onChange(['file'], takeBack);
 
   let asked = 0;
   return {

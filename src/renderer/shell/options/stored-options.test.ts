@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { applyPreset } from '../../../core/view/presets.ts';
 import type { ViewSaveAnswer } from '../base.ts';
 import type { ConflictActions } from '../conflict-banner.ts';
+import type { OpenFile } from '../open-file.ts';
 import { createStateStore } from '../state.ts';
 import { createOptionMemory, OPT_DEFAULT_KEY, OPT_MEMORY_KEY } from './stored-options.ts';
 
@@ -10,6 +11,7 @@ const settle = () => new Promise((resolve) => setImmediate(resolve));
 
 function optionsPage({ answers = [] as ViewSaveAnswer[], stored = null as object | null } = {}) {
   const store = createStateStore();
+  store.change({ file: file as OpenFile });
   const disk = new Map<string, string>();
   const saves: unknown[] = [];
   const banners: { message: string; actions?: ConflictActions }[] = [];

@@ -149,8 +149,12 @@ export function createOptionMemory(
     saves.set(key, save);
   }
 
+  /** A slow disk may answer when another file shows: nobody is told of one that he has left. */
+  const isOpen = (key: string) =>
+    typeof state.file?.path === 'string' && optKey({ path: state.file.path }) === key;
+
   function refuse(key: string, message: string): void {
-    if (refused.has(key)) return;
+    if (refused.has(key) || !isOpen(key)) return;
     refused.add(key);
     told.set(key, page.conflictBanner.showConflictBanner(message));
   }
@@ -174,6 +178,7 @@ export function createOptionMemory(
     }
     viewOptionCache.delete(key);
     keep(key, undefined);
+    if (!isOpen(key)) return;
     const takeBack = page.conflictBanner.showConflictBanner('显示设置在其他窗口被修改，本地改动尚未落盘', {
       onReload: () => void prefetchProjectView(path).then(() => showStored(path)),
       onKeep: () => choose(path, key, entry),
