@@ -5,16 +5,47 @@
 
 import { analyseColumn, type ColumnAnalysis } from './cell-structures.ts';
 import { type ColumnSpec, parseBy } from './grammar.ts';
-import { type Amount, isMissing, isWhole, partsThousands, readAmount } from './numbers.ts';
+import {
+  type Amount,
+  decimalMarkOf,
+  isMissing,
+  isWhole,
+  numbersOf,
+  partsThousands,
+  readAmount,
+} from './numbers.ts';
 
 /** Values of a column that are looked at for its structure. */
 export const MAX_SAMPLE_PER_COLUMN = 200;
 
 /** `sample`: the first values that are not blank. `all`: at least those of the whole column that are more than digits. */
-export function analyseValues(sample: readonly string[], all: readonly string[]): ColumnAnalysis {
+export function analyseValues(
+  sample: readonly string[],
+  all: readonly string[],
+  delim: string,
+): ColumnAnalysis {
   const known = sample.filter((value) => !isMissing(value));
-  if (known.length === 0 || !known.every(readPlain)) return analyseColumn(sample);
-  return { ...analyseColumn(known), defaultSpec: { k: 'atom', t: all.some(isDecimal) ? 'float' : 'int' } };
+  if (known.length > 0 && known.every(readPlain)) {
+    return { ...analyseColumn(known), defaultSpec: { k: 'atom', t: all.some(isDecimal) ? 'float' : 'int' } };
+  }
+  const analysis = analyseColumn(sample);
+  const isTakenApart = analysis.recommended.length > 0 && areSurelyNumbers(known, all, delim);
+  if (!isTakenApart) return analysis;
+  const defaultSpec = analysis.atomFallback?.spec ?? { k: 'raw' };
+  return { ...analysis, recommended: [], verdict: 'unknown', ambiguity: null, defaultSpec };
+}
+
+/**
+ * Whether the commas and signs in a column belong to numbers, as in 「1.234,50 €」, and part no values. 「1,234」 alone may as
+ * well be a list, and so may 「1,5」 but in a table whose cells are parted by semicolons: those leave the comma to decimals.
+ */
+function areSurelyNumbers(known: readonly string[], all: readonly string[], delim: string): boolean {
+  const mark = decimalMarkOf(all, delim === ';' ? delim : ',');
+  const isTelling = (value: string) => {
+    const amount = readAmount(value, mark);
+    return amount !== null && (amount.unit !== '' || !isWhole(amount));
+  };
+  return numbersOf(known, mark) !== null && known.some(isTelling);
 }
 
 /** Null for a number with a unit or parted thousands. */

@@ -130,7 +130,7 @@ function describeColumn(
   if (settings.spec) {
     return { name, declaredType, spec: settings.spec, verdict: 'confirmed', confirmed, candidates: [] };
   }
-  const { defaultSpec: spec, verdict, recommended } = analyseValues(sample, telling);
+  const { defaultSpec: spec, verdict, recommended } = analyseValues(sample, telling, schema.delim);
   const candidates = recommended
     .slice(0, MOST_CANDIDATES)
     .map(({ name, spec, disc, shape }) => ({ name, spec, disc, shape }));
@@ -173,6 +173,7 @@ export function candidateMenu(schema: TableSchema, column: string): CandidateMen
   const { recommended, compatible, all, verdict, ambiguity } = analyseValues(
     values.slice(0, MAX_SAMPLE_PER_COLUMN),
     values,
+    schema.delim,
   );
   const items = new Map<string, CandidateItem>();
   const itemOf = ({ name, spec, disc, shape, fit, passed }: SpecCandidate): CandidateItem => {

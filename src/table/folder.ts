@@ -128,7 +128,7 @@ function columnsOf({ file, schema }: TableFile, profile: CsvProfile, rel: string
     if (settings.spec) {
       return [{ ...known, lineNumbers, spec: settings.spec, confirmed: isSettled(settings) }];
     }
-    const analysis = analyseValues(values.slice(0, MAX_SAMPLE_PER_COLUMN), values);
+    const analysis = analyseValues(values.slice(0, MAX_SAMPLE_PER_COLUMN), values, schema.delim);
     return [{ ...known, lineNumbers, analysis, spec: analysis.defaultSpec, confirmed: false }];
   });
 }

@@ -71,6 +71,18 @@ it('finds no fault with numbers and what is missing among them', () => {
   ]);
 });
 
+it('takes no number apart, however it is written', () => {
+  const rows = (row: (n: number) => string) => Array.from({ length: 40 }, (_, n) => row(n));
+  const issuesOf = (lines: readonly string[]) =>
+    lintScan(describeFolder([tableOf('a.csv', lines)], emptyProfile(), '')).issues.map(
+      ({ message }) => message,
+    );
+  const prices = rows((n) => `Ort ${n};${n}.074,25 €;${n},5;${n % 9},${n} %`);
+  expect(issuesOf(['Ort;Preis;PM10;Anteil', ...prices])).toEqual([]);
+  const pairs = rows((n) => `item ${n}\t${n},${n % 7}`);
+  expect(issuesOf(['name\tcount', ...pairs])).toEqual([expect.stringContaining('需选择')]);
+});
+
 it('is sure of a lost reference only where the names agree', () => {
   const items = ['id,name', ...Array.from({ length: 30 }, (_, n) => `${1000 + 7 * n},item`)];
   const shops = (name: string) => [
