@@ -14,6 +14,7 @@ import {
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { build } from 'esbuild';
+import { callsInPdfWorker } from './pdf-worker.mjs';
 import { watForBundler } from './wat.mjs';
 
 const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
@@ -77,7 +78,12 @@ async function buildPage() {
   const page = { ...common, platform: 'browser', minify: true, outdir: path.join(dist, 'page') };
   const whole = ['src/renderer/bridge.ts', 'src/renderer/page.css', ...scriptsBelow('src/renderer')];
   const builds = await Promise.all([
-    build({ ...page, entryPoints: whole.map(entry), loader: { '.woff2': 'file', '.svg': 'file' } }),
+    build({
+      ...page,
+      entryPoints: whole.map(entry),
+      loader: { '.woff2': 'file', '.svg': 'file' },
+      plugins: [callsInPdfWorker],
+    }),
     build({
       ...page,
       entryPoints: [entry(PAGE)],
@@ -99,14 +105,22 @@ async function buildPage() {
 
 /** What the PDF renderer loads by itself: the fonts, character maps and decoders that few files need. */
 function pdfParts() {
-  const source = path.join(root, 'node_modules/pdfjs-dist');
-  const parts = ['cmaps', 'standard_fonts', 'wasm', 'iccs'].flatMap((folder) =>
-    readdirSync(path.join(source, folder)).map((name) => [`${folder}/${name}`, `${folder}/${name}`]),
+  const parts = [
+    ['pdfjs-dist/cmaps', 'cmaps'],
+    ['pdfjs-dist/wasm', 'wasm'],
+    ['pdfjs-dist/iccs', 'iccs'],
+    ['pdfjs-dist/standard_fonts', 'standard_fonts', /^(Liberation|FoxitSymbol|FoxitDingbats|LICENSE)/],
+    ['@expo-google-fonts/tinos', 'standard_fonts', /\.ttf$/],
+    ['@expo-google-fonts/cousine', 'standard_fonts', /\.ttf$/],
+  ];
+  return parts.flatMap(([source, folder, wanted = /./]) =>
+    readdirSync(path.join(root, 'node_modules', source), { recursive: true })
+      .filter((name) => wanted.test(name))
+      .map((name) => ({
+        path: path.join(dist, 'page/pdf', folder, path.basename(name)),
+        contents: readFileSync(path.join(root, 'node_modules', source, name)),
+      })),
   );
-  return parts.map(([from, to]) => ({
-    path: path.join(dist, 'page/pdf', to),
-    contents: readFileSync(path.join(source, from)),
-  }));
 }
 
 /**

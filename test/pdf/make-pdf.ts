@@ -1,7 +1,9 @@
-/** Writes small PDF files: lines of text in a Chinese font that is not embedded, an outline, a grey picture a page. */
+/** Writes small PDF files: lines of text in fonts that are not embedded, an outline, a grey picture a page. */
 
 export interface PdfPage {
+  /** In a Chinese font. */
   readonly lines: readonly string[];
+  readonly latin?: readonly LatinLine[];
   /** In points. */
   readonly size?: readonly [width: number, height: number];
   readonly rotate?: number;
@@ -13,6 +15,15 @@ export interface PdfPage {
   readonly picture?: number;
   /** Pixels a side that the picture says it has. */
   readonly claimedSide?: number;
+}
+
+/** 60 points high, and as high above the foot of the page as it says. */
+export interface LatinLine {
+  readonly font: string;
+  readonly text: string;
+  readonly y: number;
+  /** Written as numbers of the font's glyphs, each 600 wide, and not as characters. */
+  readonly inGlyphs?: boolean;
 }
 
 export interface OutlineRow {
@@ -31,6 +42,19 @@ const FONT =
 
 const hex = (text: string) => Buffer.from(text, 'utf16le').swap16().toString('hex');
 
+const latinFont = ({ font, inGlyphs }: LatinLine) =>
+  inGlyphs
+    ? `<</Type/Font/Subtype/Type0/BaseFont/${font}/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype` +
+      `/CIDFontType2/BaseFont/${font}/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/DW 600` +
+      `/FontDescriptor<</Type/FontDescriptor/FontName/${font}/Flags 32>>>>]>>`
+    : `<</Type/Font/Subtype/TrueType/BaseFont/${font}/Encoding/WinAnsiEncoding>>`;
+
+/** The usual fonts have the glyphs of ASCII in its order, the blank as their third. */
+const asGlyphs = (text: string) => text.replace(/./g, (char) => String.fromCharCode(char.charCodeAt(0) - 29));
+
+const latinText = ({ text, y, inGlyphs }: LatinLine, i: number) =>
+  `BT /L${i} 60 Tf 60 ${y} Td ${inGlyphs ? `<${hex(asGlyphs(text))}>` : `(${text})`} Tj ET`;
+
 export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[] = []): Buffer {
   const objects: Buffer[] = [];
   const add = (...parts: readonly (string | Buffer)[]) =>
@@ -45,7 +69,10 @@ export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[
   add(`<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, i) => `${pageAt(i)} 0 R`).join(' ')}]>>`);
   add(FONT);
   pages.forEach(
-    ({ lines, size: [width, height] = A4, rotate = 0, red, link, picture = 0, claimedSide }, i) => {
+    (
+      { lines, latin = [], size: [width, height] = A4, rotate = 0, red, link, picture = 0, claimedSide },
+      i,
+    ) => {
       const at = pageAt(i);
       const target = link && `/Dest[${pageAt(link.page)} 0 R/XYZ 0 ${link.y} 0]`;
       const links = link
@@ -54,12 +81,17 @@ export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[
       const side = Math.ceil(Math.sqrt(picture));
       add(
         `<</Type/Page/Parent 2 0 R/MediaBox[0 0 ${width} ${height}]/Rotate ${rotate}/Contents ${at + 1} 0 R` +
-          `/Resources<</Font<</F 3 0 R>>/XObject<</P ${at + 2} 0 R>>>>${links}>>`,
+          `/Resources<</Font<</F 3 0 R${latin.map((line, n) => `/L${n} ${latinFont(line)}`).join('')}>>/XObject<</P ${at + 2} 0 R>>>>${links}>>`,
       );
       const text = lines.map((line) => `<${hex(line)}> Tj T*`).join('\n');
       const foot = side > 0 ? `q ${width - 120} 0 0 200 60 60 cm /P Do Q` : '';
       const ground = red ? `1 0 0 rg 0 0 ${width} ${height} re f 0 g ` : '';
-      stream('', Buffer.from(`${ground}BT /F 14 Tf 24 TL 60 ${height - 80} Td\n${text}\nET\n${foot}`));
+      stream(
+        '',
+        Buffer.from(
+          `${ground}BT /F 14 Tf 24 TL 60 ${height - 80} Td\n${text}\nET\n${latin.map(latinText).join('\n')}\n${foot}`,
+        ),
+      );
       const grey = Buffer.alloc(side * side);
       for (let n = 0; n < grey.length; n++) grey[n] = (n * 2654435761) >>> 24;
       const kind = '/Type/XObject/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8';

@@ -37,21 +37,6 @@ const startWorker = () => new PDFWorker({ verbosity: VerbosityLevel.WARNINGS });
 /** Each document has its worker, so that none waits for another. One that is free waits for the next document. */
 let freeWorker: PDFWorker | null = startWorker();
 
-/**
- * Fonts that a file only names come from the system. One that has none as wide as Helvetica would squeeze the letters of
- * another: there the renderer's own fonts serve.
- */
-const HELVETICAS = ['Helvetica', 'Arial', 'Liberation Sans', 'Arimo', 'Nimbus Sans'];
-const hasHelvetica: Promise<boolean> = new FontFace(
-  '',
-  HELVETICAS.map((name) => `local("${name} Bold")`).join(),
-)
-  .load()
-  .then(
-    () => true,
-    () => false,
-  );
-
 /** What a person reads for the renderer's own names of failures. */
 const FAILURES: Readonly<Record<string, string>> = {
   PasswordException: '文件设了打开密码，这里不能输入密码。请用设密码的软件另存一份不加密的，再打开那一份',
@@ -69,7 +54,6 @@ async function load(
   source: { readonly range?: FileRanges; readonly data?: ArrayBuffer },
   given: AbortSignal,
 ): Promise<OpenDocument | null> {
-  const useSystemFonts = await hasHelvetica;
   given.throwIfAborted();
   const worker = freeWorker ?? startWorker();
   freeWorker = null;
@@ -83,7 +67,7 @@ async function load(
     standardFontDataUrl: partUrl('standard_fonts/'),
     wasmUrl: partUrl('wasm/'),
     iccUrl: partUrl('iccs/'),
-    useSystemFonts,
+    useSystemFonts: true,
     isEvalSupported: false,
     maxImageSize: MOST_PICTURE_PIXELS,
     verbosity: 0,
