@@ -5,11 +5,11 @@
  */
 
 import { createHash } from 'node:crypto';
-import { type BigIntStats, fstatSync, statSync } from 'node:fs';
+import { type BigIntStats, closeSync, fstatSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { FileVersion } from '../core/app/file-version.ts';
-import { readAt } from './reads.ts';
+import { openToRead, readAt } from './reads.ts';
 
 export type Fate = 'same' | 'grown' | 'replaced';
 
@@ -73,9 +73,21 @@ export function fateOfOpen(fd: number, before: ReadVersion): Fate {
  */
 export function latestAlike(fd: number, read: ReadVersion): FileVersion {
   const now = versionOfOpen(fd);
-  if (now.modified === read.modified || now.size !== read.size) return read;
-  return sampleOf(fd, read.size) === read.sample ? now : read;
+  return now.modified !== read.modified && hasBytesOf(fd, read) ? now : read;
 }
+
+/** The same of whatever file is at the path, also when it is another one. */
+export function isAlikeAt(path: string, read: ReadVersion): boolean {
+  const fd = openToRead(path);
+  try {
+    return hasBytesOf(fd, read);
+  } finally {
+    closeSync(fd);
+  }
+}
+
+const hasBytesOf = (fd: number, { size, sample }: ReadVersion): boolean =>
+  fstatSync(fd).size === size && sampleOf(fd, size) === sample;
 
 /**
  * An append moves the time first and the size a moment later: a log that grows fast looks written over in between.

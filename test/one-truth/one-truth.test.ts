@@ -17,6 +17,6 @@ it.each<FileKind>(['text', 'table'])(
   'no line of one %s is lost between windows and programs',
   async (kind) => {
     const pages = [await app.open(), await app.open()] as const;
-    await walk({ kind, folder, pages, steps: 50, seed: 100 });
+    await walk({ kind, folder, pages, steps: 50, seed: 103 });
   },
 );

@@ -137,6 +137,12 @@ export class SharedFile {
     closeSync(file);
   }
 
+  /** The same bytes as another file, as programs leave that keep folders alike. */
+  replaceByTheSame(): void {
+    this.#hasOnlyGrown = false;
+    this.#putAnother();
+  }
+
   /** Over the same file, as some editors write. */
   insert(at: number, line: string): void {
     this.moves++;
@@ -153,6 +159,10 @@ export class SharedFile {
   /** Another file under the same name, as most editors write. */
   replace(at: number, line: string): void {
     this.#written(this.#lines.toSpliced(at, 1, line));
+    this.#putAnother();
+  }
+
+  #putAnother(): void {
     writeFileSync(`${this.path}~`, this.#bytes);
     renameSync(`${this.path}~`, this.path);
   }

@@ -110,6 +110,16 @@ function stepsOf(
       },
     ],
     [
+      'save into another file of the same bytes',
+      async () => {
+        for (const window of windows) {
+          await window.change({ place: random(), token: token() });
+          file.replaceByTheSame();
+          await window.save({ isAlone: true, givesUp: givesUp() });
+        }
+      },
+    ],
+    [
       'save what stood below the new end',
       async () => {
         const [reader, writer] = windows;

@@ -315,22 +315,17 @@ export class TableWindow extends WalkingWindow {
       const cells = [...document.querySelectorAll<HTMLElement>('#text-view .line .cell[data-col="1"]')];
       const cell = cells[Math.floor(place * cells.length)];
       const row = cell?.closest<HTMLElement>('.line')?.dataset.lineNo;
-      const text = row === undefined ? null : shell.__textView.originalTextOf(Number(row));
       cell?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
       const box = () => document.querySelector<HTMLInputElement>('#cell-editor.on #ce-input');
       // It opens once the cell stands still.
       for (let frames = 0; !box() && frames < 10; frames++) await new Promise(requestAnimationFrame);
       const field = box();
-      if (!field || text === null) return null;
+      const text = shell.__textView.originalTextOf(Number(row));
+      const line = shell.__textView.originalLineOf(Number(row));
+      if (!field || text === null || line === null) return null;
       field.value = token;
       field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
-      const line = shell.__textView.originalLineOf(Number(row));
-      return {
-        line: line as number,
-        text,
-        encoding: shell.__table.desc!.encoding,
-        isFirst,
-      };
+      return { line, text, encoding: shell.__table.desc!.encoding, isFirst };
     }, typing);
   }
 
@@ -373,6 +368,8 @@ export class TableWindow extends WalkingWindow {
       await this.page.keyboard.press('Control+z');
     }
     this.changes.clear();
+    // Rows that were sorted by what is taken back stay where they are, too.
+    this.#savesBefore = -1;
   }
 
   /** Somebody presses F5 and remembers what isn't saved. */

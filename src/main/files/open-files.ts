@@ -141,7 +141,11 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     if (session.encoding !== old.encoding) {
       sendToViewsOf(path, 'encoding:changed', { path, encoding: session.encodingInfo() });
     }
-    if (isAnother) tellReplaced(path, reader);
+    if (isAnother) {
+      tellReplaced(path, reader);
+      // The windows that show it count anew, and wait to hear how many lines there are.
+      startBuild(session);
+    }
     return session;
   }
 

@@ -9,11 +9,11 @@ import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copi
 import {
   type Fate,
   fateOf,
+  isAlikeAt,
   latestAlike,
   type ReadVersion,
   readVersionOf,
   settledFate,
-  versionAt,
 } from '../../bigfile/file-version.ts';
 import { type ExtractOptions, extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
 import { IndexClosedError, type IndexGrowth, LineIndex } from '../../bigfile/line-index.ts';
@@ -35,7 +35,7 @@ import type {
   ReplaceSampleBatch,
 } from '../../bridge/families/lines.ts';
 import { mayFail } from '../../core/app/faults.ts';
-import { type FileStamp, type FileVersion, isSameVersion, stampOf } from '../../core/app/file-version.ts';
+import { type FileStamp, type FileVersion, stampOf } from '../../core/app/file-version.ts';
 import type { Reading } from '../../core/app/reading.ts';
 import { detectEncoding, type EncodingDetection } from '../../core/text/encoding-detection.ts';
 import {
@@ -164,6 +164,12 @@ export class BigFileSession {
   /** The lines count as others, but what was edited of these still fits. */
   goOnWithEditsOf({ lines }: Reading): void {
     this.#reading = newReading(this.encoding, lines);
+  }
+
+  /** What was edited before fits no line any more. */
+  refuseEdits(): void {
+    this.#reading = newReading(this.encoding);
+    this.#onChanged?.();
   }
 
   get building(): boolean {
@@ -299,9 +305,12 @@ export class BigFileSession {
     return latestAlike(this.index.fd!, this.#version);
   }
 
-  /** Whether the file can take edits of these lines, also when it counts as another one. */
+  /**
+   * Whether the file at the path can take edits of these lines, although it counts as another one: it was touched, or a program
+   * has put the same bytes there as a new file.
+   */
   get canTakeEdits(): boolean {
-    return !this.closed && isSameVersion(versionAt(this.path), this.versionToEdit);
+    return !this.closed && isAlikeAt(this.path, this.#version);
   }
 
   /**

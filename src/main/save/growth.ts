@@ -1,6 +1,7 @@
 /**
  * What another program appends to a file whose text is being edited belongs to the file, and the edits still fit: no line has
- * moved. So it is when the file was only touched. Only other lines refuse them.
+ * moved. So it is when the file was only touched, or when the same bytes stand there as a new file. Only other lines refuse
+ * them.
  */
 
 import { versionAt } from '../../bigfile/file-version.ts';
@@ -8,18 +9,28 @@ import type { FileRegistry } from '../files/open-files.ts';
 import type { Hold } from '../files/sessions.ts';
 import { changedMeanwhile, Refusal } from './refusal.ts';
 
-export type GrowingFiles = Pick<FileRegistry, 'sessionFor' | 'extend'>;
+export type GrowingFiles = Pick<FileRegistry, 'sessionFor' | 'extend' | 'rebuildSession'>;
 
 /** A log that grows all the time leaves no moment for a save. */
 const MOST_ATTEMPTS = 3;
 
 /** False: the lines at the path are others, and each window goes on with those that it shows. */
-export async function takeUpGrowth({ sessionFor, extend }: GrowingFiles, path: string): Promise<boolean> {
+export async function takeUpGrowth(
+  { sessionFor, extend, rebuildSession }: GrowingFiles,
+  path: string,
+): Promise<boolean> {
   // One that was deleted meanwhile can be written again.
   if (versionAt(path) === null) return true;
   const session = sessionFor(path);
-  if ((await session.settledFate()) === 'replaced') return session.canTakeEdits;
-  return !(await extend(path)).truncated;
+  if ((await session.settledFate()) !== 'replaced') return !(await extend(path)).truncated;
+  if (!session.canTakeEdits) return false;
+  // Of a large file only samples are alike: all that is read and copied from now on comes from the one that is there.
+  const { reading, index } = session;
+  const anew = rebuildSession(path, { keepEncoding: true });
+  const { lines } = await anew.buildIndex();
+  // A space in place of a line feed leaves the size as it was, and moves all lines below.
+  if (lines !== index.lineCount) anew.refuseEdits();
+  return anew.reading.lines === reading.lines;
 }
 
 /** Saves again when the file was written to meanwhile, unless its lines are others: another window may know of it already. */

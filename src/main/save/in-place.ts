@@ -38,7 +38,7 @@ import { carryOver, ReplacedFiles, type Writer, writerOf } from './writers.ts';
 export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
   readonly registry: Pick<
     FileRegistry,
-    'isOpen' | 'sessionFor' | 'hold' | 'extend' | 'rewritten' | 'sendToViewsOf'
+    'isOpen' | 'sessionFor' | 'hold' | 'extend' | 'rebuildSession' | 'rewritten' | 'sendToViewsOf'
   >;
   /** The store that keeps what belongs to the file. */
   readonly workspaces: Pick<Workspaces, 'recordsOf' | 'moveFog'>;

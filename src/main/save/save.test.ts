@@ -31,6 +31,12 @@ const changedText = (path: string) =>
 
 const replace = (base: number, text: string): LineOp => ({ kind: 'replace', base, text });
 
+/** As programs save that keep the old file until the new one is complete. */
+function putCopy(path: string, text = readFileSync(path, 'utf8')): void {
+  writeFileSync(`${path}~`, text);
+  replaceAsOthersDo(`${path}~`, path);
+}
+
 describe('a save', () => {
   it('changes the edited lines of a novel alone, and moves what is stored about reading it', async () => {
     const test = setUp();
@@ -77,13 +83,7 @@ describe('a save', () => {
 
   it.each<[string, (path: string) => void]>([
     ['in place', (path) => writeFileSync(path, changedText(path))],
-    [
-      'by a new file',
-      (path) => {
-        writeFileSync(`${path}~`, changedText(path));
-        replaceAsOthersDo(`${path}~`, path);
-      },
-    ],
+    ['by a new file', (path) => putCopy(path, changedText(path))],
   ])('never undoes what another program has changed %s', async (_, change) => {
     const test = setUp();
     const path = test.write('a.txt', Array.from({ length: 300 }, (_, i) => `line ${i}\n`).join(''));
@@ -114,6 +114,7 @@ describe('a save', () => {
   it.each<[string, (path: string) => void]>([
     ['was touched', (path) => utimesSync(path, 1, 1)],
     ['was written again with the same bytes', (path) => writeFileSync(path, readFileSync(path))],
+    ['has the same bytes and is another one', putCopy],
   ])('goes into a file that %s, also when a window has read it again', async (_, change) => {
     const test = setUp();
     const path = test.write('a.txt', 'a\nb\n');
@@ -128,6 +129,29 @@ describe('a save', () => {
     await test.window().reload(path);
     expect(await test.save(again, [replace(1, 'y')])).toMatchObject({ saved: true });
     expect(readFileSync(path, 'utf8')).toBe('x\ny\n');
+  });
+
+  it('keeps what differs in a new file that was taken for the same, and never writes over it', async () => {
+    const test = setUp();
+    // Of a large file only parts are compared.
+    const lines = Array.from({ length: 10_000 }, (_, i) => `${i}`.padEnd(99, '.'));
+    const path = test.write('a.txt', lines.join('\n'));
+    const window = await test.begin(path, 590);
+    const theirs = lines.with(600, 'theirs'.padEnd(99, '.'));
+    putCopy(path, theirs.join('\n'));
+    const edit = (line: number) => ({ ...replace(line, 'mine'), was: lineHash(lines[line]!) });
+    expect(await test.save(window, [edit(600)])).toMatchObject({ code: 'stamp-mismatch' });
+    expect(await test.save(window, [edit(601)])).toMatchObject({ saved: true });
+    expect(readFileSync(path, 'utf8')).toBe(theirs.with(601, 'mine').join('\n'));
+
+    // Equal lines would hide that all have moved.
+    const rows = test.write('b.csv', ',\n'.repeat(500_000));
+    const table = await test.begin(rows);
+    putCopy(rows, `${',\n'.repeat(50_000)}\n\n${',\n'.repeat(449_999)}`);
+    const equal = { ...replace(400_000, 'mine'), was: lineHash(',') };
+    for (const _ of ['the first time', 'again']) {
+      expect(await test.save(table, [equal])).toMatchObject({ ok: false });
+    }
   });
 
   it('can be cancelled until it replaces the file', async () => {
