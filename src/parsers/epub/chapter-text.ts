@@ -42,8 +42,9 @@ interface Inline {
 /** `path` is the document's entry name. */
 export function xhtmlToBlocks(source: string, path = ''): ChapterText {
   const body = bodyOf([...readTags(source)]);
-  const scan = new ChapterScan(path, findNotes(body, path), new HiddenParts(body));
-  // In most documents there are neither formulas nor drawings.
+  // In most documents there are neither hidden parts nor formulas and drawings.
+  const hiddenParts = /hidden/i.test(source) ? new HiddenParts(body) : null;
+  const scan = new ChapterScan(path, findNotes(body, path), hiddenParts);
   const formulas = /math/i.test(source) ? findFormulas(body) : null;
   const drawings = /svg/i.test(source) ? findDrawings(body, source) : null;
   for (let at = 0; at < body.length; at += 1) {
@@ -76,7 +77,7 @@ const SPAN_TAGS: Readonly<Record<string, TextSpanKind>> = {
 class ChapterScan {
   readonly #path: string;
   readonly #notes: Notes;
-  readonly #hiddenParts: HiddenParts;
+  readonly #hiddenParts: HiddenParts | null;
   readonly #blocks: Block[] = [];
   readonly #noteBlocks: Block[] = [];
   /** Gets the text outside all blocks. */
@@ -102,7 +103,7 @@ class ChapterScan {
   /** The tag at which a note begins or ends. */
   #boundary: number;
 
-  constructor(path: string, notes: Notes, hiddenParts: HiddenParts) {
+  constructor(path: string, notes: Notes, hiddenParts: HiddenParts | null) {
     this.#path = path;
     this.#notes = notes;
     this.#hiddenParts = hiddenParts;
@@ -112,9 +113,9 @@ class ChapterScan {
   /** The tag at this place in the document, and the text before it. */
   take(tag: Tag, at: number): void {
     const { name, closing } = tag;
-    this.#isInHidden = this.#hiddenParts.hasTextBefore(at);
+    this.#isInHidden = this.#hiddenParts?.hasTextBefore(at) ?? false;
     this.#append(decodeEntities(tag.text));
-    this.#isInHidden = this.#hiddenParts.has(at);
+    this.#isInHidden = this.#hiddenParts?.has(at) ?? false;
     if (at >= this.#boundary) this.#crossBoundary(at);
     if ((name === 'img' || name === 'image') && !closing) this.takePicture(pictureOf(tag, this.#path));
     else if (name === 'br') this.#endLine();

@@ -20,7 +20,7 @@ export class HiddenParts {
   readonly #parts: readonly Part[];
 
   constructor(tags: readonly Tag[]) {
-    this.#parts = tags.some(isMarked) ? hiddenParts(tags) : [];
+    this.#parts = hiddenParts(tags);
   }
 
   /** Whether the text before this tag is hidden. */
