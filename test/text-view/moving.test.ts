@@ -140,6 +140,42 @@ describe.each([
   });
 });
 
+it.each([
+  ['log', 'plain'],
+  ['endless', 'plain'],
+  ['novel', 'read'],
+])(
+  'the lines of %s stay where they are until those around a hit stand in their place',
+  async (file, preset) => {
+    const page = await window.open(`file=${file}&preset=${preset}`);
+    const pictures = await page.evaluate(async () => {
+      const { view, delays, frame, file } = harness;
+      const { host, list } = view;
+      delays.next = () => 60;
+      const picture = () =>
+        [...list.win.children]
+          .flatMap((row) => {
+            const { top, bottom } = row.getBoundingClientRect();
+            const isSeen = bottom > 0 && top < host.clientHeight;
+            return isSeen ? `${(row as HTMLElement).dataset.line} ${Math.round(top)}` : [];
+          })
+          .join();
+      const counts: number[] = [];
+      for (const share of [0.3, 0.7, 0.699, 0.2, 1, 0]) {
+        const seen = new Set([picture()]);
+        view.gotoLine(Math.floor(share * (file().lines - 1)), 'center');
+        for (let frames = 0; frames < 15; frames++) {
+          await frame();
+          seen.add(picture());
+        }
+        counts.push(seen.size);
+      }
+      return counts;
+    });
+    expect(pictures).toEqual([2, 2, 2, 2, 2, 2]);
+  },
+);
+
 it('the thumb of the scroll bar leads to the same part of the text, also of 120 million lines', async () => {
   const page = await window.open('file=endless');
   for (const [file, preset] of [

@@ -59,6 +59,13 @@ export class PlaceKeeper {
   /** The scroll position at which `place` holds. */
   private barTop = 0;
   private arrival: Arrival | null = null;
+  /** Where the drawn rows hang, in px of the scrolling content. */
+  private hungAt = 0;
+  /**
+   * After a jump, the viewport's top among the rows of the old place: these stay where they are seen until those of the new
+   * one can take their place.
+   */
+  private stayingAt: number | null = null;
   private scrolling = false;
   /** Since the last scrolling, keys and jumps have set the page. */
   private isTurned = true;
@@ -81,7 +88,10 @@ export class PlaceKeeper {
     // The engine rounds to pixels of the screen, and pushes the bar where its range has become shorter: nobody moves then.
     const isRounded = Math.abs(moved) * devicePixelRatio < 0.9;
     const isPushed = this.barTop > host.scrollHeight - host.clientHeight + 1;
-    if (!isRounded && !isPushed) this.moves++;
+    if (!isRounded && !isPushed) {
+      this.moves++;
+      this.stayingAt = null;
+    }
     this.barTop = scrollTop;
     this.scrolling = true;
     this.isTurned = false;
@@ -107,7 +117,9 @@ export class PlaceKeeper {
 
   goTo(row: number, align: Align): void {
     if (!this.elastic) this.moveBar(this.scrollTopOf(row, align));
-    else this.moveTo({ row, inside: 0 }, align === 'center' ? this.inTheMiddle(row) : null);
+    else if (align === 'top') this.moveTo({ row, inside: 0 });
+    // Rows are a line high, or higher: those that fill the viewport are drawn together, whatever they turn out to measure.
+    else this.moveTo({ row: Math.max(0, row - this.linesAbove), inside: 0 }, this.inTheMiddle(row));
   }
 
   goToEnd(): void {
@@ -157,12 +169,24 @@ export class PlaceKeeper {
     this.scrolling = false;
     this.isTurned = true;
     // The row is not in the page, so its height is unknown: the bar goes to where rows of one line would put it.
-    if (offsetOf(place, this.drawn) === null) this.setBar(this.scrollTopOf(place.row));
+    if (offsetOf(place, this.drawn) === null) this.leaveFor(this.scrollTopOf(place.row));
   }
 
   private moveBar(scrollTop: number): void {
     this.moves++;
-    this.setPosition(scrollTop);
+    this.leaveFor(scrollTop);
+    this.place = this.placeOfScroll();
+  }
+
+  private leaveFor(scrollTop: number): void {
+    const unseen = bottomOf(this.drawn) - this.list.host.clientHeight;
+    this.stayingAt ??= Math.max(0, Math.min(unseen, this.barTop - this.hungAt));
+    this.setBar(scrollTop);
+  }
+
+  /** The rows of the new place are still on their way. */
+  stay(): void {
+    if (this.stayingAt !== null) this.hangAt(this.barTop - this.stayingAt);
   }
 
   private setPosition(scrollTop: number): void {
@@ -205,6 +229,7 @@ export class PlaceKeeper {
   startAt(place: ReadingPlace): void {
     this.place = place;
     this.arrival = null;
+    this.stayingAt = null;
     this.isTurned = true;
     this.drawn = NOTHING_DRAWN;
   }
@@ -214,6 +239,7 @@ export class PlaceKeeper {
     const { win, host, flow, lineHeight } = this.list;
     const previous = this.drawn;
     const offset = offsetOf(this.place, previous);
+    this.stayingAt = null;
     this.drawn = flow ? measureRows(win, start) : evenRows(start, win.childElementCount, lineHeight);
     if (!flow || offset === null || this.arrival) return;
     const held = offsetAmong(this.drawn, previous, offset, host.clientHeight);
@@ -223,7 +249,7 @@ export class PlaceKeeper {
   /** Hangs the drawn rows where the place asks for them. False when they don't fill the viewport. */
   hang(): boolean {
     const { isComplete, offset } = this.hangRows();
-    this.leaveOutCutLines(this.list.flow && this.isTurned ? offset : null);
+    if (this.stayingAt === null) this.leaveOutCutLines(this.list.flow && this.isTurned ? offset : null);
     return isComplete;
   }
 
@@ -231,16 +257,16 @@ export class PlaceKeeper {
   private hangRows(): { readonly isComplete: boolean; readonly offset: number | null } {
     const { list, drawn } = this;
     const viewport = list.host.clientHeight;
-    const height = bottomOf(drawn);
     if (!this.elastic) {
       this.setHeight(this.scrollHeight);
-      hangWindow(list, drawn.start * list.lineHeight, height, viewport);
+      const top = drawn.start * list.lineHeight;
+      this.arrive(top, fillsViewport(this.barTop - top, drawn, viewport, list.scrollableLines));
       return { isComplete: true, offset: null };
     }
     const wanted = offsetOf(this.place, drawn);
     if (wanted === null) {
       // These rows were asked for before the bar moved on: they hang at their own position until the next ones come.
-      hangWindow(list, this.scrollTopOf(drawn.start), height, viewport);
+      this.arrive(this.scrollTopOf(drawn.start), false);
       return { isComplete: true, offset: null };
     }
     const arrived = this.arrival?.(drawn, wanted) ?? wanted;
@@ -251,8 +277,20 @@ export class PlaceKeeper {
       this.arrival = null;
       if (!this.scrolling || this.isShortOfRoom(offset)) this.settle(offset);
     }
-    hangWindow(list, this.barTop - offset, height, viewport);
+    this.arrive(this.barTop - offset, isComplete);
     return { isComplete, offset };
+  }
+
+  /** Hangs the rows at their own position, unless they are still those of a place that was left. */
+  private arrive(top: number, isComplete: boolean): void {
+    if (isComplete) this.stayingAt = null;
+    if (this.stayingAt === null) this.hangAt(top);
+    else this.stay();
+  }
+
+  private hangAt(top: number): void {
+    this.hungAt = top;
+    hangWindow(this.list, top, bottomOf(this.drawn), this.list.host.clientHeight);
   }
 
   /** On a page that was turned whole lines stand: those that its edges cut show when somebody scrolls. */
@@ -359,14 +397,17 @@ export class PlaceKeeper {
       offset < 0 && drawn.start > 0 ? offset : lineTop(offset, drawn, this.list.lineHeight, toLine);
   }
 
+  private get linesAbove(): number {
+    return Math.floor(this.list.host.clientHeight / this.list.lineHeight / 2);
+  }
+
   /** The row's middle in the viewport's; a row of one line as many whole lines below the top as fit half of it. */
   private inTheMiddle(row: number): Arrival {
     return (drawn, offset) => {
       const height = heightOf(drawn, row);
       if (height === null) return offset;
-      const { lineHeight, host } = this.list;
-      const linesAbove = Math.floor(host.clientHeight / lineHeight / 2);
-      const above = linesAbove * lineHeight - (height - lineHeight) / 2;
+      const { lineHeight } = this.list;
+      const above = this.linesAbove * lineHeight - (height - lineHeight) / 2;
       return drawn.edges[row - drawn.start]! - Math.max(0, above);
     };
   }

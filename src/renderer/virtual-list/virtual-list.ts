@@ -360,7 +360,10 @@ export class VirtualList<Item = string> implements ListGeometry {
     const request = ++this.asked;
     if (force) this.forced = request;
     const answer = this.fetchLines(range.start + this.lineOffset, range.count);
-    if (answer instanceof Promise) return this.wait(request, range, answer);
+    if (answer instanceof Promise) {
+      this.reader.stay();
+      return this.wait(request, range, answer);
+    }
     // While it fetched, the owner may have changed the list and had it painted.
     return request === this.asked ? this.paint(request, range, answer ?? []) : DONE;
   }
