@@ -22,7 +22,7 @@ export async function run(): Promise<void> {
     const saves = createSaves({
       registry,
       rebaseWatch() {},
-      // Certain that nobody writes: a replaced file that is watched goes at the next save, whose time would count it.
+      // Whoever has many programs open waits longer for the look at them.
       writerOf: async () => null,
       workspaces: {
         moveFog() {},

@@ -62,18 +62,22 @@ export function fateOf(path: string, fd: number, before: ReadVersion): Fate {
 
 /** What the open file itself has become, wherever it is now. "replaced": it was written over. */
 export function fateOfOpen(fd: number, before: ReadVersion): Fate {
-  const { modified, size } = versionOf(fstatSync(fd, { bigint: true }));
+  const { modified, size } = versionOfOpen(fd);
   if (size === before.size && modified === before.modified) return 'same';
-  return size > before.size && sampleOf(fd, before.size) === before.sample ? 'grown' : 'replaced';
+  return size > before.size && beginsWith(fd, before) ? 'grown' : 'replaced';
 }
+
+/** Whether the bytes that were read are the beginning of this file. */
+export const beginsWith = (fd: number, { size, sample }: ReadVersion): boolean =>
+  fstatSync(fd).size >= size && sampleOf(fd, size) === sample;
 
 /**
  * The version of an open file that still has the bytes that were read: a later one when it was only touched, or written again
  * as it was. Of a large file only samples are compared, so who relies on it checks the lines that matter.
  */
-export function latestAlike(fd: number, read: ReadVersion): FileVersion {
+export function latestAlike(fd: number, read: ReadVersion): ReadVersion {
   const now = versionOfOpen(fd);
-  return now.modified !== read.modified && hasBytesOf(fd, read) ? now : read;
+  return now.modified !== read.modified && hasBytesOf(fd, read) ? { ...now, sample: read.sample } : read;
 }
 
 /** The same of whatever file is at the path, also when it is another one. */
@@ -86,8 +90,8 @@ export function isAlikeAt(path: string, read: ReadVersion): boolean {
   }
 }
 
-const hasBytesOf = (fd: number, { size, sample }: ReadVersion): boolean =>
-  fstatSync(fd).size === size && sampleOf(fd, size) === sample;
+const hasBytesOf = (fd: number, read: ReadVersion): boolean =>
+  fstatSync(fd).size === read.size && beginsWith(fd, read);
 
 /**
  * An append moves the time first and the size a moment later: a log that grows fast looks written over in between.

@@ -193,6 +193,6 @@ export type ContentReplaced = Pick<SavedInPlace, 'stamp' | 'windowEnd' | 'delta'
 export const editPushes = {
   'book:save-progress': payload<SaveProgress & OfView>,
   'book:content-replaced': payload<ContentReplaced>,
-  /** A program still writes to the file that a save has replaced: nobody will read that. */
-  'book:old-file-grows': payload<OfView>,
+  /** A program writes to the file that a save has replaced, and that may be lost. */
+  'book:old-file-written': payload<OfView>,
 } as const;

@@ -301,7 +301,7 @@ export class BigFileSession {
   }
 
   /** The version that edits of these lines may replace, as each is checked against its line: the file may have been touched. */
-  get versionToEdit(): FileVersion {
+  get versionToEdit(): ReadVersion {
     return latestAlike(this.index.fd!, this.#version);
   }
 

@@ -7,20 +7,21 @@
 import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { encodeEdits } from '../../bigfile/edited-lines.ts';
-import { versionAt, versionOfOpen } from '../../bigfile/file-version.ts';
+import { type ReadVersion, versionAt, versionOfOpen } from '../../bigfile/file-version.ts';
 import { type LentFile, LineIndex } from '../../bigfile/line-index.ts';
 import { writeNewFile } from '../../bigfile/new-file.ts';
 import { replaceFile } from '../../bigfile/replace-file.ts';
 import { rewriteLines } from '../../bigfile/rewrite.ts';
-import type { InPlaceSaveResult, SaveProgress, SaveRequest, SaveStage } from '../../bridge/families/edit.ts';
+import type {
+  InPlaceSaveResult,
+  SavedInPlace,
+  SaveProgress,
+  SaveRequest,
+  SaveStage,
+} from '../../bridge/families/edit.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { mayFail } from '../../core/app/faults.ts';
-import {
-  type FileStamp,
-  type FileVersion,
-  haveSameLines,
-  isSameVersion,
-} from '../../core/app/file-version.ts';
+import { type FileStamp, haveSameLines, isSameVersion } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { type EditPlan, validateOps } from '../../core/edit/operations.ts';
 import { PathMap } from '../../core/project/path-map.ts';
@@ -33,7 +34,8 @@ import type { Workspaces } from '../project/workspaces.ts';
 import { saveGrowing } from './growth.ts';
 import { shiftReadingData } from './reading-data.ts';
 import { changedMeanwhile, failure, failureOf, Refusal } from './refusal.ts';
-import { carryOver, ReplacedFiles, type Writer, writerOf } from './writers.ts';
+import { ReplacedFiles } from './replaced-files.ts';
+import { type Writer, writerOf } from './writers.ts';
 
 export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
   readonly registry: Pick<
@@ -60,9 +62,9 @@ export interface Saves {
 
 /** The file in the turn in which it was replaced: a moment later it may have grown or be another one. */
 interface Written {
-  readonly lineCount: number;
-  readonly bytesWritten: number;
-  readonly stamp: FileStamp;
+  readonly version: ReadVersion;
+  /** What the page is told of it. */
+  readonly facts: Pick<SavedInPlace, 'lineCount' | 'bytesWritten' | 'stamp'>;
 }
 
 /** The room that must be free beyond the size of the copy. */
@@ -129,12 +131,11 @@ class Save {
   readonly #linesStay: boolean;
   readonly #isCanceled: () => boolean;
   /** The version of the file that the edited lines come from. */
-  readonly #version: FileVersion;
+  readonly #version: ReadVersion;
   readonly #stamp: FileStamp;
   readonly #index: LineIndex;
   readonly #encoding: EncodingId;
-  /** Who writes to the file that is replaced, as far as can be seen. */
-  #writer: Writer = null;
+  readonly #writerOf: (fd: number) => Promise<Writer>;
 
   constructor(
     ctx: SavesContext,
@@ -157,6 +158,7 @@ class Save {
     this.#stamp = stamp;
     this.#index = index;
     this.#encoding = request.encoding ?? encoding;
+    this.#writerOf = ctx.writerOf ?? writerOf;
   }
 
   async run(): Promise<InPlaceSaveResult> {
@@ -164,24 +166,22 @@ class Save {
     const { sendToViewsOf } = this.#ctx.registry;
     const plan = this.#plan();
     const source = this.#index.lend();
-    let isWatched = false;
+    /** Its end is left to others once the file is replaced. */
+    let isReplaced = false;
     try {
       if (!this.#isUntouched(source)) throw changedMeanwhile();
       await this.#refuseFullDisk();
       const written = await this.#replace(source, plan);
-      const size = carryOver(source, path);
-      if (this.#writer === 'unknown') {
-        isWatched = true;
-        this.#replaced.watch(path, { ...source, size }, () =>
-          sendToViewsOf(path, 'book:old-file-grows', { path }),
-        );
-      }
-      const result = await this.#finish(plan, written);
-      // Nobody had the file open, so whoever wrote to it opened it in that very moment, and is done by now.
-      if (!isWatched) carryOver({ ...source, size }, path);
+      isReplaced = true;
+      const takeOver = this.#replaced.watch({
+        ...{ path, old: source, before: this.#version, saved: written.version, writerOf: this.#writerOf },
+        onWritten: () => sendToViewsOf(path, 'book:old-file-written', { path }),
+      });
+      const result = await this.#finish(plan, written.facts);
+      takeOver();
       return result;
     } finally {
-      if (!isWatched) source.giveBack();
+      if (!isReplaced) source.giveBack();
     }
   }
 
@@ -249,8 +249,7 @@ class Save {
           copied = await indexOf(copy, encoding);
         },
         replace: async (copy, target) => {
-          this.#writer = await findWriter();
-          const reason = whyNotNow(this.#writer);
+          const reason = whyNotNow(await findWriter());
           if (reason !== undefined) throw new Refusal('in-use', reason);
           this.#tellStage('replacing');
           // From the replacement to the new index nothing else runs: no window reads the old lines as those of the new file.
@@ -269,12 +268,11 @@ class Save {
    * by another one at its end.
    */
   #lookForWriter({ fd }: LentFile): () => Promise<Writer> {
-    const look = this.#ctx.writerOf ?? writerOf;
     let isOver = false;
-    const first = look(fd).finally(() => {
+    const first = this.#writerOf(fd).finally(() => {
       isOver = true;
     });
-    return () => (isOver ? look(fd) : first);
+    return () => (isOver ? this.#writerOf(fd) : first);
   }
 
   /** In the last moment. */
@@ -289,22 +287,22 @@ class Save {
       this.#ctx.registry.rewritten(this.#request.path, copied, {
         linesMoved: !this.#linesStay,
       });
-      const { index, stamp } = this.#hold.session;
-      return { lineCount: index.lineCount, bytesWritten, stamp };
+      const { index, stamp, versionToEdit: version } = this.#hold.session;
+      return { version, facts: { lineCount: index.lineCount, bytesWritten, stamp } };
     } catch (error) {
       const message = `文件已保存，但索引重建失败：${sentenceOf(error)}。请刷新当前文件。`;
       throw new Refusal('reindex-failed', message, { saved: true, changed: true, bytesWritten });
     }
   }
 
-  async #finish(plan: EditPlan, written: Written): Promise<InPlaceSaveResult> {
+  async #finish(plan: EditPlan, facts: Written['facts']): Promise<InPlaceSaveResult> {
     this.#tellStage('shifting');
     const notes = await this.#shiftNotes(plan);
     const result = {
       ok: true,
       saved: true,
       changed: true,
-      ...written,
+      ...facts,
       removed: plan.deleted,
       added: plan.inserted,
       delta: plan.changed.delta,

@@ -4,6 +4,8 @@ import {
   appendFileSync,
   chmodSync,
   closeSync,
+  fstatSync,
+  ftruncateSync,
   lstatSync,
   openSync,
   readFileSync,
@@ -24,6 +26,7 @@ import type { EditWindow, SavedInPlace } from '../../bridge/families/edit.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
 import { setUp } from './test-support.ts';
+import type { Writer } from './writers.ts';
 
 /** Another one each time. */
 const changedText = (path: string) =>
@@ -233,7 +236,7 @@ describe('a save', () => {
     expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['x\nb\n', 0o640]);
   });
 
-  it('leaves a file to the program that writes it, or tells when that was noticed too late', async () => {
+  it('leaves a file to the program that writes it', async () => {
     const test = setUp();
     const path = test.write('a.log', 'a\n');
     const window = await test.begin(path);
@@ -253,29 +256,68 @@ describe('a save', () => {
     expect(await late.save(await late.begin(long), [replace(0, 'x')])).toMatchObject({
       error: /“late”正在写入/,
     });
+  });
 
-    // Lines that come in the very moment of the replacement, and right after it, belong to the file.
-    const busy = setUp({ writerOf: async () => null });
-    const log2 = busy.write('d.log', 'a\n');
-    const edited = await busy.begin(log2);
-    const hasty = openSync(log2, 'a');
-    busy.rebaseWatch.mockImplementationOnce(() => {
-      writeSync(hasty, 'b\n');
-      setImmediate(() => {
-        writeSync(hasty, 'c\n');
-        closeSync(hasty);
+  describe('beside a program that had the old file open', () => {
+    /** Saves a file while such a program does something right after its replacement, and later. */
+    async function saveBeside(
+      atOnce: (old: number, path: string) => void,
+      writerOf: () => Promise<Writer> = async () => null,
+    ) {
+      const test = setUp({ writerOf });
+      const path = test.write('a.log', 'a\nb\n');
+      const window = await test.begin(path);
+      const old = openSync(path, 'r+');
+      onTestFinished(() => closeSync(old));
+      test.rebaseWatch.mockImplementationOnce(() => atOnce(old, path));
+      expect(await test.save(window, [replace(0, 'mine')])).toMatchObject({ saved: true });
+      const isTold = () => test.pushes.some(({ channel }) => channel === 'book:old-file-written');
+      return { path, old, isTold, text: () => readFileSync(path, 'utf8') };
+    }
+    const append = (file: number, text: string) => writeSync(file, text, fstatSync(file).size);
+
+    it('keeps the lines that it appends, at once and later, and tells only when it goes on', async () => {
+      const script = await saveBeside((old) => {
+        append(old, 'c\n');
+        setImmediate(() => append(old, 'd\n'));
       });
-    });
-    expect(await busy.save(edited, [replace(0, 'x')])).toMatchObject({ saved: true });
-    expect(readFileSync(log2, 'utf8')).toBe('x\nb\nc\n');
+      expect(script.text()).toBe('mine\nb\nc\nd\n');
+      await pause(500);
+      append(script.old, 'late\n');
+      await expect.poll(script.text).toBe('mine\nb\nc\nd\nlate\n');
+      expect(script.isTold()).toBe(false);
 
-    const blind = setUp({ writerOf: async () => 'unknown' });
-    const other = blind.write('b.log', 'a\n');
-    const writer = openSync(other, 'a');
-    expect(await blind.save(await blind.begin(other), [replace(0, 'x')])).toMatchObject({ saved: true });
-    writeSync(writer, 'lost\n');
-    closeSync(writer);
-    await expect.poll(() => blind.pushes.map(({ channel }) => channel)).toContain('book:old-file-grows');
+      const log = await saveBeside(
+        () => {},
+        async () => 'unknown',
+      );
+      append(log.old, 'c\n');
+      await expect.poll(log.isTold).toBe(true);
+      append(log.old, 'd\n');
+      await expect.poll(log.text).toBe('mine\nb\nc\nd\n');
+    });
+
+    it.each<[string, (old: number, path: string) => void]>([
+      [
+        'writes the file over',
+        (old) => {
+          ftruncateSync(old);
+          writeSync(old, 'another beginning\nb\n', 0);
+        },
+      ],
+      [
+        'appends lines while another one has changed the saved file',
+        (old, path) =>
+          void setImmediate(() => {
+            writeFileSync(path, 'theirs\n');
+            append(old, 'c\n');
+          }),
+      ],
+    ])('takes no piece of its text, and tells, when it %s', async (_, change) => {
+      const { isTold, text } = await saveBeside(change);
+      await expect.poll(isTold, { timeout: 5000 }).toBe(true);
+      expect(text()).toMatch(/^(mine\nb|theirs)\n$/);
+    });
   });
 
   it('reads and writes in the encoding in which editing began', async () => {

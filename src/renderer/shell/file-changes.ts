@@ -139,9 +139,9 @@ export function wireFileChanges(
     const note = await over.fileChanged(path, reason);
     if (note !== null && state.over === over) showFileChangedBar(reason, note);
   });
-  koviReader.on('book:old-file-grows', ({ path }) => {
+  koviReader.on('book:old-file-written', ({ path }) => {
     if (!isSameFilePath(path, state.file?.path)) return;
-    showBar(null, '有程序仍在写入保存前的旧文件，它写的内容不会出现在这里，请让它重新打开文件');
+    showBar(null, '有程序在写入保存前的旧文件，它写的内容可能不会出现在这里，请让它重新打开文件');
   });
   async function follow(file: TextFile, change: ContentReplaced): Promise<void> {
     // A file that was deleted is there again.
