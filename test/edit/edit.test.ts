@@ -248,6 +248,34 @@ describe('a text that is edited', () => {
     expect(beginning()).toBe('abcd你line');
   });
 
+  it('is left during a save once that is done, and takes no key meanwhile', async () => {
+    const file = write(`line\n${'x\n'.repeat(20_000_000)}`);
+    const page = await app.open(file);
+    const beginning = () => readFileSync(file).subarray(0, 6).toString();
+    const leaves: readonly (() => Promise<void>)[] = [
+      () => page.keyboard.press('Escape'),
+      () => page.locator('#edit-exit').click(),
+    ];
+    for (const [n, leave] of leaves.entries()) {
+      await edit(page);
+      await page.keyboard.type('a');
+      await page.keyboard.press('Control+s');
+      await leave();
+      await page.keyboard.press('Space');
+      await page.locator('#edit-view').waitFor({ state: 'hidden' });
+      expect(beginning()).toBe(`${'a'.repeat(n + 1)}line\n`.slice(0, 6));
+    }
+
+    await edit(page);
+    await page.keyboard.type('b');
+    await page.keyboard.press('Control+s');
+    await page.keyboard.press('Escape');
+    await page.locator('#edit-cancel').click();
+    await expect.poll(() => saying(page, 'dirty-state')).toBe('未保存');
+    await page.keyboard.type('c');
+    expect(await page.locator('#edit-input').inputValue()).toMatch(/^bcaaline/);
+  });
+
   it('answers the keys of the page, and gives it back where it was', async () => {
     const page = await app.open(write(numbered(300).join('\n')));
     await settled(page);

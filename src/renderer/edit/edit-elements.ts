@@ -130,7 +130,6 @@ export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
       state.textContent = status?.state ?? '';
       state.classList.toggle('dirty', status?.isDirty ?? false);
       save.disabled = !status?.canSave;
-      exit.disabled = status?.isSaving ?? false;
       cancel.hidden = !status?.isSaving;
     },
   };

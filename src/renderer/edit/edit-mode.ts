@@ -279,10 +279,11 @@ export class EditMode {
 
   // Leaving
 
-  /** False when the person stays, or a save is under way. `force` drops the edits without a question. */
+  /** False when the person stays, or a save under way fails. `force` drops the edits without a question. */
   async exitEditMode({ force = false } = {}): Promise<boolean> {
     const run = this.#run;
-    if (!run || run.isSaving || run.isLeaving) return false;
+    if (run?.isSaving && !(await this.#isSavedFirst(run))) return false;
+    if (!run || this.#run !== run || run.isSaving || run.isLeaving) return false;
     if (!this.field.draft) {
       // Nothing was shown yet.
       this.#tearDown();
@@ -293,6 +294,17 @@ export class EditMode {
     // Who gave the edits up there is on the way already.
     if (this.#run === run && !run.isLeaving) await this.#backToReading(run);
     return true;
+  }
+
+  /** Who leaves while the text is saved reads on from now on: no key is meant for the text any more. */
+  async #isSavedFirst(run: EditRun): Promise<boolean> {
+    if (run.leavesOnceSaved) return false;
+    run.leavesOnceSaved = true;
+    this.#showStatus();
+    const saved = await this.#saving.settled;
+    run.leavesOnceSaved = false;
+    this.#showStatus();
+    return saved?.ok === true;
   }
 
   #discard(): void {
@@ -373,7 +385,7 @@ export class EditMode {
   #showStatus(): void {
     const run = this.#run;
     const { input } = this.#view;
-    input.readOnly = !run || run.isLoading || run.isLeaving;
+    input.readOnly = !run || run.isLoading || run.isLeaving || run.leavesOnceSaved;
     const selected = input.selectionEnd - input.selectionStart;
     const isKnown = run?.facts && this.field.draft;
     this.#view.setStatus(isKnown ? statusOf(run, run.facts!, this.field, selected) : null);

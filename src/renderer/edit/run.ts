@@ -27,6 +27,8 @@ export class EditRun {
   /** There is no file any more, so nothing of the text is saved. */
   isGone = false;
   savedOnce = false;
+  /** The person has left already, and only the save is waited for. */
+  leavesOnceSaved = false;
   lastError: SaveFault | null = null;
   readonly file: TextFile;
   readonly #lines: Lines;

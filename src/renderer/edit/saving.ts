@@ -34,7 +34,7 @@ const STAGE_LABEL: Readonly<Record<SaveStage, string>> = {
 export class Saving {
   readonly #ctx: SavingContext;
   #run: EditRun | null = null;
-  #last: Promise<unknown> = Promise.resolve();
+  #last: Promise<SaveOutcome | null> = Promise.resolve(null);
 
   constructor(ctx: SavingContext) {
     this.#ctx = ctx;
@@ -45,8 +45,8 @@ export class Saving {
     });
   }
 
-  /** Done when the save made last is. */
-  get settled(): Promise<unknown> {
+  /** What has come of the save made last; null before the first one. */
+  get settled(): Promise<SaveOutcome | null> {
     return this.#last;
   }
 

@@ -10,6 +10,7 @@ export interface Progress {
   readonly isStale: boolean;
   readonly isGone: boolean;
   readonly savedOnce: boolean;
+  readonly leavesOnceSaved: boolean;
 }
 
 export function statusOf(progress: Progress, facts: Facts, field: EditField, selected: number): EditStatus {
@@ -30,11 +31,11 @@ export function statusOf(progress: Progress, facts: Facts, field: EditField, sel
 }
 
 function stateLabel(
-  { isSaving, isLoading, isStale, savedOnce }: Progress,
+  { isSaving, isLoading, isStale, savedOnce, leavesOnceSaved }: Progress,
   isUnsaved: boolean,
   folded: number,
 ): string {
-  if (isSaving) return '保存中…';
+  if (isSaving) return leavesOnceSaved ? '保存后退出…' : '保存中…';
   if (isLoading) return '正在载入…';
   if (isStale) return '磁盘已被其他窗口更新 · 未保存';
   if (folded > 0) return `未保存（含 ${folded} 处折叠改动）`;
