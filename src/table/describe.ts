@@ -27,7 +27,13 @@ export interface TableDescription
   extends Pick<TableFile, 'file' | 'encoding' | 'encodingConfidence'>,
     Pick<
       TableSchema,
-      'delim' | 'headerDepth' | 'headerConfidence' | 'headerReason' | 'typeRowIndex' | 'declaredTypes'
+      | 'delim'
+      | 'headerDepth'
+      | 'headerConfidence'
+      | 'headerReason'
+      | 'nameRowIndex'
+      | 'typeRowIndex'
+      | 'declaredTypes'
     > {
   /** As in the header; numbers for a table without one. */
   readonly names: readonly string[];
@@ -52,7 +58,8 @@ export function describeTable(
   profile: CsvProfile,
   rel: string,
 ): TableDescription {
-  const { delim, headerDepth, headerConfidence, headerReason, typeRowIndex, declaredTypes, rows } = schema;
+  const { delim, headerDepth, headerConfidence, headerReason, nameRowIndex, typeRowIndex } = schema;
+  const { declaredTypes, rows } = schema;
   const names = shownNames(schema);
   const allNames = namesOfAll(schema);
   const { keyColumn, freezeCols } = fileSettings(profile, rel);
@@ -67,6 +74,7 @@ export function describeTable(
     headerDepth,
     headerConfidence,
     headerReason,
+    nameRowIndex,
     typeRowIndex,
     names,
     declaredTypes,
@@ -82,7 +90,7 @@ export function describeTable(
   };
 }
 
-/** A title, or a line of settings, may stand above a table and names but its first column: the others are columns as well. */
+/** The names may end before the table does: what stands behind them are columns as well. */
 function namesOfAll(schema: TableSchema): readonly string[] {
   const names = shownNames(schema);
   const count = schema.rows.reduce((most, row) => Math.max(most, row.length), names.length);
@@ -124,7 +132,7 @@ function describeColumn(
   { sample, telling }: ColumnTexts,
 ): ColumnDescription {
   const declaredType = schema.declaredTypes[col] ?? '';
-  const settings = columnSettings(profile, rel, name);
+  const settings = columnSettings(profile, rel, name, schema, col);
   if (settings.negated || sample.length === 0) return { name, declaredType, spec: null };
   const confirmed = isSettled(settings);
   if (settings.spec) {

@@ -62,10 +62,27 @@ export function fileSettings(profile: CsvProfile, rel: string): ResolvedFile {
   return own._hasFileOverride ? own : resolveFile(profile, baseOf(rel));
 }
 
-export function columnSettings(profile: CsvProfile, rel: string, column: string): ResolvedColumn {
-  const own = resolveColumn(profile, rel, column);
-  return own.source !== null || own.negated ? own : resolveColumn(profile, baseOf(rel), column);
+export function columnSettings(
+  profile: CsvProfile,
+  rel: string,
+  column: string,
+  { rows, nameRowIndex, names }: TableSchema,
+  col: number,
+): ResolvedColumn {
+  const own = settingsUnder(profile, rel, column);
+  if (nameRowIndex === 0 || isThere(own)) return own;
+  // Settings from when the first line named the columns, also where it was a title.
+  const before = columnName(rows[0]![col]?.trim() ?? '', col);
+  const older = settingsUnder(profile, rel, before);
+  return isThere(older) && !names.includes(before) ? older : own;
 }
+
+function settingsUnder(profile: CsvProfile, rel: string, column: string): ResolvedColumn {
+  const own = resolveColumn(profile, rel, column);
+  return isThere(own) ? own : resolveColumn(profile, baseOf(rel), column);
+}
+
+const isThere = ({ source, negated }: ResolvedColumn) => source !== null || negated;
 
 const baseOf = (rel: string) => rel.slice(rel.lastIndexOf('/') + 1);
 
@@ -114,7 +131,7 @@ function columnsOf({ file, schema }: TableFile, profile: CsvProfile, rel: string
     const { values, lineNumbers } = filled[colIndex]!;
     if (values.length === 0) return [];
     const column = columnName(name, colIndex);
-    const settings = columnSettings(profile, rel, column);
+    const settings = columnSettings(profile, rel, column, schema, colIndex);
     const known = {
       table: tableName(file),
       file,

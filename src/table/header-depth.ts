@@ -5,6 +5,7 @@
 
 import { isBlankRow } from './cells.ts';
 import { type DecimalMark, decimalMarkOf, isMissing, isWhole, readAmount } from './numbers.ts';
+import { areTitles } from './titles.ts';
 
 /** Rows at the top of a table that are looked at for its header. */
 const HEADER_PROBE_ROWS = 12;
@@ -81,7 +82,7 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
   const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
   for (let row = 0; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
     if (isBlankRow(rows[row]!)) continue;
-    const isBelowTitles = row > 0 && areTitles(rows.slice(0, row), columns);
+    const isBelowTitles = row > 0 && areTitles(rows.slice(0, row), width);
     if (isBelowTitles && namesNumbersByYears(rows[row]!, columns)) return beginningAt(row + 1, 1);
     const score = likeness(rows[row]!, columns, row === 0);
     const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, row === 0);
@@ -205,7 +206,3 @@ function namesNumbersByYears(row: readonly string[], columns: readonly BodyColum
   });
   return found.includes('year') && !found.includes('value');
 }
-
-/** Titles and lines of settings say something in half of the columns at most: below them the names are still to come. */
-const areTitles = (rows: readonly (readonly string[])[], { length }: { readonly length: number }) =>
-  rows.every((row) => row.filter((cell) => cell.trim() !== '').length <= length / 2);

@@ -236,6 +236,25 @@ it('tells names and types of the header apart', () => {
   ]);
 });
 
+it.each<readonly [string, string, readonly string[]]>([
+  [
+    'below lines of settings',
+    'Country,Code,1960,1961',
+    ['"Source","World",', '', '"Updated","2024",', '', 'Country,Code,1960,1961'],
+  ],
+  ['below a title', 'name,tons,hands', ['Ships of 1912,,', 'name,tons,hands', ',t,']],
+  ['below a comment, and above their types', 'id,name', ['# items', 'id,name', 'int,string']],
+  ['below a title, where groups name them', 'place,2019,,2020', ['Cases', 'place,2019,,2020', ',m,f,m']],
+  ['above types, though most have no name', 'id,,,', ['id,,,', 'int,int,int,int']],
+  ['in groups', 'place,cases,,,', ['place,cases,,,', ',2019,2020,2021,2022']],
+  ['in groups alone', ',cases,,', [',cases,,', 'place,2019,2020,2021']],
+  ['behind a line break', 'ship",tons,hands', ['"Name of the', 'ship",tons,hands']],
+])('finds the names of the columns: %s', (_case, names, header) => {
+  const body = rowsOf(30, (n) => `P${n},${n},${n * 9},${n}`);
+  const schema = schemaOfLines([...header, ...body], { headerRows: header.length, delim: ',' });
+  expect(schema.names.join()).toBe(names);
+});
+
 it('takes the word of a person for it', () => {
   const set = schemaOfLines(['a;1', 'int;int', '2;3', ''], { headerRows: 2, delim: ';', typeRow: null });
   expect(set).toMatchObject({

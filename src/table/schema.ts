@@ -3,6 +3,7 @@
 import { isBlankRow, splitRow } from './cells.ts';
 import { detectDelimiter } from './delimiter.ts';
 import { inferHeaderDepth } from './header-depth.ts';
+import { nameRowOf } from './titles.ts';
 
 /** The largest file that is read whole, and so shown as a table. */
 export const MAX_TABLE_BYTES = 8 * 1024 * 1024;
@@ -23,6 +24,8 @@ export interface TableSchema {
   readonly headerDepth: number;
   readonly headerConfidence: number;
   readonly headerReason: string;
+  /** The line that names the columns, which titles may stand above. */
+  readonly nameRowIndex: number;
   readonly names: readonly string[];
   readonly declaredTypes: readonly string[];
   readonly typeRowIndex: number | null;
@@ -60,13 +63,15 @@ export function schemaOfLines(lines: readonly string[], override: SchemaOverride
   const typeRowIndex = override.typeRow === undefined ? (found < 0 ? null : found) : override.typeRow;
 
   const trimmed = (cells: readonly string[]) => cells.map((cell) => cell.trim());
-  const names = trimmed(rows[0] ?? []);
+  const nameRowIndex = nameRowOf(header, typeRowIndex);
+  const names = trimmed(rows[nameRowIndex] ?? []);
   const types = typeRowIndex === null ? undefined : rows[typeRowIndex];
   return {
     delim,
     headerDepth,
     headerConfidence: isSet ? 1 : inferred.confidence,
     headerReason: isSet ? '档案指定' : inferred.reason,
+    nameRowIndex,
     names,
     declaredTypes: types ? trimmed(types) : names.map(() => ''),
     typeRowIndex,

@@ -153,6 +153,19 @@ it('shows the marks for sorting and filtering beside each name, however narrow i
   await page.keyboard.press('Control+0');
 });
 
+it('sorts by the names that stand below a title', async () => {
+  await open(
+    'titled.csv',
+    ['Population,,', '', 'place,1960,1961', ...rows(20, (n) => `P${n},${n}5,${99 - n}`)].join('\n'),
+  );
+  const names = page.locator('#table-head [data-header-row="2"]');
+  await names.locator('.col-sort[data-col="2"]').click();
+  await status().toBe('按「1961」升序 · 20 行数据');
+  expect(await page.locator('#table-head .col-head').allTextContents()).toEqual(
+    await names.locator('.cell').allTextContents(),
+  );
+});
+
 it('tells what is selected, and copies it from the file', async () => {
   await open('copied.csv', people(['a "b"', 'c', 'd', 'e']).replaceAll('"a "b""', '"a ""b"""'));
   await page.evaluate(() => {

@@ -348,6 +348,15 @@ describe('comparing tables', () => {
     });
   });
 
+  it('finds the key by the names below a title', async () => {
+    const files = testDiffs();
+    const table = (rows: readonly string[]) => ['Stock,,', 'id,name,price', ...rows, ''].join('\n');
+    const a = files.write('a.csv', table(['1,pen,2.50', '2,ink,4.00', '3,pad,1.00']));
+    const b = files.write('b.csv', table(['3,pad,1.00', '2,ink,4.50', '1,pen,2.50']));
+    const { summary } = await compared(files, files.window(), [a, b]);
+    expect(summary).toMatchObject({ key: { name: 'id', reliable: true }, stats: { equal: 2, changed: 1 } });
+  });
+
   it('shows lines where no key tells the rows apart, unless a person wants the table', async () => {
     const files = testDiffs();
     const window = files.window();

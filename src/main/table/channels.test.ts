@@ -47,6 +47,31 @@ it('describes a table, and keeps what a person decides about it under its path i
   });
 });
 
+it('finds again what was decided about a column while the title above the table named it', async () => {
+  const lines = [
+    'Prices,Berlin,',
+    '',
+    'id,Prices,pairs,more',
+    ...rows(30, (n) => `${n},${n},${n}|2;3|4,${n}`),
+  ];
+  const columns = Object.fromEntries(
+    ['Prices', '#2'].map((name) => [`a.csv#${name}`, { spec: INT, _source: 'confirmed' }]),
+  );
+  const { root, table } = tables({
+    'a.csv': lines.join('\n'),
+    '.kovi-reader/csv.json': JSON.stringify({ columns, negations: ['a.csv##3'] }),
+  });
+  const path = join(root, 'a.csv');
+  const described = () => table.describe(path);
+  expect(await described()).toMatchObject({
+    names: ['id', 'Prices', 'pairs', 'more'],
+    columns: [{ confirmed: false }, { confirmed: true }, { confirmed: true }, { spec: null }],
+  });
+  await table.negate(path, 'pairs');
+  await table.confirmSpec(path, 'more', INT);
+  expect(await described()).toMatchObject({ columns: [{}, {}, { spec: null }, { spec: INT }] });
+});
+
 it('passes over a wrong setting alone, and never over those beside it', async () => {
   const settings = { delim: 5, headerRows: 1e12, typeRow: '1', encoding: [], keyColumn: 7, freezeCols: -1 };
   const lines = ['id;name', ...rows(9, (n) => `${n};a,b`)];

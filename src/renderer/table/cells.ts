@@ -147,16 +147,20 @@ export function renderTableHeader(
   inForce: Rows | null,
   gutterDigits: string,
 ): void {
-  const { headerRows, typeRowIndex, names } = table.description;
+  const { headerRows, nameRowIndex, typeRowIndex, names } = table.description;
+  const classes: Readonly<Record<number, string>> = {
+    [nameRowIndex]: 'col-name',
+    ...(typeRowIndex !== null && { [typeRowIndex]: 'type-txt' }),
+  };
   const rows = headerRows.map((cells, row) => {
     const body = element('span', { className: 'line-body', role: 'row' });
     setCells(body, table, Math.max(cells.length, names.length), (cell, col) => {
       const text = shownText(cells[col]);
       cell.role = 'columnheader';
       cell.classList.add('cell-long');
-      const className = row === typeRowIndex ? 'type-txt' : 'col-name';
-      cell.append(row > 0 && row !== typeRowIndex ? text : element('span', { className, textContent: text }));
-      if (row === 0) addControls(cell, inForce, col, columnLabel(table, col));
+      const className = classes[row];
+      cell.append(className ? element('span', { className, textContent: text }) : text);
+      if (row === nameRowIndex) addControls(cell, inForce, col, columnLabel(table, col));
     });
     const line = element(
       'div',
@@ -165,6 +169,7 @@ export function renderTableHeader(
       body,
     );
     line.dataset.headerRow = String(row);
+    line.classList.toggle('cell-name-row', row === nameRowIndex);
     line.classList.toggle('cell-type-row', row === typeRowIndex);
     return line;
   });

@@ -45,7 +45,7 @@ export function createOpenTable(
   };
 }
 
-/** As many columns as the widest line has, of which the first line may name but a few. */
+/** As many columns as the widest line has, of which the header may name but a few. */
 export const columnCount = ({ description }: OpenTable) => description.widths.length;
 
 /** What a column is known by, in the profile and in references. */

@@ -1,0 +1,27 @@
+/** Titles and lines of settings above a table. They name no columns: the names are still to come below them. */
+
+import { isBlankRow } from './cells.ts';
+
+type Row = readonly string[];
+
+const filledIn = (row: Row) => row.filter((cell) => cell.trim() !== '').length;
+
+/** Titles say something in half of the columns at most. */
+export const areTitles = (rows: readonly Row[], columns: number): boolean =>
+  rows.every((row) => filledIn(row) <= columns / 2);
+
+/**
+ * The line of a header that names the columns: the first one below the titles. Names of groups of columns say as little as a
+ * title does, but are no titles.
+ */
+export function nameRowOf(header: readonly Row[], typeRow: number | null): number {
+  const named = header.map((row, at) => (at === typeRow ? 0 : filledIn(row)));
+  const most = named.reduce((most, count) => Math.max(most, count), 0);
+  const found = named.findIndex((count) => count > most / 2);
+  const above = header.slice(0, Math.max(0, found));
+  const nearest = above.slice(above.findLastIndex(isBlankRow) + 1);
+  return nearest.every((row) => isTitle(row, most)) ? above.length : 0;
+}
+
+/** Groups stand over their columns. A title stands in the first one, or in a line that ends long before the table does. */
+const isTitle = (row: Row, columns: number) => filledIn(row.slice(1)) === 0 || row.length <= columns / 2;
