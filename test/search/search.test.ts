@@ -5,7 +5,7 @@ import iconv from 'iconv-lite';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type App, launchWithWindow, removeFolder } from '../launch.ts';
-import { type ShellWindow, settled, topLine } from '../shell/window.ts';
+import { closeWindow, type ShellWindow, settled, topLine } from '../shell/window.ts';
 
 declare const window: ShellWindow;
 
@@ -244,6 +244,25 @@ it('reads a garbled text rightly in every window, at the same line and with the 
   const marks = () => page.locator('.mark-apply').allTextContents();
   await expect.poll(marks).toEqual(['two', 'one']);
   await other.close();
+});
+
+it('asks before a window closes what becomes of the note on a keyword that is being written', async () => {
+  const file = write('closed.txt', 'timeout');
+  await page.evaluate((path) => window.koviReader.window.open({ kind: 'file', path }), file);
+  const other = await app.nextPage();
+  await settled(other);
+  await other.keyboard.press('Control+f');
+  await other.locator('#text-search').fill('timeout');
+  await other.locator('#toggle-marks').click();
+  await other.locator('#mark-add').click();
+  await other.keyboard.type('超时');
+  await closeWindow(other);
+  await other.getByText('正在写的关键词备注未保存').waitFor();
+  const closed = other.waitForEvent('close');
+  await other.locator('#unsaved-dialog').getByText('保存', { exact: true }).click();
+  await closed;
+  const kept = () => page.evaluate(() => localStorage.getItem('kovi-reader:keywords'));
+  await expect.poll(kept).toContain('"note":"超时"');
 });
 
 it('leads from the settings to the encodings, every time', async () => {

@@ -18,8 +18,9 @@ import {
   updateNote,
 } from '../../core/search/keywords.ts';
 import { describeQuery, type QuerySpec } from '../../core/text/query.ts';
+import type { OpenPrompt } from '../dialogs/dialogs.ts';
 import { element } from '../dom/element.ts';
-import type { PageBase } from '../shell/base.ts';
+import type { FilePage } from '../shell/file-page.ts';
 import type { FindBox } from './find-box.ts';
 import type { TabElements } from './markup.ts';
 
@@ -32,15 +33,19 @@ export interface KeywordsDrawer {
   applyMark(mark: Keyword): void;
 }
 
-type KeywordsPage = Pick<PageBase, 'storage' | 'dialogs' | 'showStatus'>;
+type KeywordsPage = Pick<FilePage, 'storage' | 'dialogs' | 'showStatus' | 'leaving'>;
 
 export function wireKeywords(
-  { storage, dialogs, showStatus }: KeywordsPage,
+  { storage, dialogs, showStatus, leaving }: KeywordsPage,
   { field, marks: drawer }: TabElements,
   findBox: FindBox,
   search: (query: QuerySpec) => void,
 ): KeywordsDrawer {
   let marks = read();
+  /** The note that a person is writing, and how it read before. */
+  let written: { readonly prompt: OpenPrompt; readonly before: string } | null = null;
+  /** Done when the last note that was asked for is kept. */
+  let noted = Promise.resolve();
 
   function read(): Keywords {
     const stored = parseJson(storage.getItem(KEYWORDS_KEY) ?? '');
@@ -65,8 +70,17 @@ export function wireKeywords(
     field.focus();
   }
 
-  async function askForNote({ id, text, note }: Keyword): Promise<void> {
-    const answer = await dialogs.showPrompt(`给「${text}」写个备注：`, note);
+  function askForNote(question: string, before = ''): Promise<string | null> {
+    const onOpen = (prompt: OpenPrompt) => {
+      written = { prompt, before };
+    };
+    return dialogs.showPrompt(question, before, { onOpen }).finally(() => {
+      written = null;
+    });
+  }
+
+  async function changeNote({ id, text, note }: Keyword): Promise<void> {
+    const answer = await askForNote(`给「${text}」写个备注：`, note);
     if (answer !== null) changeMarks((list) => updateNote(list, id, answer));
   }
 
@@ -77,7 +91,7 @@ export function wireKeywords(
       field.focus();
       return;
     }
-    const note = await dialogs.showPrompt('给这条关键词写个备注（可留空）：');
+    const note = await askForNote('给这条关键词写个备注（可留空）：');
     const { list, added, reason } = addKeyword(read(), query, note ?? '');
     saveMarks(list);
     showStatus(added ? `已收藏「${describeQuery(query)}」` : reason);
@@ -103,7 +117,9 @@ export function wireKeywords(
       element(
         'span',
         { className: 'mark-tools' },
-        tool('✎', '改备注', () => void askForNote(mark)),
+        tool('✎', '改备注', () => {
+          noted = changeNote(mark);
+        }),
         tool('×', '删除', () => changeMarks((list) => removeKeyword(list, mark.id))),
       ),
     );
@@ -121,7 +137,22 @@ export function wireKeywords(
     marks = read();
     renderMarks();
   });
-  drawer.add.addEventListener('click', () => void keepCurrent());
+  drawer.add.addEventListener('click', () => {
+    noted = keepCurrent();
+  });
+  leaving.guard({
+    reasons: () => (written && written.prompt.text !== written.before ? ['正在写的关键词备注未保存'] : []),
+    async save() {
+      written?.prompt.accept();
+      await noted;
+      return true;
+    },
+    discard() {
+      written?.prompt.cancel();
+      // The dialog says only in a later turn that it has closed.
+      written = null;
+    },
+  });
   renderMarks();
 
   return {
