@@ -21,6 +21,13 @@ export interface OtherMarks {
 /** Far more than a person makes in a book. */
 const MOST_MARKS = 20_000;
 
+/** No list has this revision: a change that is based on it is refused, and its caller told what the list is now. */
+const UNSEEN = -1;
+
+/** Tells the states of the others' marks apart. */
+const stateOf = (joined: ReadonlyMap<OtherMarks, AnnotationsReply>) =>
+  [...joined.values()].map(({ rev }) => rev).join();
+
 /** `now` names the copies of marks that differ: they keep their names until they are written. */
 export function joinedMarks(
   inUse: FileMarks & Pick<AnnotationOperations, 'noteTakenOver'>,
@@ -30,6 +37,11 @@ export function joinedMarks(
   let left = others;
   /** How many have too many marks. These stay as they are, and are neither read again nor emptied. */
   let leftOut = 0;
+  /**
+   * The states of the others' marks that callers were told of. A revision counts only what is written to the store in use:
+   * once there are two of them, it no longer says what a caller has seen.
+   */
+  const told = new Set<string>();
 
   /** `joined`: the others whose marks are in the list. */
   async function join(path: string) {
@@ -82,11 +94,16 @@ export function joinedMarks(
       if (!emptied.ok) await inUse.noteTakenOver(path, taken.map(annotationKey));
     }
     left = [];
-    return seen === rev ? reply.rev : seen;
+    const isSeen = seen === rev && told.size === 1 && told.has(stateOf(joined));
+    return isSeen ? reply.rev : UNSEEN;
   }
 
   return {
-    readAnnotations: async (path) => (await join(path)).reply,
+    async readAnnotations(path) {
+      const { joined, reply } = await join(path);
+      told.add(stateOf(joined));
+      return reply;
+    },
     writeAnnotations: async (path, list, seen = 0) =>
       inUse.writeAnnotations(path, list, await bringTogether(path, seen)),
     mergeAnnotations: async (path, remote, seen, local) =>

@@ -169,6 +169,39 @@ it('joins marks that lie in two stores, and leaves them in one', async () => {
   expect(upper).toMatchObject({ state: 'empty' });
 });
 
+type Change = (store: ProjectStore, path: string, seen?: number) => Promise<unknown>;
+
+it.each<readonly [what: string, othersRead: boolean, Change]>([
+  ['a deletion', false, (store, path, seen) => store.deleteAnnotation(path, 'upper', seen)],
+  ['a deletion', true, (store, path, seen) => store.deleteAnnotation(path, 'upper', seen)],
+  [
+    'another note',
+    true,
+    (store, path, seen) => store.updateAnnotation(path, 'upper', { note: 'mine' }, seen),
+  ],
+  ['a new list', true, (store, path, seen) => store.writeAnnotations(path, [], seen)],
+])(
+  'refuses %s where the window has not seen the note in another store, and others have: %s',
+  async (...given) => {
+    const [, othersRead, change] = given;
+    const book = at('lib/deep/a.csv');
+    const alone = (root: string) => spaces.storeOfRoot(0 as PageId, at(root));
+    await alone('lib').addAnnotation(book, { id: 'upper', note: '' });
+    await alone('lib/deep').addAnnotation(book, { id: 'own' });
+    const [one, other] = [open('lib/deep/a.csv').records, open('lib/deep/a.csv').records];
+    const read = (records: Records) =>
+      records('annotations', async (store, path) => (await store.readAnnotations(path)).rev);
+    const attempt = (seen?: number) => one('annotations', (store, path) => change(store, path, seen));
+
+    const seen = await read(one);
+    await alone('lib').updateAnnotation(book, 'upper', { note: 'theirs' }, 1);
+    if (othersRead) await read(other);
+    const currentList = [{ id: 'own' }, { id: 'upper', note: 'theirs' }];
+    expect(await attempt(seen)).toMatchObject({ conflict: true, currentList });
+    expect(await attempt(await read(one))).toMatchObject({ ok: true });
+  },
+);
+
 it('brings back no deleted mark out of a store that can only be read', async () => {
   const addAlone = (root: string, id: string, rev = 0) =>
     spaces.storeOfRoot(0 as PageId, at(root)).addAnnotation(at('lib/deep/a.csv'), { id }, rev);
