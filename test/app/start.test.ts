@@ -92,6 +92,20 @@ it('makes one window of two launches in the same moment', async () => {
   expect(await intentOf(await running.nextPage())).toEqual({ kind: 'file', path: other });
 });
 
+it('covers no window with that of another launch, also of launches in the same moment', async () => {
+  const app = await startApp({ args: [notes], display: process.platform === 'linux' ? 'xvfb' : 'headless' });
+  const pages = [await app.nextPage()];
+  const more = ['one.txt', 'two.txt'].map((name) => path.join(folder, name));
+  for (const file of more) writeFileSync(file, '');
+  await Promise.all(more.map((file) => launchAgain(app, [file], folder)));
+  for (const _ of more) pages.push(await app.nextPage());
+  const steps = async () => {
+    const lefts = await Promise.all(pages.map((page) => page.evaluate(() => screenX)));
+    return lefts.map((left) => left - lefts[0]!).sort((a, b) => a - b);
+  };
+  await expect.poll(steps).toEqual([0, 48, 96]);
+});
+
 it('shows a file whatever its folder brings along', async () => {
   const cloned = path.join(folder, 'cloned');
   mkdirSync(path.join(cloned, '.kovi-reader'), { recursive: true });

@@ -58,7 +58,8 @@ export async function openLaunch(
     createWindow(intent);
     return;
   }
-  const window = named.kind === 'restore' ? first : createWindow(named, first);
+  // Near the last one: near the first, each would lie exactly over the one before.
+  const window = named.kind === 'restore' ? first : createWindow(named, open.at(-1));
   void bringWindowToFront(window, desktop.windows);
   if (!open.includes(window)) return;
   const stop = window.onClosed(() => void openLaunch(context, createWindow, launch));

@@ -64,6 +64,8 @@ export class ShellWindow implements AppWindow {
   #page: PageId;
   #targetId: TargetId | undefined;
   #attached: Attached | null = null;
+  /** Settles when the window stands where it first shows. */
+  #placed: Promise<void> | null = null;
   #focused = false;
   #isReloading = false;
 
@@ -135,7 +137,7 @@ export class ShellWindow implements AppWindow {
       page.prepare().catch(page.prepare),
     ]);
     // Not waited for: the window has its place long before the page shows.
-    place(frame).catch((failure) => console.warn(`[window] ${messageOf(failure)}`));
+    this.#placed = place(frame).catch((failure) => console.warn(`[window] ${messageOf(failure)}`));
     this.#attached = { target, page, frame };
     this.#phase = 'open';
     this.#opened.resolve(this.#attached);
@@ -256,7 +258,10 @@ export class ShellWindow implements AppWindow {
   }
 
   bounds(): Promise<Bounds | null> {
-    return this.#whileOpen(({ frame }) => frame.bounds());
+    return this.#whileOpen(async ({ frame }) => {
+      await this.#placed;
+      return frame.bounds();
+    });
   }
 
   async focus(): Promise<void> {

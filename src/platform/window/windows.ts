@@ -86,30 +86,33 @@ export function createWindows(options: WindowsOptions): Windows {
       const first = unclaimed;
       unclaimed = null;
       const target = await first;
-      const attached = window.attach(target, await placeOf(windowSize));
+      const attached = window.attach(target, placeOf(windowSize));
       target.session.call('Page.navigate', { url }).catch(toldElsewhere);
       return attached;
     }
     const size = headless ? { ...windowSize, height: windowSize.height + HEADLESS_BARS_HEIGHT } : windowSize;
-    const [target, place] = await Promise.all([openTarget(url), placeOf(size, near)]);
+    const place = placeOf(size, near);
+    const target = await openTarget(url);
     const attached = window.attach(target, place);
     target.session.call('Runtime.runIfWaitingForDebugger').catch(toldElsewhere);
     return attached;
   }
 
-  /** What gives a window its first place. */
-  async function placeOf(
+  /** What gives a window its first place. The window that it is to be near may still wait for its own. */
+  function placeOf(
     size: DesktopOptions['windowSize'],
     near?: WindowOptions['near'],
-  ): Promise<(frame: Frame) => Promise<void>> {
-    const parent = await near?.window.bounds();
-    if (!isFitted) {
-      const corner = near && parent && { left: parent.left + near.dx, top: parent.top + near.dy };
-      return (frame) => frame.open({ ...corner, ...size });
-    }
-    const fillsScreen = near?.window.state === 'maximized' || near?.window.state === 'fullscreen';
-    const beside = near && parent && !fillsScreen ? { ...near, parent } : null;
-    return (frame) => frame.settle(beside);
+  ): (frame: Frame) => Promise<void> {
+    const asked = near?.window.bounds();
+    return async (frame) => {
+      const parent = await asked;
+      if (!isFitted) {
+        const corner = near && parent && { left: parent.left + near.dx, top: parent.top + near.dy };
+        return frame.open({ ...corner, ...size });
+      }
+      const fillsScreen = near?.window.state === 'maximized' || near?.window.state === 'fullscreen';
+      return frame.settle(near && parent && !fillsScreen ? { ...near, parent } : null);
+    };
   }
 
   async function openTarget(url: string): Promise<Target> {
