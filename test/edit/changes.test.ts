@@ -68,6 +68,27 @@ describe('work that is not saved', () => {
     await showsLine(page, 'line 200');
   });
 
+  it('can be taken along as a whole when it is refused, also what is out of sight', async () => {
+    const lines = numbered(20_000);
+    const file = write(lines.join('\n'));
+    const page = await app.open(file);
+    await edit(page, 10);
+    await page.keyboard.type('one ');
+    await page.keyboard.press('Control+End');
+    await page.locator('.page-dialog .primary').click();
+    await expect.poll(() => saying(page, 'cursor')).toContain('第 20000 行');
+    await page.keyboard.type(' two');
+    writeFileSync(file, lines.with(9000, 'theirs').join('\n'));
+    await page.keyboard.press('Control+s');
+    await page.getByText('复制改动的 2 行').waitFor();
+    // Whoever types on at this moment gives nothing up.
+    await page.keyboard.press('Enter');
+    await page.getByText('已复制 2 行').waitFor();
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('one line 10\nline 19999 two');
+    await page.keyboard.press('Escape');
+    expect(await page.locator('#edit-input').inputValue()).toContain('line 19999 two');
+  });
+
   it('makes a file again that was deleted, also when nothing was typed since the last save', async () => {
     const file = write('a\nb');
     const page = await app.open(file);

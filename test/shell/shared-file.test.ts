@@ -114,6 +114,10 @@ it('saves a cell into its own row or not at all, and shows what another window h
   };
   const isSaved = (page: Page) =>
     expect.poll(() => page.locator('#text-status').textContent()).toMatch(/^已保存/);
+  const isRefused = async (page: Page) => {
+    await page.locator('.page-dialog').getByText('文件已被其他程序修改 —— ').waitFor();
+    await page.keyboard.press('Escape');
+  };
 
   // A row that was saved here is changed there, while another one is unsaved here.
   await change(one, 3, 'a');
@@ -141,7 +145,7 @@ it('saves a cell into its own row or not at all, and shows what another window h
   await two.keyboard.press('Control+s');
   await isSaved(two);
   await one.keyboard.press('Control+s');
-  await one.getByText('文件已被其他程序修改 —— ').waitFor();
+  await isRefused(one);
   expect(readFileSync(file, 'utf8')).toBe(text(moved.with(12, `${moved[12]}e`)));
 
   // So it is with a value that is still being typed when they move.
@@ -157,7 +161,7 @@ it('saves a cell into its own row or not at all, and shows what another window h
   await one.waitForTimeout(500);
   await one.keyboard.press('Enter');
   await one.keyboard.press('Control+s');
-  await one.getByText('文件已被其他程序修改 —— ').waitFor();
+  await isRefused(one);
   expect(readFileSync(file, 'utf8')).toBe(text(before));
 });
 

@@ -505,16 +505,22 @@ describe('unsaved cells of a file that another window shows too', () => {
     return [file, other];
   }
 
-  it('are never written over what another program has made of it', async () => {
+  it('are never written over what another program has made of it, and can be taken along', async () => {
     const [file, other] = await openTwice('theirs.csv');
-    const theirs = peopleNamed('韩梅');
-    writeFileSync(file, theirs);
+    const [theirs, changed] = readFileSync(file, 'utf8').split('\n');
+    // The row of the unsaved cell is gone.
+    writeFileSync(file, theirs!);
     await other.keyboard.press('Control+r');
-    await eventually(() => cell(3, 1).textContent()).toBe('韩梅');
+    await eventually(() => cell(2, 1).count()).toBe(0);
     await page.keyboard.press('Control+s');
     const message = 'a save of cells over what another program has written';
     await eventually(() => page.textContent('#text-status'), message).toContain('已被其他程序修改');
     expect(readFileSync(file, 'utf8'), message).toBe(theirs);
+    await page.getByText('复制改动的 1 行').click();
+    await page.getByText('已复制 1 行').waitFor();
+    const copied = await page.evaluate(() => navigator.clipboard.readText());
+    expect(copied).toBe(changed!.replace(/,0$/, ',77'));
+    await page.keyboard.press('Escape');
     await page.keyboard.press('Control+z');
   });
 

@@ -128,7 +128,13 @@ export type CellSaveReply =
       readonly lineCount: LineCountReply;
       readonly error?: undefined;
     })
-  | ({ readonly ok: false; readonly lost?: number; readonly samples?: readonly string[] } & Failure);
+  | ({
+      readonly ok: false;
+      readonly lost?: number;
+      readonly samples?: readonly string[];
+      /** The file has other lines now, perhaps fewer: what was changed may show in no row any more. */
+      readonly hasOtherLines?: boolean;
+    } & Failure);
 
 export const table = {
   describe: method('table:describe', (path: string) => one({ path }), reply<TableDescriptionReply>),

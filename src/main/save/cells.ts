@@ -80,9 +80,11 @@ function returnsAtEnd(index: LineIndex): string {
 }
 
 function refusalOf({ code, error, lost, samples }: SaveFailure): CellSaveReply {
+  const hasOtherLines = CHANGED_CODES.includes(code);
   return {
     ok: false,
-    error: CHANGED_CODES.includes(code) ? CHANGED : error,
+    error: hasOtherLines ? CHANGED : error,
+    ...(hasOtherLines && { hasOtherLines }),
     ...(lost !== undefined && { lost }),
     ...(samples && { samples }),
   };

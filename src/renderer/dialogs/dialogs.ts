@@ -8,13 +8,20 @@ import { mayFail } from '../../core/app/faults.ts';
 import { placeBeside } from '../dom/beside.ts';
 import { element } from '../dom/element.ts';
 
-export async function showAlert(message: string): Promise<void> {
-  await inTurn(() => show({ message }));
+/** What a person can do first, while the dialog stays open. It has the focus, so whoever was typing answers nothing. */
+export interface Offer {
+  readonly label: string;
+  /** Answers what the button says from then on. */
+  act(): Promise<string>;
+}
+
+export async function showAlert(message: string, offer?: Offer): Promise<void> {
+  await inTurn(() => show({ message, offer }));
 }
 
 /** False for the cancel button and for Escape. */
-export async function showConfirm(message: string): Promise<boolean> {
-  return (await inTurn(() => show({ message, canCancel: true }))) !== null;
+export async function showConfirm(message: string, offer?: Offer): Promise<boolean> {
+  return (await inTurn(() => show({ message, canCancel: true, offer }))) !== null;
 }
 
 /** A prompt on the screen, for whoever may have to answer it in the person's place. */
@@ -62,6 +69,7 @@ function inTurn<T>(open: () => Promise<T>): Promise<T> {
 interface Question extends PromptOptions {
   readonly message: string;
   readonly canCancel?: boolean;
+  readonly offer?: Offer | undefined;
   /** Makes it a prompt. */
   readonly initial?: string;
 }
@@ -69,13 +77,21 @@ interface Question extends PromptOptions {
 const ACCEPTED = 'accepted';
 
 /** Answers the text of the prompt ("" without one), or null for a cancel. */
-function show({ message, canCancel = false, initial, passage, onOpen }: Question): Promise<string | null> {
+function show({
+  message,
+  canCancel = false,
+  offer,
+  initial,
+  passage,
+  onOpen,
+}: Question): Promise<string | null> {
   const text = element('p', { id: 'page-dialog-text' }, message);
   const input = initial === undefined ? null : element('input', { value: initial, autocomplete: 'off' });
   input?.setAttribute('aria-labelledby', text.id);
   const cancel = element('button', { type: 'button', onclick: () => dialog.close() }, '取消');
   const accept = element('button', { value: ACCEPTED, className: 'primary' }, '确定');
-  const buttons = element('div', {}, ...(canCancel ? [cancel] : []), accept);
+  const first = offer ? [buttonFor(offer)] : [];
+  const buttons = element('div', {}, ...first, ...(canCancel ? [cancel] : []), accept);
   const form = element('form', { method: 'dialog' }, text, ...(input ? [input] : []), buttons);
   // A click beside its controls leaves the focus in it.
   const dialog: HTMLDialogElement = element('dialog', { className: 'ui page-dialog', tabIndex: -1 }, form);
@@ -101,7 +117,7 @@ function show({ message, canCancel = false, initial, passage, onOpen }: Question
       accept: () => dialog.close(ACCEPTED),
       cancel: () => dialog.close(),
     });
-  } else accept.focus();
+  } else (first[0] ?? accept).focus();
 
   return new Promise((resolve) => {
     dialog.onclose = () => {
@@ -111,6 +127,14 @@ function show({ message, canCancel = false, initial, passage, onOpen }: Question
       resolve(dialog.returnValue === ACCEPTED ? (input?.value ?? '') : null);
     };
   });
+}
+
+function buttonFor({ label, act }: Offer): HTMLElement {
+  const button = element('button', { type: 'button', className: 'offer', ariaLive: 'polite' }, label);
+  button.onclick = async () => {
+    button.textContent = await act();
+  };
+  return button;
 }
 
 /**

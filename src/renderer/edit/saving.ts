@@ -7,6 +7,7 @@ import type { SaveStage } from '../../bridge/families/edit.ts';
 import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { EditPlan } from '../../core/edit/operations.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
+import { copyOffer } from '../dialogs/copy-offer.ts';
 import type { PageBase } from '../shell/base.ts';
 import type { EditView } from './edit-elements.ts';
 import type { EditField } from './field.ts';
@@ -146,7 +147,10 @@ export class Saving {
   }
 
   async #offerReload(run: EditRun, reason: string): Promise<void> {
+    const { page, field, openAnew } = this.#ctx;
     const question = '确定：从磁盘重新加载并丢弃本地改动？\n（取消 = 保留当前编辑内容，可先复制出去）';
-    if (await this.#ctx.page.dialogs.showConfirm(`${reason}\n\n${question}`)) await this.#ctx.openAnew(run);
+    const edits = field.edits();
+    const texts = edits.ok ? edits.plan.ops.flatMap((op) => (op.kind === 'delete' ? [] : [op.text])) : [];
+    if (await page.dialogs.showConfirm(`${reason}\n\n${question}`, copyOffer(texts))) await openAnew(run);
   }
 }

@@ -6,6 +6,7 @@
 import { messageOf } from '../../core/app/faults.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
 import { selectCell } from '../../table/selection.ts';
+import { copyOffer } from '../dialogs/copy-offer.ts';
 import { ctrl, type KeyRow } from '../shell/keys/press.ts';
 import type { CellEditor } from './cell-editor.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
@@ -60,10 +61,15 @@ export function createSaving(
     const focusedLine = focus ? textView.originalLineOf(focus.row) : null;
     const reply = await page.koviReader.table
       .saveCells(path, lines, table.stamp, table.description.encoding)
-      .catch((error) => ({ ok: false as const, error: messageOf(error) }));
+      .catch((error) => ({ ok: false as const, error: messageOf(error), hasOtherLines: false }));
     if (current.table?.edits !== table.edits) return reply.ok;
     if (!reply.ok) {
       showStatus(reply.error || '保存失败');
+      if (reply.hasOtherLines) {
+        const changed = [...table.edits.pending].sort(([one], [other]) => one - other);
+        // Nobody waits for the person to hear it.
+        void page.dialogs.showAlert(reply.error, copyOffer(changed.map(([, line]) => line)));
+      }
       return false;
     }
     table.stamp = reply.stamp;
