@@ -100,6 +100,13 @@ describe('line index', () => {
     expect(long).toEqual({ lines: ['长'.repeat(21_845)], cut: true });
   });
 
+  it('shows nothing of a file that was emptied since it was opened', () => {
+    const index = indexOf('abc');
+    truncateSync(index.path);
+    expect(index.readFirstScreen()).toEqual({ lines: [], cut: false });
+    expect(index.estimateLineCount()).toBe(1);
+  });
+
   it('estimates the number of lines from samples', () => {
     expect(indexOf('a\nb\nc').estimateLineCount()).toBe(2);
     expect(indexOf('abc').estimateLineCount()).toBe(1);

@@ -106,7 +106,8 @@ export class LineIndex {
     const got = readAt(fd, bytes, 0, bytes.length, 0);
     const lineFeed = got < size ? bytes.subarray(0, got).lastIndexOf(LINE_FEED) : -1;
     const end = lineFeed > 0 ? lineFeed + 1 : got;
-    const cut = got < size && lineFeed <= 0;
+    // Nothing arrives of a file that a program has emptied at this moment, to write it anew.
+    const cut = got > 0 && got < size && lineFeed <= 0;
     const lines = end === 0 ? [] : textsOf({ bytes, from: 0, to: end, start: 0, line: 0 }, this.encoding);
     if (cut) lines.push(withoutCutCharacter(lines.pop()!));
     return { lines: lines.slice(0, maxLines), cut: cut && lines.length <= maxLines };
@@ -126,7 +127,7 @@ export class LineIndex {
         sampledBytes += got;
         lineFeeds += block.countLines(0, got);
       }
-      return Math.max(1, Math.round(size / (sampledBytes / lineFeeds)));
+      return Math.max(1, Math.round(size / (sampledBytes / lineFeeds)) || 0);
     });
   }
 
