@@ -276,6 +276,18 @@ describe('a text that is edited', () => {
     expect(await page.locator('#edit-input').inputValue()).toMatch(/^bcaaline/);
   });
 
+  it('goes on saying that something is unsaved, whatever else there is to say', async () => {
+    const page = await app.open(write('line'));
+    await edit(page);
+    await page.keyboard.type('a');
+    await page.evaluate(() => (window as unknown as ShellWindow).__setOption('measure', 'comfortable'));
+    expect(await saying(page, 'saving')).toMatch(/^行宽：限宽/);
+    expect(await saying(page, 'dirty-state')).toBe('未保存');
+    await page.keyboard.press('Control+f');
+    expect(await saying(page, 'dirty-state')).toMatch(/^请先退出编辑/);
+    await expect.poll(() => saying(page, 'dirty-state')).toBe('未保存');
+  });
+
   it('answers the keys of the page, and gives it back where it was', async () => {
     const page = await app.open(write(numbered(300).join('\n')));
     await settled(page);

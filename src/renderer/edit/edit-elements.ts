@@ -27,11 +27,11 @@ export interface EditView {
   setName(name: string): void;
   /** Says so when the text takes its time. */
   awaitText(): void;
-  /** A sentence in the place of the state, until that changes. */
-  say(sentence: string): void;
+  /** Says for some seconds, in the place of the state, why something can't be done. */
+  refuse(sentence: string): void;
   /** What is being done. An empty text takes back the owner's own. */
   tellWork(owner: object, text: string): void;
-  /** Shows a sentence for some seconds in the place of the state. */
+  /** Shows a sentence for some seconds beside the state. */
   notify(sentence: string): void;
   /** Null while nothing is edited. */
   setStatus(status: EditStatus | null): void;
@@ -79,9 +79,11 @@ export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
   stage.append(sheet);
   bar.after(line);
 
+  let stateNow = '';
   let worker: object | null = null;
   let passing: ReturnType<typeof setTimeout> | undefined;
   let waiting: ReturnType<typeof setTimeout> | undefined;
+  let refusing: ReturnType<typeof setTimeout> | undefined;
 
   function tellWork(owner: object, text: string): void {
     if (text === '' && owner !== worker) return;
@@ -89,6 +91,11 @@ export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
     worker = owner;
     saving.textContent = text;
     saving.hidden = text === '';
+  }
+
+  function showState(): void {
+    clearTimeout(refusing);
+    state.textContent = stateNow;
   }
 
   return {
@@ -114,8 +121,10 @@ export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
         sheet.hidden = loading.hidden = false;
       }, SILENT_MS);
     },
-    say(sentence) {
+    refuse(sentence) {
+      clearTimeout(refusing);
       state.textContent = sentence;
+      refusing = setTimeout(showState, NOTICE_MS);
     },
     tellWork,
     notify(sentence) {
@@ -127,7 +136,8 @@ export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
       cursor.textContent = status?.cursor ?? '';
       selection.textContent = status?.selection ?? '';
       meta.textContent = status?.meta ?? '';
-      state.textContent = status?.state ?? '';
+      stateNow = status?.state ?? '';
+      showState();
       state.classList.toggle('dirty', status?.isDirty ?? false);
       save.disabled = !status?.canSave;
       cancel.hidden = !status?.isSaving;

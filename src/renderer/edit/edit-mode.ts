@@ -168,10 +168,10 @@ export class EditMode {
       allows: (action) => {
         if (ALLOWED_MEANWHILE.test(action)) return true;
         const wanted = action === 'file.refresh' ? '刷新' : '执行该操作';
-        this.#view.say(`请先退出编辑（Esc）再${wanted}`);
+        this.#view.refuse(`请先退出编辑（Esc）再${wanted}`);
         return false;
       },
-      say: this.#view.say,
+      say: this.#view.notify,
       fileChanged: (_, reason) => this.#fileChanged(run, reason),
       close: () => {
         this.#keepPlace();
