@@ -46,6 +46,36 @@ it.each(FACES.map((face) => [[face.name, face.file].join(' '), face] as const))(
   expect(found).toEqual([]);
 });
 
+it.each([
+  ['its contents', 12],
+  ['a document', 8],
+  ['its style', 12],
+])('surrounds whatever has the keyboard with a whole ring of its own: %s', async (name, presses) => {
+  const page = await app.open();
+  // As on a small screen at twice its size.
+  await page.setViewportSize({ width: 640, height: 400 });
+  await show(page, folder, FACES.find((face) => face.name === name)!);
+  const faults = new Set<string>();
+  for (let press = 0; press < presses; press++) {
+    await page.keyboard.press('Tab');
+    const fault = await page.evaluate(() => {
+      const element = document.activeElement!;
+      const { outlineStyle, outlineWidth, outlineOffset } = getComputedStyle(element);
+      if (outlineStyle === 'none') return null;
+      const { top, bottom } = element.getBoundingClientRect();
+      const ring = Number.parseFloat(outlineWidth) + Number.parseFloat(outlineOffset);
+      let around = element.parentElement!;
+      while (getComputedStyle(around).overflowY === 'visible' && around !== document.body)
+        around = around.parentElement!;
+      const box = around.getBoundingClientRect();
+      const isWhole = top - ring > box.top - 1 && bottom + ring < box.bottom + 1;
+      return isWhole && outlineStyle === 'solid' ? null : `${outlineStyle} ${element.outerHTML.slice(0, 80)}`;
+    });
+    if (fault) faults.add(fault);
+  }
+  expect([...faults]).toEqual([]);
+});
+
 it('tells in high contrast what is found, chosen and pressed from what stands beside it', async () => {
   const page = await app.open();
   await page.emulateMedia({ forcedColors: 'active' });

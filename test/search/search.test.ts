@@ -106,6 +106,21 @@ it('finds every match of a log, shows the last one, and takes all their lines ou
   await extract.close();
 });
 
+it('shows the whole place in a small window, however many hits there are', async () => {
+  await open(write('many.log', 'hit\n'.repeat(200_000)));
+  await page.setViewportSize({ width: 560, height: 400 });
+  await search('hit');
+  await textOf('#side-hits').toBe('200000 条');
+  await page.keyboard.press('Shift+Enter');
+  await page.locator('#side-close').click();
+  await textOf('#text-hits').toContain('第 200000');
+  const place = page.locator('#text-pos');
+  await expect.poll(() => place.textContent()).toMatch(/^第 199,\d+ 行 . 200,000 行$/);
+  const { x, width } = (await place.boundingBox())!;
+  expect(x + width).toBeLessThanOrEqual(560);
+  await page.setViewportSize({ width: 1280, height: 800 });
+});
+
 it('goes through the matches of a filtered text, and leaves the field and its drawer with one Escape', async () => {
   await open(
     write(
