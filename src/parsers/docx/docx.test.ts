@@ -196,7 +196,7 @@ it('knows the numbered headings of localised documents by the names of their sty
   const body = ['1', '2', 'a3'].map((id) => p(id, `<w:pStyle w:val="${id}"/>`)).join('');
   expect(read(body, styles)).toEqual([['1'], ['1', '2', 'a3']]);
   const titled = `${p('合同', '<w:pStyle w:val="a3"/>')}${p('甲方')}${p('第一条', '<w:pStyle w:val="1"/>')}${p('a')}`;
-  expect(read(titled, styles)).toEqual([['第一条'], ['合同', '合同', '甲方'], ['第一条', 'a']]);
+  expect(read(titled, styles)).toEqual([['合同'], ['合同', '合同', '甲方'], ['第一条', 'a']]);
 });
 
 it('keeps footnotes and endnotes behind their chapter, and where the text refers to them', () => {

@@ -33,8 +33,8 @@ export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '�
   const notes = new Map(NOTES.flatMap((name) => [...readNotes(files.get(name) ?? '', styles)]));
   const chapters = chaptersOf(blocks, notes);
   if (!blocks.some(({ text }) => text)) throw new Error('.docx 中未提取到正文');
-  const title = blocks.find(({ level, text }) => level === 1 && text)?.text ?? fallbackTitle;
-  return { title, chapters, chaptersSharePages: true };
+  const title = blocks.find(({ level, isTitle, text }) => (isTitle || level === 1) && text);
+  return { title: title?.text ?? fallbackTitle, chapters, chaptersSharePages: true };
 }
 
 type Notes = ReadonlyMap<string, readonly DocxBlock[]>;
