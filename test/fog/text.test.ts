@@ -67,4 +67,12 @@ it('clears and marks what a search leads to, and nothing else', async () => {
   await page.locator('#text-view mark.hit.cur').waitFor();
   const fog = await page.evaluate(() => (window as unknown as ShellWindow).__textView.exportFog());
   expect(fog.filter(([line]) => line! > 100)).toEqual([[200, 9, 10]]);
+
+  // Both show what is selected in the paper's own colour; letters under the fog stay hidden.
+  const selected = (shown: string) =>
+    page
+      .locator(shown)
+      .first()
+      .evaluate((element) => getComputedStyle(element, '::selection').backgroundColor);
+  expect(await selected('.fog-veil')).toBe(await selected('.line-body'));
 });
