@@ -37,6 +37,19 @@ export function readAt(
   return done;
 }
 
+const PIECE_BYTES = 1024 * 1024;
+
+/** What an open file has from a byte on, in pieces. Each is good until the next one. */
+export function* restOf(fd: number, from: number): Generator<Uint8Array> {
+  const piece = Buffer.allocUnsafe(PIECE_BYTES);
+  for (let at = from; ; ) {
+    const got = readSync(fd, piece, 0, piece.length, at);
+    if (got === 0) return;
+    yield piece.subarray(0, got);
+    at += got;
+  }
+}
+
 const readParts = promisify(readv);
 
 /** Fills the buffers one after another, with the event loop going on meanwhile. Few long reads cost least. */

@@ -4,15 +4,24 @@
  * them.
  */
 
-import { versionAt } from '../../bigfile/file-version.ts';
+import { appendFileSync } from 'node:fs';
+import {
+  fateOf,
+  type ReadVersion,
+  readVersionOf,
+  versionAt,
+  versionOfOpen,
+} from '../../bigfile/file-version.ts';
+import { endsWithLineFeed, restOf } from '../../bigfile/reads.ts';
 import type { FileRegistry } from '../files/open-files.ts';
 import type { Hold } from '../files/sessions.ts';
 import { changedMeanwhile, Refusal } from './refusal.ts';
 
 export type GrowingFiles = Pick<FileRegistry, 'sessionFor' | 'extend' | 'rebuildSession'>;
 
-/** A log that grows all the time leaves no moment for a save. */
 const MOST_ATTEMPTS = 3;
+/** More would hold up every window. */
+const MOST_APPENDED_BYTES = 16 * 1024 * 1024;
 
 /** False: the lines at the path are others, and each window goes on with those that it shows. */
 export async function takeUpGrowth(
@@ -49,4 +58,25 @@ export async function saveGrowing<Result>(
       if (!isLate || left === 0) throw error;
     }
   }
+}
+
+/**
+ * Puts behind the finished copy what was appended to the file while it was copied. Answers the version of the file that the
+ * copy has now; null where it can't have it: other bytes have changed, or the last line that was copied has gone on.
+ */
+export function appendGrowth(
+  path: string,
+  fd: number,
+  copied: ReadVersion,
+  copy: string,
+): ReadVersion | null {
+  const isSmall = versionOfOpen(fd).size - copied.size <= MOST_APPENDED_BYTES;
+  if (!isSmall || !endsWithLineFeed({ fd, size: copied.size })) return null;
+  if (versionAt(path) === null || fateOf(path, fd, copied) !== 'grown') return null;
+  let end = copied.size;
+  for (const piece of restOf(fd, end)) {
+    appendFileSync(copy, piece);
+    end += piece.length;
+  }
+  return readVersionOf(fd, end);
 }

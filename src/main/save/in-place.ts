@@ -31,7 +31,7 @@ import type { FileRegistry } from '../files/open-files.ts';
 import { type BigFileSession, INDEX_SLICE_BYTES } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
 import type { Workspaces } from '../project/workspaces.ts';
-import { saveGrowing } from './growth.ts';
+import { appendGrowth, saveGrowing } from './growth.ts';
 import { shiftReadingData } from './reading-data.ts';
 import { changedMeanwhile, failure, failureOf, Refusal } from './refusal.ts';
 import { ReplacedFiles } from './replaced-files.ts';
@@ -131,7 +131,7 @@ class Save {
   readonly #linesStay: boolean;
   readonly #isCanceled: () => boolean;
   /** The version of the file that the edited lines come from. */
-  readonly #version: ReadVersion;
+  #version: ReadVersion;
   readonly #stamp: FileStamp;
   readonly #index: LineIndex;
   readonly #encoding: EncodingId;
@@ -253,8 +253,12 @@ class Save {
           if (reason !== undefined) throw new Refusal('in-use', reason);
           this.#tellStage('replacing');
           // From the replacement to the new index nothing else runs: no window reads the old lines as those of the new file.
-          await replaceFile(copy, target, { check: () => this.#refuseLate(source) }).catch(refuseReplacement);
-          this.#ctx.rebaseWatch(path);
+          await replaceFile(copy, target, { check: () => this.#refuseLate(source, copy) }).catch(
+            refuseReplacement,
+          );
+          const saved = versionAt(path);
+          // What the copy was given in the last moment is told as appended since.
+          this.#ctx.rebaseWatch(path, saved && { ...saved, size: copied.size });
           this.#tellStage('rebuilding');
           written = this.#readAnew(copied);
         },
@@ -275,10 +279,13 @@ class Save {
     return () => (isOver ? this.#writerOf(fd) : first);
   }
 
-  /** In the last moment. */
-  #refuseLate(source: LentFile): void {
+  /** In the last moment. A log that is written all the time would never leave one in which the copy has all of it. */
+  #refuseLate(source: LentFile, copy: string): void {
     if (this.#isCanceled()) throw new Refusal('canceled', '已取消');
-    if (!this.#isUntouched(source)) throw changedMeanwhile();
+    if (this.#isUntouched(source)) return;
+    const version = appendGrowth(this.#request.path, source.fd, this.#version, copy);
+    if (!version) throw changedMeanwhile();
+    this.#version = version;
   }
 
   #readAnew(copied: LineIndex): Written {

@@ -3,7 +3,7 @@
  * what it appends goes behind the saved file. What can't be taken over is told, and so is who writes on.
  */
 
-import { appendFileSync, closeSync, constants, openSync, readSync } from 'node:fs';
+import { appendFileSync, closeSync, constants, openSync } from 'node:fs';
 import {
   beginsWith,
   type Fate,
@@ -14,6 +14,7 @@ import {
   versionOfOpen,
 } from '../../bigfile/file-version.ts';
 import type { LentFile } from '../../bigfile/line-index.ts';
+import { restOf } from '../../bigfile/reads.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import type { Writer } from './writers.ts';
@@ -117,8 +118,6 @@ class Watch {
   }
 }
 
-const PIECE_BYTES = 1024 * 1024;
-
 /** Answers how much of the old file is taken over then; null when the saved file can't take it any more. */
 function appendTo(path: string, saved: ReadVersion, old: number, from: number): number | null {
   let end = from;
@@ -128,13 +127,11 @@ function appendTo(path: string, saved: ReadVersion, old: number, from: number): 
     const { device, inode } = versionOfOpen(file);
     // Into other lines a program may be writing at this moment, and ours would stand between its own.
     if (device !== saved.device || inode !== saved.inode || !beginsWith(file, saved)) return null;
-    const piece = Buffer.allocUnsafe(PIECE_BYTES);
-    for (;;) {
-      const got = readSync(old, piece, 0, piece.length, end);
-      if (got === 0) return end;
-      appendFileSync(file, piece.subarray(0, got));
-      end += got;
+    for (const piece of restOf(old, from)) {
+      appendFileSync(file, piece);
+      end += piece.length;
     }
+    return end;
   } catch (error) {
     // A full disk, for example: the rest is tried again.
     mayFail(error);

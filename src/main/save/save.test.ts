@@ -21,6 +21,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
+import { versionAt } from '../../bigfile/file-version.ts';
 import { accessListOf, giveAccessList, hasLinks, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { EditWindow, SavedInPlace } from '../../bridge/families/edit.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
@@ -80,7 +81,7 @@ describe('a save', () => {
       'shifting',
       'book:content-replaced',
     ]);
-    expect(test.rebaseWatch).toHaveBeenCalledWith(path);
+    expect(test.rebaseWatch).toHaveBeenCalledWith(path, versionAt(path));
     expect(await test.save(await test.begin(path), [replace(0, '')])).toMatchObject({ saved: true });
   });
 
@@ -442,13 +443,14 @@ it('saves a log that grows without losing a line of it', async () => {
   const growth = setInterval(() => appendFileSync(path, `new ${appended++}\n`), 20);
   try {
     const saved = await test.save(await test.begin(path), [replace(5, 'mine')]);
-    expect(saved.ok).toBe(false);
+    expect(saved).toMatchObject({ saved: true });
     await pause(50);
   } finally {
     clearInterval(growth);
   }
-  const text = readFileSync(path, 'utf8');
-  for (let n = 0; n < appended; n++) expect(text).toContain(`\nnew ${n}\n`);
+  const lines = readFileSync(path, 'utf8').split('\n');
+  expect(lines[5]).toBe('mine');
+  expect(lines.slice(300_000, -1)).toEqual(Array.from({ length: appended }, (_, n) => `new ${n}`));
 });
 
 describe('lines to edit', () => {
