@@ -7,6 +7,7 @@ import { registerAppPathChannels, registerMemoryChannel } from './app/machine-ch
 import { createPrefs, registerPrefsChannels } from './app/prefs.ts';
 import { createContext } from './context.ts';
 import { registerDiffChannels } from './diff/channels.ts';
+import { createDrawings, registerDrawingChannel } from './drawings.ts';
 import { registerFileChannels } from './files/channels.ts';
 import { answerLocalPicture } from './local-pictures.ts';
 import { registerProjectChannels } from './project/channels.ts';
@@ -91,6 +92,7 @@ export function startApplication(options: ApplicationOptions): Application {
   registerMemoryChannel(ctx);
   registerRecentChannels(ctx);
   registerWindowChannels(ctx, createWindow);
+  registerDrawingChannel(ctx.handlers, createDrawings(desktop));
   desktop.serve(LOCAL_PICTURE_PATH, ({ url }) => answerLocalPicture(url));
   desktop.serve(REMOTE_PICTURE_PATH, remotePictures());
 

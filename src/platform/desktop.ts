@@ -7,6 +7,7 @@ import { browserFlags, showing } from './browser/flags.ts';
 import { startBrowser } from './browser/process.ts';
 import { prepareProfile } from './browser/profile.ts';
 import { reachableProfile } from './browser/snap.ts';
+import { createHiddenPages } from './hidden-page.ts';
 import { createNotice } from './notice.ts';
 import { createOrigin, FIRST_ADDRESS, ORIGIN } from './origin.ts';
 import { createQuit, isCancelled } from './quit.ts';
@@ -62,12 +63,14 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
   });
   const { browser } = program.connection;
 
+  const hiddenPages = createHiddenPages(program.connection, options.pageDir);
   const windows = createWindows({
     display: options.display,
     windowSize: options.windowSize,
     connection: program.connection,
     openWindow: (address) => program.openWindow(showing(address)),
     emptyPage: emptyPage(options),
+    isHidden: hiddenPages.owns,
     host: {
       answer: (page, channel, args) => answer(page, channel, args),
       onPageDestroyed: pageDestroyed.send,
@@ -114,6 +117,7 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
     openWindow: windows.open,
     windows: windows.all,
     windowOf: windows.ofPage,
+    openHiddenPage: hiddenPages.open,
     sendPort(page, channel, payload, port) {
       const window = windows.ofPage(page);
       if (!window) throw new Error(`No page takes the port of ${channel}`);

@@ -111,6 +111,15 @@ export interface AppWindow {
   readonly onClosed: Listen<void>;
 }
 
+/** A page that nobody sees, in a process of its own. It can be ended whatever it is at. */
+export interface HiddenPage {
+  /** What the expression comes to, once that settles. Fails also when the page ends meanwhile. */
+  ask(expression: string): Promise<unknown>;
+  /** Bytes that its process takes. Where the system doesn't tell: those of its live objects, once it isn't busy. */
+  memory(): Promise<number>;
+  end(): void;
+}
+
 /** A page asks for a window of its own: a link clicked in it, or `window.open`. No window opens by itself. */
 export interface NewWindowRequest {
   readonly page: PageId;
@@ -152,6 +161,8 @@ export interface Desktop {
   /** The open windows in the order they were made. */
   windows(): readonly AppWindow[];
   windowOf(page: PageId): AppWindow | undefined;
+  /** A page that has run this built script, and nothing else. Null where the browser would show a window for it. */
+  openHiddenPage(script: string): Promise<HiddenPage | null>;
 
   /**
    * Sends `port` to a page beside a push: what the page's end posts arrives here and the reverse, samples and other

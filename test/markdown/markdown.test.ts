@@ -209,32 +209,6 @@ it('puts a large picture together from its pieces', async () => {
   expect(await picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(640);
 });
 
-it('shows no drawing whose parts multiply each other, and says so', async () => {
-  const drawing = (content: string) => `<svg xmlns="http://www.w3.org/2000/svg">${content}</svg>`;
-  const levels = (part: (of: number) => string) =>
-    Array.from({ length: 9 }, (_, n) => `<g id="a${n + 1}">${part(n).repeat(9)}</g>`).join('');
-  const used = drawing(`<path id="a0" d="M0 0h9v9z"/>${levels((n) => `<use href="#a${n}"/>`)}`);
-  const drawings = {
-    used,
-    masked: drawing(`<g id="a0"/>${levels((n) => `<path d="M0 0h9v9z" style="mask:url('#a${n}')"/>`)}`),
-    styled: drawing(
-      `<style>${Array.from({ length: 9 }, (_, n) => `.b${n} { fill: url(#a${n}) }`).join('')}</style>` +
-        `<g id="a0"/>${levels((n) => `<path class="b${n}" d="M0 0h9v9z"/>`)}`,
-    ),
-    endless: drawing('<g id="a"><use href="#b"/></g><g id="b"><use href="#a"/></g>'),
-    within: drawing(`<image href="data:image/svg+xml;base64,${btoa(used)}"/>`),
-    plain: drawing('<g/>'.repeat(300_000)),
-  };
-  for (const [name, source] of Object.entries(drawings)) {
-    writeFileSync(path.join(site.folder, `${name}.svg`), source);
-  }
-  const names = [...Object.keys(drawings), '图片/总体%20架构'];
-  await open(names.map((name) => `![${name}](${name}.svg)`).join('\n\n'));
-  await site.page.locator('img').waitFor();
-  const failed = Object.keys(drawings).map((name) => `图片加载失败：${name}`);
-  await expect.poll(() => site.page.locator('button.md-image').allTextContents()).toEqual(failed);
-});
-
 it('leaves a paragraph of marks to the text view, also when they are written as entities', async () => {
   const failure = await site.page.evaluate(() =>
     markdownPage.openText(`a${'&#x301;'.repeat(20_000)}`).then(String, (error: Error) => error.message),

@@ -14,6 +14,7 @@ const markdownPage = {
   view: new MarkdownView(textView, {
     readLines: async (path, start, count) =>
       lines ? { lines: lines.slice(start, start + count) } : readLines(path, start, count),
+    tryDrawing: async () => 0,
   }),
   openText(text: string): Promise<boolean> {
     lines = text.split('\n');

@@ -12,7 +12,9 @@ const delays: Delays = { next: () => 0.5 };
 const host = document.querySelector<HTMLElement>('#text-view')!;
 const api = lineApi(() => file, delays);
 const view = new TextView(host, api);
-const modes = new TextModes(view, () => Promise.reject(new Error('No file on the disk')));
+const modes = new TextModes(view, () => Promise.reject(new Error('No file on the disk')), {
+  tryDrawing: async () => null,
+});
 
 function open(name: JsonFileName): void {
   file = jsonFiles[name];

@@ -123,6 +123,8 @@ export const fileMethods = {
     (path: string, entry: string): [string, string] => [path, entry],
     reply<AssetReply>,
   ),
+  /** Bytes of memory that a drawing (SVG) takes while it shows; null for one that no window may draw. */
+  tryDrawing: method('picture:try-drawing', one<Uint8Array>, reply<number | null>),
   openFile: method('open-file', (opts?: OpenFileOptions) => one(opts), reply<OpenResult | null>),
 } as const;
 

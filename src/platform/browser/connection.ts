@@ -34,7 +34,7 @@ interface Message {
   readonly method?: string;
   readonly params?: unknown;
   readonly result?: unknown;
-  readonly error?: { readonly message: string };
+  readonly error?: { readonly message: string; readonly data?: string };
 }
 
 interface WaitingCall {
@@ -83,7 +83,7 @@ export function connect(toBrowser: Writable, fromBrowser: Readable): Connection 
         }
         const call = waiting.get(id!);
         waiting.delete(id!);
-        if (error) call?.reject(new Error(`${call.method}: ${error.message}`));
+        if (error) call?.reject(new Error(`${call.method}: ${error.data ?? error.message}`));
         else call?.resolve(result);
       },
       end() {

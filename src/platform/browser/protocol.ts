@@ -13,6 +13,8 @@ export interface WindowBounds {
 
 interface RemoteObject {
   readonly objectId?: string;
+  /** Where it was asked for by its value. */
+  readonly value?: unknown;
 }
 
 interface Nothing {
@@ -61,8 +63,14 @@ export interface Calls {
   'Runtime.addBinding': [{ name: string }, Nothing];
   'Runtime.enable': [undefined, Nothing];
   'Runtime.evaluate': [
-    { expression: string; contextId?: number; userGesture?: boolean },
-    { result: RemoteObject },
+    {
+      expression: string;
+      contextId?: number;
+      userGesture?: boolean;
+      awaitPromise?: boolean;
+      returnByValue?: boolean;
+    },
+    { result: RemoteObject; exceptionDetails?: Events['Runtime.exceptionThrown']['exceptionDetails'] },
   ];
   'Runtime.getHeapUsage': [
     undefined,
@@ -74,9 +82,16 @@ export interface Calls {
   ];
   'Runtime.releaseObject': [{ objectId: string }, Nothing];
   'Runtime.runIfWaitingForDebugger': [undefined, Nothing];
+  'SystemInfo.getProcessInfo': [undefined, { processInfo: readonly { type: string; id: number }[] }];
   'Target.activateTarget': [{ targetId: TargetId }, Nothing];
+  'Target.attachToTarget': [{ targetId: TargetId; flatten: true }, { sessionId: SessionId }];
   'Target.closeTarget': [{ targetId: TargetId }, Nothing];
-  'Target.createTarget': [{ url: string; newWindow: true }, { targetId: TargetId }];
+  'Target.createBrowserContext': [{ disposeOnDetach: true }, { browserContextId: string }];
+  'Target.createTarget': [
+    { url: string } & ({ newWindow: true } | { hidden: true; background: true; browserContextId: string }),
+    { targetId: TargetId },
+  ];
+  'Target.disposeBrowserContext': [{ browserContextId: string }, Nothing];
   'Target.setAutoAttach': [
     {
       autoAttach: true;
@@ -115,7 +130,11 @@ export interface Events {
   'Runtime.executionContextsCleared': Nothing;
   'Target.attachedToTarget': {
     readonly sessionId: SessionId;
-    readonly targetInfo: { readonly targetId: TargetId; readonly url: string };
+    readonly targetInfo: {
+      readonly targetId: TargetId;
+      readonly url: string;
+      readonly browserContextId?: string;
+    };
     readonly waitingForDebugger: boolean;
   };
   'Target.detachedFromTarget': { readonly sessionId: SessionId };

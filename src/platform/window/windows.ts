@@ -30,6 +30,8 @@ export interface WindowsOptions extends Pick<DesktopOptions, 'display' | 'window
   openWindow(address: string): Promise<void>;
   /** The address of what the browser's first window shows until ours is asked for. */
   readonly emptyPage: string;
+  /** Whether what lives in this context of the browser has no window. */
+  isHidden(context: string | undefined): boolean;
   readonly host: Pick<WindowHost, 'answer' | 'onPageDestroyed' | 'onNewWindowRequest'>;
   onLastClosed(): void;
   /** The browser was asked for a window, not by us. */
@@ -61,6 +63,7 @@ export function createWindows(options: WindowsOptions): Windows {
   });
 
   browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    if (options.isHidden(targetInfo.browserContextId)) return;
     const target: Target = { id: targetInfo.targetId, session: connection.page(sessionId) };
     // An engine without windows tells the address later. It opens what it is asked for, one after the other.
     const address = targetInfo.url || awaited.keys().next().value || '';

@@ -8,8 +8,8 @@ import { mayFail } from '../../core/app/faults.ts';
 import { LINE_PICTURE_PX } from '../../core/book/signs.ts';
 import { textToBytes } from '../bridge/byte-text.ts';
 import { element } from '../dom/element.ts';
-import { type CountedDrawing, countDrawing, DRAWING_TYPE } from '../picture/drawing-cost.ts';
-import { readDrawing } from './drawing.ts';
+import { addressOf, type TriedPicture, tryPicture } from '../picture/tried-picture.ts';
+import { framedPicture } from './framed-picture.ts';
 
 /** Addresses kept; each holds a whole picture in memory. Large ones are fewer. */
 const ASSET_URL_LIMIT = 64;
@@ -23,11 +23,6 @@ interface Picture {
   readonly width: number;
   readonly height: number;
   readonly bytes: number;
-}
-
-interface PictureFile {
-  readonly blob: Blob;
-  readonly drawing: CountedDrawing | null;
 }
 
 export interface Figures {
@@ -46,7 +41,7 @@ export interface Figures {
 
 /** `show` is called with a change that may move text: it makes the change and keeps the place. */
 export function createFigures(
-  koviReader: Pick<KoviReader, 'asset'>,
+  koviReader: Pick<KoviReader, 'asset' | 'tryDrawing'>,
   show: (image: HTMLImageElement, change: () => void) => void,
 ): Figures {
   let path: string | null = null;
@@ -57,10 +52,11 @@ export function createFigures(
   async function fetchPicture(from: string, asset: string): Promise<Picture | null> {
     const found = await fetchFile(from, asset);
     if (!found) return null;
-    const drawing = found.drawing && readDrawing(found.drawing.root, asset);
-    const framed = drawing?.framed ? await fetchFile(from, drawing.framed) : null;
-    const { blob, drawing: drawn } = framed ?? found;
-    const probe = element('img', { src: URL.createObjectURL(blob) });
+    const { drawing } = found;
+    const name = drawing && framedPicture(drawing.root, asset);
+    const framed = name ? await fetchFile(from, name) : null;
+    const shown = framed ?? found;
+    const probe = element('img', { src: addressOf(shown) });
     try {
       await probe.decode();
     } catch {
@@ -68,16 +64,13 @@ export function createFigures(
       return null;
     }
     const scale = drawing?.isSizeless && !framed ? ANY_SIZE : 1;
-    const bytes = blob.size + (drawn?.bytes ?? 0);
-    return { url: probe.src, width: scale * probe.naturalWidth, height: scale * probe.naturalHeight, bytes };
+    const [width, height] = [scale * probe.naturalWidth, scale * probe.naturalHeight];
+    return { url: probe.src, width, height, bytes: shown.bytes };
   }
 
-  /** Null also for a drawing that comes to too much. */
-  async function fetchFile(from: string, asset: string): Promise<PictureFile | null> {
+  async function fetchFile(from: string, asset: string): Promise<TriedPicture | null> {
     const blob = await fetchBlob(from, asset);
-    if (!blob?.type.startsWith(DRAWING_TYPE)) return blob && { blob, drawing: null };
-    const drawing = countDrawing(await blob.text());
-    return drawing && { blob, drawing };
+    return blob && tryPicture(koviReader, blob).catch(mayFail);
   }
 
   async function fetchBlob(from: string, asset: string): Promise<Blob | null> {

@@ -86,7 +86,7 @@ export class ReaderView implements NotesReader {
   constructor(
     readonly viewport: HTMLElement,
     readonly content: HTMLElement,
-    koviReader: Pick<KoviReader, 'asset' | 'project'>,
+    koviReader: Pick<KoviReader, 'asset' | 'tryDrawing' | 'project'>,
   ) {
     this.figures = createFigures(koviReader, (image, change) => this.changeFigure(image, change));
     this.fog = createBookFog(this, koviReader.project);

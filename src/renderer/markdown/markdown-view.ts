@@ -7,6 +7,7 @@ import type { MarkdownHeading } from '../../parsers/markdown/parser.ts';
 import { isRemoteAddress } from '../../parsers/markdown/pictures.ts';
 import { type LineReader, readMarkdownSource } from '../../parsers/markdown/source.ts';
 import { caretAt, MarkingPointer, within } from '../dom/marking.ts';
+import type { TryDrawing } from '../picture/tried-picture.ts';
 import { parseMarkdown } from './parse.ts';
 import { loadRemote, setupPictures } from './pictures.ts';
 
@@ -52,7 +53,7 @@ export class MarkdownView {
 
   constructor(
     sourceHost: HTMLElement,
-    private readonly api: LineReader,
+    private readonly api: LineReader & TryDrawing,
     private readonly onChange: () => void = () => {},
   ) {
     const { host, article } = this;
@@ -101,7 +102,7 @@ export class MarkdownView {
     this.active = true;
     host.hidden = false;
     document.body.classList.add('markdown-mode');
-    setupPictures(article, prepared.path);
+    setupPictures(article, prepared.path, this.api);
     const blocks = [...article.querySelectorAll<HTMLElement>('[data-source-line]')];
     this.anchors = blocks.filter((block) => block.getBoundingClientRect().height > 0);
     // The keyboard scrolls what is wider than the page.
@@ -236,7 +237,7 @@ export class MarkdownView {
       toggle.textContent = open ? '收起原始文本' : '查看原始文本';
     } else if (picture && isRemoteAddress(picture.dataset.mdSrc ?? '')) {
       event.preventDefault();
-      void loadRemote(picture);
+      void loadRemote(picture, this.api);
     } else if (link) {
       event.preventDefault();
       const name = decoded(link.getAttribute('href')!.slice(1));

@@ -13,13 +13,13 @@ import {
   remotePictureAddress,
 } from '../../parsers/markdown/pictures.ts';
 import { element } from '../dom/element.ts';
-import { countDrawing, DRAWING_TYPE } from '../picture/drawing-cost.ts';
+import { addressOf, type TriedPicture, type TryDrawing, tryPicture } from '../picture/tried-picture.ts';
 
 const LOADED_AT_ONCE = 4;
 /** The most that all pictures of a document may take together. */
 const MAX_DOCUMENT_BYTES = 256 * 1024 * 1024;
 
-export function setupPictures(article: HTMLElement, documentPath: string): void {
+export function setupPictures(article: HTMLElement, documentPath: string, koviReader: TryDrawing): void {
   const local: HTMLButtonElement[] = [];
   for (const button of article.querySelectorAll<HTMLButtonElement>('button.md-image')) {
     const { mdSrc: source = '', mdAlt: alt } = button.dataset;
@@ -33,11 +33,15 @@ export function setupPictures(article: HTMLElement, documentPath: string): void 
       button.title = '仅支持文档同目录或子目录图片，以及手动加载的 HTTP/HTTPS 图片';
     }
   }
-  loadLocal(local, documentPath);
+  loadLocal(local, documentPath, koviReader);
 }
 
 /** Loads the pictures in the order of the document, until it is closed. */
-function loadLocal(buttons: readonly HTMLButtonElement[], documentPath: string): void {
+function loadLocal(
+  buttons: readonly HTMLButtonElement[],
+  documentPath: string,
+  koviReader: TryDrawing,
+): void {
   const waiting = buttons.values();
   let bytesLeft = MAX_DOCUMENT_BYTES;
 
@@ -46,9 +50,10 @@ function loadLocal(buttons: readonly HTMLButtonElement[], documentPath: string):
       if (!button.isConnected) return;
       try {
         const addressFrom = (from: number) => localPictureAddress(documentPath, button.dataset.mdSrc!, from);
-        const picture = await fetchPicture(addressFrom, bytesLeft);
-        bytesLeft -= picture.size + (await costOf(picture, bytesLeft));
-        loadPicture(button, URL.createObjectURL(picture));
+        const picture = await tried(await fetchPicture(addressFrom, bytesLeft), koviReader);
+        if (picture.bytes > bytesLeft) throw new Error('The pictures of the document take too much');
+        bytesLeft -= picture.bytes;
+        loadPicture(button, addressOf(picture));
       } catch {
         showFailure(button);
       }
@@ -58,26 +63,23 @@ function loadLocal(buttons: readonly HTMLButtonElement[], documentPath: string):
   for (let i = 0; i < LOADED_AT_ONCE; i++) void load();
 }
 
-/** Bytes that a drawing takes beside its own. Fails when there are too many. */
-async function costOf(picture: Blob, most: number): Promise<number> {
-  if (!picture.type.startsWith(DRAWING_TYPE)) return 0;
-  const bytes = countDrawing(await picture.text())?.bytes;
-  if (bytes === undefined || bytes > most) throw new Error('这幅图太复杂，无法显示');
-  return bytes;
-}
-
 /** Loads a picture from the web, for a person who has clicked its button. */
-export async function loadRemote(button: HTMLButtonElement): Promise<void> {
+export async function loadRemote(button: HTMLButtonElement, koviReader: TryDrawing): Promise<void> {
   const { mdSrc: source = '', mdAlt: alt } = button.dataset;
   button.disabled = true;
   button.textContent = `正在加载远程图片：${alt || source}`;
   try {
-    const picture = await fetchPicture((from) => remotePictureAddress(source, from), MAX_PICTURE_BYTES);
-    await costOf(picture, MAX_DOCUMENT_BYTES);
-    loadPicture(button, URL.createObjectURL(picture));
+    const file = await fetchPicture((from) => remotePictureAddress(source, from), MAX_PICTURE_BYTES);
+    loadPicture(button, addressOf(await tried(file, koviReader)));
   } catch (error) {
     showFailure(button, messageOf(error));
   }
+}
+
+async function tried(file: Blob, koviReader: TryDrawing): Promise<TriedPicture> {
+  const picture = await tryPicture(koviReader, file);
+  if (!picture) throw new Error('这幅图太复杂，无法显示');
+  return picture;
 }
 
 /** `addressFrom`: of the piece that begins there. Fails with the sentence that comes in place of a picture. */

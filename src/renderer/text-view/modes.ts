@@ -18,6 +18,7 @@ import {
 import { normalizeMode, type SwitchableMode } from '../../core/view/modes.ts';
 import { isMarkdownFile } from '../../parsers/markdown/source.ts';
 import { MarkdownView } from '../markdown/markdown-view.ts';
+import type { TryDrawing } from '../picture/tried-picture.ts';
 import { syncGutterWidth } from './gutter-width.ts';
 import type { JsonFacts } from './json/entry.ts';
 import { type JsonLines, jsonRows, type Place } from './json/json-rows.ts';
@@ -75,14 +76,15 @@ export class TextModes {
   /** The last switch: the place it was made for, and where that led. */
   #last: { readonly from: Place; readonly to: Place } | null = null;
 
-  constructor(view: TextView, readBytes: ReadBytes) {
+  constructor(view: TextView, readBytes: ReadBytes, { tryDrawing }: TryDrawing) {
     this.#readBytes = readBytes;
     const { surface, parts } = view;
     this.#view = view;
     this.#surface = surface;
     this.#switches = createTurns(() => surface.rows.lines);
     this.#lints = createTurns(() => surface.rows.lines);
-    this.markdown = new MarkdownView(view.host, surface.api, surface.emit);
+    const api = { tryDrawing, readLines: surface.api.readLines.bind(surface.api) };
+    this.markdown = new MarkdownView(view.host, api, surface.emit);
     parts.markdown = this.markdown;
     parts.json = this.#part();
   }

@@ -263,7 +263,7 @@ function createViews({ elements, koviReader }: FilePage): TextViews {
   );
   const textFog = createTextFog(textView, koviReader.project);
   textView.parts.fog = textFog;
-  const modes = new TextModes(textView, (path, read) => readBytes({ koviReader }, path, read));
+  const modes = new TextModes(textView, (path, read) => readBytes({ koviReader }, path, read), koviReader);
   return { textView, minimap, textFog, modes };
 }
 

@@ -1,0 +1,31 @@
+/**
+ * The one road of a stranger's picture into the page. A drawing (SVG) is tried first where it can be ended, and shows as it was
+ * tried; all others show as they are.
+ */
+
+import type { KoviReader } from '../../bridge/api.ts';
+import { addressWith, type StillDrawing, standStill } from './still-drawing.ts';
+
+export interface TriedPicture {
+  readonly file: Blob;
+  /** Null for all other pictures. */
+  readonly drawing: StillDrawing | null;
+  /** Of memory, while it shows. */
+  readonly bytes: number;
+}
+
+export type TryDrawing = Pick<KoviReader, 'tryDrawing'>;
+
+/** Null for what can't be drawn, or only at a cost that the window would notice. */
+export async function tryPicture(koviReader: TryDrawing, file: Blob): Promise<TriedPicture | null> {
+  // Whatever its bytes hold, the browser takes nothing else for a drawing.
+  if (!file.type.includes('svg')) return { file, drawing: null, bytes: file.size };
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const memory = await koviReader.tryDrawing(bytes);
+  if (memory === null) return null;
+  return { file, drawing: await standStill(bytes), bytes: file.size + memory };
+}
+
+/** For an `img`. Whoever is done with it revokes it. */
+export const addressOf = ({ file, drawing }: TriedPicture): string =>
+  drawing ? addressWith(drawing.bytes) : URL.createObjectURL(file);
