@@ -30,7 +30,7 @@ function hiddenPages({ are = 'there' } = {}) {
           if (name === 'slow' && drawn.length > 1) await sleep(60);
           else if (NEVER.test(name) || name === 'large') await ended;
           memory += 2 ** 21;
-          return name !== 'broken';
+          return name === 'broken' ? null : { width: 1, height: 1 };
         });
         return Promise.race([last, ended]);
       },

@@ -4,13 +4,14 @@
  */
 
 import { createHash } from 'node:crypto';
+import type { DrawingFacts } from '../bridge/families/files.ts';
 import type { Handlers } from '../bridge/handlers.ts';
 import { mayFail } from '../core/app/faults.ts';
 import type { Desktop, HiddenPage } from '../platform/types.ts';
 
 export interface Drawings {
-  /** Bytes of memory that the drawing takes while it shows; null for one that no window may draw. */
-  try(drawing: Uint8Array): Promise<number | null>;
+  /** Null for one that no window may draw. */
+  try(drawing: Uint8Array): Promise<DrawingFacts | null>;
 }
 
 /** An ordinary one takes some milliseconds. What isn't done so soon waits until all others are, and begins anew. */
@@ -32,10 +33,12 @@ const REMEMBERED = 20_000;
 
 const SCRIPT = 'page-of-drawings.script.js';
 
+type Size = Pick<DrawingFacts, 'width' | 'height'>;
+
 interface Trial {
   readonly drawing: Uint8Array;
   readonly content: string;
-  answer(memory: number | null): void;
+  answer(facts: DrawingFacts | null): void;
 }
 
 export function createDrawings(
@@ -43,7 +46,7 @@ export function createDrawings(
   patience = PATIENCE_MS,
 ): Drawings {
   /** By what the drawings hold. */
-  const tried = new Map<string, Promise<number | null>>();
+  const tried = new Map<string, Promise<DrawingFacts | null>>();
   const fresh: Trial[] = [];
   const slow: Trial[] = [];
   let page: HiddenPage | null = null;
@@ -86,7 +89,7 @@ export function createDrawings(
     for (const [at, trial] of trials.entries()) {
       const result = await watch(page, drawn[at]!, memory, isFresh ? patience.quick : patience.longest);
       if (result) {
-        trial.answer(result.isDrawing ? memoryOf(result.memory - memory) : null);
+        trial.answer(result.size && { ...result.size, bytes: memoryOf(result.memory - memory) });
         memory = result.memory;
         continue;
       }
@@ -105,7 +108,7 @@ export function createDrawings(
       const content = createHash('sha256').update(drawing).digest('base64');
       const known = tried.get(content);
       if (known) return known;
-      const result = new Promise<number | null>((answer) => {
+      const result = new Promise<DrawingFacts | null>((answer) => {
         fresh.push({ drawing, content, answer });
       });
       tried.set(content, result);
@@ -128,10 +131,10 @@ const memoryOf = (growth: number) => (growth < NOISE ? ORDINARY_MEMORY : growth)
 /** Null once the drawing has taken too much: then the page may still be at it. `before`: the memory that it found taken. */
 async function watch(
   page: HiddenPage,
-  drawn: Promise<boolean>,
+  drawn: Promise<Size | null>,
   before: number,
   longest: number,
-): Promise<{ readonly isDrawing: boolean; readonly memory: number } | null> {
+): Promise<{ readonly size: Size | null; readonly memory: number } | null> {
   const isTooLarge = (memory: number) => memory - before > MOST_MEMORY;
   let timer: NodeJS.Timeout | undefined;
   const tooMuch = new Promise<null>((resolve) => {
@@ -144,20 +147,21 @@ async function watch(
       );
     }, WATCH_MS);
   });
-  const done = drawn.then(async (isDrawing) => ({ isDrawing, memory: await page.memory() }));
+  const done = drawn.then(async (size) => ({ size, memory: await page.memory() }));
   const result = await Promise.race([done, tooMuch]).catch(() => null);
   clearInterval(timer);
   return result && isTooLarge(result.memory) ? null : result;
 }
 
-async function send(page: HiddenPage, drawing: Uint8Array): Promise<boolean> {
-  let answer: unknown;
+/** Null for what is no drawing. */
+async function send(page: HiddenPage, drawing: Uint8Array): Promise<Size | null> {
+  let answer: unknown = null;
   for (let from = 0; from < drawing.length; from += PIECE_BYTES) {
     const to = from + PIECE_BYTES;
     const piece = Buffer.from(drawing.subarray(from, to)).toString('base64');
     answer = await page.ask(`take('${piece}', ${to >= drawing.length})`);
   }
-  return answer === true;
+  return answer as Size | null;
 }
 
 export function registerDrawingChannel(handlers: Pick<Handlers, 'handle'>, drawings: Drawings): void {

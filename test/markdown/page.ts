@@ -14,7 +14,7 @@ const markdownPage = {
   view: new MarkdownView(textView, {
     readLines: async (path, start, count) =>
       lines ? { lines: lines.slice(start, start + count) } : readLines(path, start, count),
-    tryDrawing: async () => 0,
+    tryDrawing: async () => ({ width: 640, height: 200, bytes: 0 }),
   }),
   openText(text: string): Promise<boolean> {
     lines = text.split('\n');

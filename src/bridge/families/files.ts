@@ -95,6 +95,15 @@ export interface ImageNeighbors {
   readonly index: number;
 }
 
+/** What trying a drawing (SVG) has told of it. */
+export interface DrawingFacts {
+  /** Its own, in pixels. */
+  readonly width: number;
+  readonly height: number;
+  /** Of memory, while it shows. */
+  readonly bytes: number;
+}
+
 export const fileMethods = {
   /** Shows the whole file. `shown`: the window has never stopped showing it, and these rows stay in force. */
   reopen: method(
@@ -123,8 +132,8 @@ export const fileMethods = {
     (path: string, entry: string): [string, string] => [path, entry],
     reply<AssetReply>,
   ),
-  /** Bytes of memory that a drawing (SVG) takes while it shows; null for one that no window may draw. */
-  tryDrawing: method('picture:try-drawing', one<Uint8Array>, reply<number | null>),
+  /** Null for a drawing (SVG) that no window may draw. */
+  tryDrawing: method('picture:try-drawing', one<Uint8Array>, reply<DrawingFacts | null>),
   openFile: method('open-file', (opts?: OpenFileOptions) => one(opts), reply<OpenResult | null>),
 } as const;
 

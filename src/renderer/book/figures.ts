@@ -56,16 +56,14 @@ export function createFigures(
     const name = drawing && framedPicture(drawing.root, asset);
     const framed = name ? await fetchFile(from, name) : null;
     const shown = framed ?? found;
-    const probe = element('img', { src: addressOf(shown) });
-    try {
-      await probe.decode();
-    } catch {
-      URL.revokeObjectURL(probe.src);
+    const url = addressOf(shown);
+    const size = shown.drawing ?? (await sizeOf(url));
+    if (!size) {
+      URL.revokeObjectURL(url);
       return null;
     }
-    const scale = drawing?.isSizeless && !framed ? ANY_SIZE : 1;
-    const [width, height] = [scale * probe.naturalWidth, scale * probe.naturalHeight];
-    return { url: probe.src, width, height, bytes: shown.bytes };
+    const scale = shown.drawing?.isSizeless ? ANY_SIZE : 1;
+    return { url, width: scale * size.width, height: scale * size.height, bytes: shown.bytes };
   }
 
   async function fetchFile(from: string, asset: string): Promise<TriedPicture | null> {
@@ -151,6 +149,17 @@ export function createFigures(
     load: (image) => void load(image),
     addressOf: async ({ dataset }) => (await pictureOf(dataset.asset!))?.url ?? null,
   };
+}
+
+/** Null for what is no picture. */
+async function sizeOf(url: string): Promise<{ readonly width: number; readonly height: number } | null> {
+  const probe = element('img', { src: url });
+  try {
+    await probe.decode();
+    return { width: probe.naturalWidth, height: probe.naturalHeight };
+  } catch {
+    return null;
+  }
 }
 
 /** The picture that an address itself holds; null for one that is damaged. */

@@ -4,7 +4,7 @@
  */
 
 import { textToBytes } from '../bridge/byte-text.ts';
-import { load, type StillDrawing, standStill } from './still-drawing.ts';
+import { load, type Size, type StillDrawing, standStill } from './still-drawing.ts';
 
 /** A large window, in pixels of the screen. */
 const LONGEST_SIDE = 2000;
@@ -13,35 +13,35 @@ const SHARPNESS = 2;
 
 /** What has come of the next drawing's bytes. */
 let text = '';
-let last = Promise.resolve(true);
+let last: Promise<Size | null> = Promise.resolve(null);
 
-/** Whether what has come is a drawing, told once it is drawn. They are drawn in the order in which they come. */
-function take(piece: string, isWhole: boolean): Promise<boolean> | null {
+/** The drawing's own size once it is drawn, null for what is none. They are drawn in the order in which they come. */
+function take(piece: string, isWhole: boolean): typeof last | null {
   text += piece;
   if (!isWhole) return null;
   const drawing = textToBytes(text);
   text = '';
-  last = last
-    .then(() => tryDrawing(drawing))
-    .then(
-      () => true,
-      () => false,
-    );
+  last = last.then(() => tryDrawing(drawing)).catch(() => null);
   return last;
 }
 
-async function tryDrawing(drawing: Uint8Array<ArrayBuffer>): Promise<void> {
-  const light = await standStill(drawing, 'only light');
-  await draw(light);
-  // The others don't ask which paper they are on.
-  if (light.bytes !== drawing) await draw(await standStill(drawing, 'only dark'));
+async function tryDrawing(drawing: Uint8Array<ArrayBuffer>): Promise<Size> {
+  const image = await load(drawing);
+  const size = { width: image.naturalWidth, height: image.naturalHeight };
+  const light = standStill(drawing, size, 'only light');
+  if (light.bytes === drawing) {
+    draw(image, light);
+    return size;
+  }
+  // Only these may ask which paper they are on.
+  for (const still of [light, standStill(drawing, size, 'only dark')]) draw(await load(still.bytes), still);
+  return size;
 }
 
 // This process draws on it, and not before somebody reads what is there.
 const context = document.createElement('canvas').getContext('2d', { willReadFrequently: true })!;
 
-async function draw({ bytes, isSizeless }: StillDrawing): Promise<void> {
-  const image = await load(bytes);
+function draw(image: HTMLImageElement, { isSizeless }: StillDrawing): void {
   const { naturalWidth, naturalHeight } = image;
   const fitting = LONGEST_SIDE / Math.max(naturalWidth, naturalHeight, 1);
   const scale = isSizeless ? fitting : Math.min(SHARPNESS, fitting);

@@ -12,7 +12,12 @@ export interface StillDrawing {
   readonly isSizeless: boolean;
 }
 
-export const DRAWING_TYPE = 'image/svg+xml';
+export interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+const DRAWING_TYPE = 'image/svg+xml';
 const SVG = 'http://www.w3.org/2000/svg';
 const XLINK = 'http://www.w3.org/1999/xlink';
 
@@ -29,15 +34,18 @@ const OTHER_ENCODING = /^<\?xml[^>]*\sencoding\s*=\s*["'](?!utf-8["'])/i;
 export const addressIn = (element: Element): string | null =>
   element.getAttribute('href') ?? element.getAttributeNS(XLINK, 'href');
 
-/** `scheme`: in place of that of the page around it. Fails for what is no drawing. */
-export async function standStill(bytes: Uint8Array<ArrayBuffer>, scheme = ''): Promise<StillDrawing> {
+/** `size`: its own. `scheme`: in place of that of the page around it. */
+export function standStill(
+  bytes: Uint8Array<ArrayBuffer>,
+  { width, height }: Size,
+  scheme = '',
+): StillDrawing {
   const source = new TextDecoder().decode(bytes);
   const { documentElement: root } = new DOMParser().parseFromString(source, DRAWING_TYPE);
   const isSizeless = /^$|%$/.test(root.getAttribute('width') ?? '');
   const isRead = root.namespaceURI === SVG && !OTHER_ENCODING.test(source);
   if (isRead && isStill(root)) return { bytes, root, isSizeless };
 
-  const { naturalWidth: width, naturalHeight: height } = await load(bytes);
   const content = addressWith(isRead ? settle(root) : bytes);
   const size = `width="${width}" height="${height}"`;
   const frame =

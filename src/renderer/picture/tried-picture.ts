@@ -4,12 +4,12 @@
  */
 
 import type { KoviReader } from '../../bridge/api.ts';
-import { addressWith, type StillDrawing, standStill } from './still-drawing.ts';
+import { addressWith, type Size, type StillDrawing, standStill } from './still-drawing.ts';
 
 export interface TriedPicture {
   readonly file: Blob;
   /** Null for all other pictures. */
-  readonly drawing: StillDrawing | null;
+  readonly drawing: (StillDrawing & Size) | null;
   /** Of memory, while it shows. */
   readonly bytes: number;
 }
@@ -21,9 +21,11 @@ export async function tryPicture(koviReader: TryDrawing, file: Blob): Promise<Tr
   // Whatever its bytes hold, the browser takes nothing else for a drawing.
   if (!file.type.includes('svg')) return { file, drawing: null, bytes: file.size };
   const bytes = new Uint8Array(await file.arrayBuffer());
-  const memory = await koviReader.tryDrawing(bytes);
-  if (memory === null) return null;
-  return { file, drawing: await standStill(bytes), bytes: file.size + memory };
+  const facts = await koviReader.tryDrawing(bytes);
+  if (!facts) return null;
+  const { width, height } = facts;
+  const drawing = { ...standStill(bytes, facts), width, height };
+  return { file, drawing, bytes: file.size + facts.bytes };
 }
 
 /** For an `img`. Whoever is done with it revokes it. */
