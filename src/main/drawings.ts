@@ -15,7 +15,7 @@ export interface Drawings {
 }
 
 /** An ordinary one takes some milliseconds. What isn't done so soon waits until all others are, and begins anew. */
-const PATIENCE_MS = { quick: 300, longest: 1000 };
+const PATIENCE_MS = { quick: 300, longest: 2000 };
 const MOST_MEMORY = 256 * 1024 * 1024;
 const WATCH_MS = 50;
 /** What a small drawing takes in a window. */
