@@ -50,6 +50,8 @@ it('shows, finds and lists the headings of a contract that have no text of their
   await page.keyboard.press('Control+f');
   await page.locator('#text-search').fill('租赁合同');
   await expect.poll(() => page.locator('#side-hits').textContent()).toBe('1 条');
+  // The heading of the first clause stands below it; in the list both share a line.
+  expect(await page.locator('.hit-text').textContent()).toBe('租赁合同 第1条');
   await page.keyboard.press('Enter');
   const found = () => page.evaluate(() => [...(CSS.highlights.get('found') ?? [])].map(String));
   expect([await found(), await page.evaluate(() => __reader.page)]).toEqual([['租赁合同'], 0]);

@@ -20,6 +20,9 @@ const TYPING_PAUSE_MS = 200;
 /** UTF-16 units of a chapter's title that show beside a hit at most. */
 const TITLE_CHARS = 4;
 
+/** A row of the list has one line, also for a title or a paragraph that has several. */
+const inOneLine = (text: string) => text.replace(/\s+/g, ' ');
+
 type Hit = BookHit & FoundRange;
 
 interface Step {
@@ -151,9 +154,9 @@ export function createBookSearch(
         element(
           'span',
           { className: 'hit-text in-book' },
-          element('span', { className: 'hit-before' }, before),
+          element('span', { className: 'hit-before' }, inOneLine(before)),
           element('mark', { className: 'hit cur' }, match),
-          element('span', { className: 'hit-after' }, after),
+          element('span', { className: 'hit-after' }, inOneLine(after)),
         ),
       ];
     },
