@@ -195,8 +195,8 @@ it('knows the numbered headings of localised documents by the names of their sty
   const styles = style('1', 'heading 1') + style('2', 'heading 2') + style('a3', 'Title');
   const body = ['1', '2', 'a3'].map((id) => p(id, `<w:pStyle w:val="${id}"/>`)).join('');
   expect(read(body, styles)).toEqual([['1'], ['1', '2', 'a3']]);
-  const titled = `${p('合同', '<w:pStyle w:val="a3"/>')}${p('甲方')}${p('第一条', '<w:pStyle w:val="1"/>')}${p('a')}`;
-  expect(read(titled, styles)).toEqual([['合同'], ['合同', '合同', '甲方'], ['第一条', 'a']]);
+  const titled = `${p('租赁</w:t><w:br/><w:t>合同', '<w:pStyle w:val="a3"/>')}${p('甲方')}${p('第一条', '<w:pStyle w:val="1"/>')}${p('a')}`;
+  expect(read(titled, styles)).toEqual([['租赁 合同'], ['租赁 合同', '租赁\n合同', '甲方'], ['第一条', 'a']]);
 });
 
 it('keeps footnotes and endnotes behind their chapter, and where the text refers to them', () => {

@@ -34,8 +34,10 @@ export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '�
   const chapters = chaptersOf(blocks, notes);
   if (!blocks.some(({ text }) => text)) throw new Error('.docx 中未提取到正文');
   const title = blocks.find(({ level, isTitle, text }) => (isTitle || level === 1) && text);
-  return { title: title?.text ?? fallbackTitle, chapters, chaptersSharePages: true };
+  return { title: title ? inOneLine(title) : fallbackTitle, chapters, chaptersSharePages: true };
 }
+
+const inOneLine = ({ text }: DocxBlock) => text.replace(/\s+/g, ' ');
 
 type Notes = ReadonlyMap<string, readonly DocxBlock[]>;
 
@@ -49,7 +51,7 @@ function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
   let title = BODY_TITLE;
   return draftsOf(blocks).map(({ headings, blocks }, index) => {
     const continues = index > 0 && headings.length === 0;
-    if (headings.length > 0) title = headings.map(({ text }) => text.replace(/\s+/g, ' ')).join('\n');
+    if (headings.length > 0) title = headings.map(inOneLine).join('\n');
     const referred = [...headings, ...blocks].flatMap((block) => block.notes.map(({ note }) => note));
     const known = referred.filter((note) => notes.has(note));
     const chapter = known.length > 0 ? withNotes(title, blocks, known, index, notes) : plain(title, blocks);
