@@ -65,6 +65,26 @@ it('keeps the book when the window shows a text, until the file is closed', asyn
   expect(await page.evaluate(() => __reader.doc)).toBe(null);
 });
 
+it('calls page numbers estimates until every picture before them has its room', async () => {
+  const plate = { title: '图', paragraphs: ['', '渡口的地图。'], assets: ['map.png', null] };
+  const text = novel(9000).chapters;
+  const file = path.join(folder, 'maps.epub');
+  const book = {
+    title: '渡口',
+    chapters: [...text, plate, ...text, { ...plate, assets: ['hill.png', null] }],
+  };
+  writeFileSync(file, epubOf(book, { 'map.png': makePng(300, 900), 'hill.png': makePng(900, 300) }));
+  const page = await app.open(file);
+  const shows = (numbers: RegExp) => expect.poll(() => page.locator('#pager').textContent()).toMatch(numbers);
+  await shows(/^1 \/ 约 \d+$/);
+  await page.keyboard.press('PageDown');
+  await expect.poll(() => page.locator('#heard').textContent()).toMatch(/第 2 页，共约 \d+ 页$/);
+  await page.keyboard.press('End');
+  await shows(/^约 (\d+) \/ 约 \1$/);
+  await page.evaluate((chapter) => __reader.gotoChapter(chapter), text.length);
+  await shows(/^\d+ \/ \d+$/);
+});
+
 it('fades a scrolled book at its own edge, whatever text was read before', async () => {
   const page = await app.open(path.join(folder, 'notes.txt'));
   await page.evaluate(() => (window as unknown as ShellWindow).__switchPreset('read'));

@@ -37,11 +37,15 @@ export interface ReadingChip {
   readonly direct: boolean;
 }
 
+/** What is only about so, while a book is still being laid out: the number of pages, or that of the page as well. */
+export type PageEstimate = 'pages' | 'all';
+
 export interface ReadingBarState {
   /** 1-based. */
   readonly page?: number;
   /** For an image, the pictures of its folder. */
   readonly pages?: number;
+  readonly estimate?: PageEstimate | null;
   readonly chapterTitle?: string;
   readonly hasOutline?: boolean;
   /** The columns laid out; 0 when unknown. */
@@ -181,7 +185,8 @@ function pageFacts(state: ReadingBarState, { id }: DomainSpec): ActionFacts | nu
   const isImage = id === DOMAIN.IMAGE;
   if (pages <= 1) return isImage ? null : unavailable('这份文件只有一页');
   const hint = isImage ? `同目录共 ${pages} 张（按文件树顺序）—— PageDown / 滚轮切下一张` : '';
-  return { value: `${page} / ${pages}`, hint };
+  const [aboutPage, aboutPages] = [state.estimate === 'all' ? '约 ' : '', state.estimate ? '约 ' : ''];
+  return { value: `${aboutPage}${page} / ${aboutPages}${pages}`, hint };
 }
 
 function unavailable(reason: string): ActionFacts {

@@ -145,8 +145,9 @@ export function createBookDesk(page: FilePage): BookDesk {
       search: (tab) => createBookSearch(doc, reader, tab, closed),
       notes: notes.open(doc, path, closed),
       facts() {
-        const { page, pages, chapterTitle: title, columns } = change!;
-        return { page, pages, chapterTitle: hasTitles ? titleToShow(title) : '', actualColumns: columns };
+        const { page, pages, estimate, chapterTitle, columns: actualColumns } = change!;
+        const title = hasTitles ? titleToShow(chapterTitle) : '';
+        return { page, pages, estimate, chapterTitle: title, actualColumns };
       },
       goToPage: (number) => reader.gotoPage(number),
       resetFog: () => reader.resetFog(),

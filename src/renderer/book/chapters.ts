@@ -11,6 +11,7 @@ import { MARGIN } from '../../core/paper/line-length.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { element } from '../dom/element.ts';
+import { hasItsRoom } from './figures.ts';
 import { fitPictures } from './fit-pictures.ts';
 import { fitFormulas } from './formula.ts';
 import { pullUpLastCharacters } from './last-lines.ts';
@@ -70,9 +71,16 @@ export class Chapters {
     }
   }
 
-  /** No length is an estimate. */
   get isMeasured(): boolean {
     return this.boxes.every((box) => box.isMeasured && box.isPainted);
+  }
+
+  /** Whether nothing will move any more of what stands before a place: in a box, so many px from its start. */
+  isFixedUpTo(index: number, at = 0): boolean {
+    const reaches = (box: PartBox | undefined, to: number) =>
+      box === undefined || (box.isMeasured && box.firstUnknown >= to);
+    const before = this.boxes.slice(0, index).every((box) => reaches(box, Number.POSITIVE_INFINITY));
+    return before && (at === 0 || reaches(this.boxes[index], at));
   }
 
   /** The longest box's pages. */
@@ -212,6 +220,7 @@ function createBox(part: Part): PartBox {
     isPainted: false,
     length: 1,
     isMeasured: false,
+    firstUnknown: 0,
   };
 }
 
@@ -234,6 +243,7 @@ function measure(box: PartBox, paper: Paper): void {
     const { left, top } = image.getBoundingClientRect();
     return { image, at: paper.isPaged ? left - start.left : top - start.top };
   });
+  box.firstUnknown = box.pictures.find(({ image }) => !hasItsRoom(image))?.at ?? Number.POSITIVE_INFINITY;
   box.isMeasured = true;
   box.element.style.contentVisibility = '';
 }

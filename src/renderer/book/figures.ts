@@ -162,6 +162,11 @@ async function sizeOf(url: string): Promise<{ readonly width: number; readonly h
   }
 }
 
+/** Whether the text stands around the picture as it will stay. What is no higher than a line moves nothing. */
+export const hasItsRoom = (image: HTMLImageElement): boolean =>
+  image.matches('.fig-missing, .glyph > img, [src]') ||
+  image.parentElement!.style.getPropertyValue('--natural-height') !== '';
+
 /** The picture that an address itself holds; null for one that is damaged. */
 function blobWithin(address: string): Blob | null {
   const comma = address.indexOf(',');

@@ -1,6 +1,7 @@
 /** The two ways through a book, in pages and as one scroll, as the reader view sees them. */
 
 import type { BookPlace } from '../../core/book/document.ts';
+import type { PageEstimate } from '../../core/view/reading-bar.ts';
 
 /** A place, and how far below the upper edge of the page it stands. Only a scroll can bring it just there again. */
 export interface HeldPlace extends BookPlace {
@@ -13,9 +14,10 @@ export interface HeldPlace extends BookPlace {
 export const START: HeldPlace = { chapter: 0, paragraph: 0, offset: 0, below: 0, isAtHeading: true };
 
 export interface Flow {
-  /** From 0. While the book is still being laid out, this and the number of pages are estimates. */
+  /** From 0. */
   readonly page: number;
   readonly pages: number;
+  readonly estimate: PageEstimate | null;
   /** From 0 to 1. */
   readonly progress: number;
   /** One page on, or back. False at the end. */

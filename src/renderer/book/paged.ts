@@ -1,6 +1,7 @@
 /** A book in pages. One part of it is on the screen at a time, moved by whole pages; the others lie beside it. */
 
 import { indexIn } from '../../core/book/parts.ts';
+import type { PageEstimate } from '../../core/view/reading-bar.ts';
 import type { Chapters } from './chapters.ts';
 import { type Flow, type HeldPlace, START } from './flow.ts';
 import type { Paper } from './paper.ts';
@@ -24,6 +25,12 @@ export class PagedFlow implements Flow {
 
   get pages(): number {
     return Math.max(1, this.pagesBefore(this.chapters.boxes.length));
+  }
+
+  get estimate(): PageEstimate | null {
+    const { box, page } = this.at;
+    if (this.chapters.isFixedUpTo(this.chapters.boxes.length)) return null;
+    return this.chapters.isFixedUpTo(box, page * this.paper.step) ? 'pages' : 'all';
   }
 
   get progress(): number {

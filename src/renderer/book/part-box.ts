@@ -15,8 +15,10 @@ export interface PartBox {
   isPainted: boolean;
   /** Pages, or px where the book scrolls. */
   length: number;
-  /** The length is no estimate. */
+  /** Laid out as it is now. */
   isMeasured: boolean;
+  /** Where the first picture stands that takes an assumed room: its own is known once it has come near. */
+  firstUnknown: number;
 }
 
 export interface PlacedPicture {

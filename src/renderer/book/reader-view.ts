@@ -13,6 +13,7 @@ import { fitColumns } from '../../core/paper/line-length.ts';
 import { type PagingLevel, pagingLevelOf } from '../../core/paper/page-measures.ts';
 import { getFontSize } from '../../core/paper/typography.ts';
 import type { OptionSet } from '../../core/view/display-options.ts';
+import type { PageEstimate } from '../../core/view/reading-bar.ts';
 import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { charOffsetAtPoint } from '../fog/hit.ts';
 import { keepSelection } from '../fog/selection.ts';
@@ -31,9 +32,10 @@ import { WayBack } from './way-back.ts';
 
 export interface ReaderViewChange {
   readonly mode: 'paged' | 'scroll';
-  /** From 1. While the book is still being laid out, this and the number of pages are estimates. */
+  /** From 1. */
   readonly page: number;
   readonly pages: number;
+  readonly estimate: PageEstimate | null;
   readonly columns: number;
   readonly chapterTitle: string;
   readonly pagingLevel: PagingLevel;
@@ -221,7 +223,6 @@ export class ReaderView implements NotesReader {
     return this.paging.flow.pages;
   }
 
-  /** The number of pages is no estimate. */
   get isLaidOut(): boolean {
     return this.chapters.isMeasured;
   }
@@ -555,6 +556,7 @@ export class ReaderView implements NotesReader {
       mode: paper.isPaged ? 'paged' : 'scroll',
       page: flow.page + 1,
       pages: flow.pages,
+      estimate: flow.estimate,
       columns: paper.layout.columns,
       chapterTitle: chapter?.title ?? '',
       pagingLevel: pagingLevelOf(paper.isPaged ? this.chapters.longest * paper.step : 0),

@@ -1,6 +1,7 @@
 /** A book as one scroll. Chapters out of sight keep their room and are not laid out. */
 
 import { firstWhere } from '../../core/book/first-where.ts';
+import type { PageEstimate } from '../../core/view/reading-bar.ts';
 import type { Chapters } from './chapters.ts';
 import { type Flow, type HeldPlace, START } from './flow.ts';
 import type { PartBox } from './part-box.ts';
@@ -28,6 +29,14 @@ export class ScrolledFlow implements Flow {
   get pages(): number {
     const { scrollHeight, clientHeight } = this.viewport;
     return Math.max(1, Math.ceil(scrollHeight / Math.max(1, clientHeight)));
+  }
+
+  get estimate(): PageEstimate | null {
+    const { boxes } = this.chapters;
+    if (this.chapters.isFixedUpTo(boxes.length)) return null;
+    const index = this.firstBox(({ bottom }) => bottom > this.top);
+    const above = this.top - (boxes[index]?.element.getBoundingClientRect().top ?? this.top);
+    return this.chapters.isFixedUpTo(index, Math.max(0, above)) ? 'pages' : 'all';
   }
 
   get progress(): number {

@@ -82,12 +82,12 @@ export function createChipSheet(page: FilePage & { readonly preferences: Prefere
   }
 
   function pageField(): HTMLElement {
-    const pages = String(state.file?.facts?.().pages || 1);
+    const { pages = 1, estimate } = state.file?.facts?.() ?? {};
     const field = element('input', {
       type: 'number',
       min: '1',
-      max: pages,
-      placeholder: `1–${pages}`,
+      max: String(pages),
+      placeholder: `1–${estimate ? '约 ' : ''}${pages}`,
       ariaLabel: isPicture() ? '跳到第几张' : '跳到第几页',
     });
     const go = element('button', { className: 'primary', textContent: '跳转' });

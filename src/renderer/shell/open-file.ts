@@ -61,7 +61,7 @@ export interface FileNotes {
  */
 interface ForPanels {
   /** Where the reader is in pages and chapters. */
-  facts?(): Pick<ReadingBarState, 'page' | 'pages' | 'chapterTitle' | 'actualColumns'>;
+  facts?(): Pick<ReadingBarState, 'page' | 'pages' | 'estimate' | 'chapterTitle' | 'actualColumns'>;
   /** Goes to a page as `facts` counts them, from 1. It may be beyond the last one. */
   goToPage?(page: number): void;
   readonly zoom?: Zoom;

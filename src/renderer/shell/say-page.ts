@@ -15,12 +15,12 @@ export function wireHeardPlace({ state, positions, tellListener }: FilePage): vo
   );
   positions.onMoved(() => {
     const { file } = state;
-    const { page, pages, chapterTitle } = file?.facts?.() ?? {};
+    const { page, pages, estimate, chapterTitle } = file?.facts?.() ?? {};
     if (!file || page === undefined) return;
     const part = chapterTitle || file.name;
     const isSamePart = part === last.part;
     if (isSamePart && page === last.page) return;
-    const place = `第 ${page} 页，共 ${pages} 页`;
+    const place = `${estimate === 'all' ? '约' : ''}第 ${page} 页，共${estimate ? '约' : ''} ${pages} 页`;
     if (isAsked) tellListener(isSamePart ? place : `${part}，${place}`);
     isAsked = false;
     last = { part, page };
