@@ -1,10 +1,40 @@
-// Lets modules of ours into the worker of the PDF renderer, where that leaves no choice by its own options. Each is
-// called before a certain line. A version of the renderer without that line fails the build.
+// Lets modules of ours into the worker of the PDF renderer, where that leaves no choice by its own options. A version
+// of the renderer in which one of the places is missing fails the build.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 
 const CALLS = [
-  { call: 'keepWidths(substitutionMap);', from: 'named-fonts.ts', before: 'const fontAliases = new Map(' },
+  {
+    call: 'keepWidths',
+    from: './named-fonts.ts',
+    place: 'const fontAliases = new Map(',
+    becomes: (place) => `keepWidths(substitutionMap); ${place}`,
+  },
+  {
+    call: 'hasRoom',
+    from: './picture-budget.ts',
+    place: 'let imgData, fn, args;',
+    becomes: (place) =>
+      `if (!hasRoom(this._regionalImageCache, image, image instanceof JpxStream ? JpxImage : null)) return; ${place}`,
+  },
+  {
+    call: 'inTurn',
+    from: './picture-budget.ts',
+    place: 'imageObj.createImageData(false, isOffscreenCanvasSupported)',
+    becomes: (place) => `inTurn(imageObj, () => ${place})`,
+  },
+  {
+    call: 'refuseHugeJpeg',
+    from: './picture-budget.ts',
+    place: 'prepareComponents(frame);',
+    becomes: (place) => `refuseHugeJpeg(frame); ${place}`,
+  },
+  {
+    call: 'refuseSecondTry',
+    from: './picture-budget.ts',
+    place: 'const jbig2Image = new Jbig2Image();',
+    becomes: (place) => `refuseSecondTry(); ${place}`,
+  },
 ];
 
 export const callsInPdfWorker = {
@@ -13,11 +43,10 @@ export const callsInPdfWorker = {
     onLoad({ filter: /[\\/]pdf\.worker\.mjs$/ }, ({ path: file }) => {
       // Its map would no longer fit.
       let contents = readFileSync(file, 'utf8').replace(/\n\/\/# sourceMappingURL=.*/, '');
-      for (const { call, from, before } of CALLS) {
-        const parts = contents.split(before);
+      for (const { call, from, place, becomes } of CALLS) {
+        const parts = contents.split(place);
         if (parts.length !== 2) throw new Error(`The PDF renderer has no place for ${call}`);
-        const name = call.slice(0, call.indexOf('('));
-        contents = `import { ${name} } from './${from}';\n${parts.join(`${call}\n${before}`)}`;
+        contents = `import { ${call} } from '${from}';\n${parts.join(becomes(place))}`;
       }
       return { contents, resolveDir: path.join(initialOptions.absWorkingDir, 'src/renderer/pdf') };
     }),

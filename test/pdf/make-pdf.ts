@@ -13,8 +13,10 @@ export interface PdfPage {
   readonly link?: { readonly page: number; readonly y: number };
   /** Bytes of the picture at its foot, which make the file as large as wanted. */
   readonly picture?: number;
-  /** Pixels a side that the picture says it has. */
+  /** Pixels a side that the file says the picture has. */
   readonly claimedSide?: number;
+  /** Makes it a JPEG whose own data say that it has so many. */
+  readonly jpegSide?: number;
 }
 
 /** 60 points high, and as high above the foot of the page as it says. */
@@ -55,6 +57,29 @@ const asGlyphs = (text: string) => text.replace(/./g, (char) => String.fromCharC
 const latinText = ({ text, y, inGlyphs }: LatinLine, i: number) =>
   `BT /L${i} 60 Tf 60 ${y} Td ${inGlyphs ? `<${hex(asGlyphs(text))}>` : `(${text})`} Tj ET`;
 
+/** Of its dots there are only the first. */
+function greyJpeg(side: number): Buffer {
+  const part = (marker: number, ...content: readonly number[]) => [
+    0xff,
+    marker,
+    0,
+    content.length + 2,
+    ...content,
+  ];
+  const sides = [side >> 8, side & 255, side >> 8, side & 255];
+  const oneCode = [1, ...new Array<number>(16).fill(0)];
+  return Buffer.from([
+    ...[0xff, 0xd8],
+    ...part(0xdb, 0, ...new Array<number>(64).fill(1)),
+    ...part(0xc0, 8, ...sides, 1, 1, 0x11, 0),
+    ...part(0xc4, 0, ...oneCode),
+    ...part(0xc4, 0x10, ...oneCode),
+    ...part(0xda, 1, 1, 0, 0, 63, 0),
+    ...new Array<number>(50).fill(0),
+    ...[0xff, 0xd9],
+  ]);
+}
+
 export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[] = []): Buffer {
   const objects: Buffer[] = [];
   const add = (...parts: readonly (string | Buffer)[]) =>
@@ -70,7 +95,17 @@ export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[
   add(FONT);
   pages.forEach(
     (
-      { lines, latin = [], size: [width, height] = A4, rotate = 0, red, link, picture = 0, claimedSide },
+      {
+        lines,
+        latin = [],
+        size: [width, height] = A4,
+        rotate = 0,
+        red,
+        link,
+        picture = 0,
+        claimedSide,
+        jpegSide,
+      },
       i,
     ) => {
       const at = pageAt(i);
@@ -95,7 +130,9 @@ export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[
       const grey = Buffer.alloc(side * side);
       for (let n = 0; n < grey.length; n++) grey[n] = (n * 2654435761) >>> 24;
       const kind = '/Type/XObject/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8';
-      stream(`${kind}/Width ${claimedSide ?? side}/Height ${claimedSide ?? side}`, grey);
+      const size = `/Width ${claimedSide ?? side}/Height ${claimedSide ?? side}`;
+      if (jpegSide) stream(`${kind}${size}/Filter/DCTDecode`, greyJpeg(jpegSide));
+      else stream(`${kind}${size}`, grey);
     },
   );
   if (outline.length > 0) addOutline(add, outline, outlineAt, pageAt);

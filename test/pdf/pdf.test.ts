@@ -45,8 +45,11 @@ beforeAll(async () => {
     makePdf([
       { ...pages[0]!, ...picture, claimedSide: 60_000 },
       { ...pages[1]!, ...picture },
+      { ...pages[2]!, ...picture, jpegSide: 300 },
+      { ...pages[3]!, ...picture, jpegSide: 30_000 },
     ]),
   );
+  write('large picture.pdf', makePdf([{ ...pages[0]!, ...picture, claimedSide: 6000 }]));
   write('built.pdf', makePdf(pages.slice(0, 20)));
   const lines = Array.from({ length: 30 }, (_, i) => `第${i + 1}行`);
   // 24 points a line: to the twentieth.
@@ -327,9 +330,28 @@ it('leaves out a picture that would take gigabytes, and says so at any size', as
   expect(await note.textContent()).toBe('这一页有图片太大，没有显示');
   await page.evaluate(() => (window as unknown as PdfWindow).__pdfView.setZoom(1.5));
   await expect.poll(() => page.locator('[data-page="0"] .pdf-lacking').count()).toBe(1);
-  await page.keyboard.press('End');
-  await page.locator('[data-page="1"]').getByText('第2页').waitFor();
-  expect(await page.locator('[data-page="1"] .pdf-lacking').count()).toBe(0);
+  for (const [number, notes] of [
+    [2, 0],
+    [3, 0],
+    [4, 1],
+  ] as const) {
+    await page.evaluate((number) => (window as unknown as PdfWindow).__pdfView.gotoPage(number), number);
+    const box = page.locator(`[data-page="${number - 1}"]`);
+    await box.getByText(`第${number}页`).waitFor();
+    expect(await box.locator('.pdf-lacking').count()).toBe(notes);
+  }
+});
+
+it('keeps nothing of the pictures of a file that is closed', async () => {
+  const workers = () => page.workers().filter((worker) => worker.url().endsWith('/pdf.worker.js'));
+  await open('large picture.pdf');
+  await page.locator('canvas.pdf-page').waitFor();
+  const used = workers();
+  await open('note.txt');
+  await expect
+    .poll(() => workers().filter((worker) => used.includes(worker)).length)
+    .toBeLessThan(used.length);
+  expect(await open('长夜.pdf')).toMatchObject({ pages: 300 });
 });
 
 it('leaves the last file where it is when a PDF file can’t be opened', async () => {

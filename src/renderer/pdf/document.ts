@@ -12,12 +12,12 @@ import {
   VerbosityLevel,
 } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import type { FileBytes } from '../../bridge/families/files.ts';
-import { countLeftOut, MOST_PICTURE_PIXELS } from './left-out.ts';
+import { countPictures, NO_PICTURES, type PictureCount } from './picture-news.ts';
 
 export interface OpenDocument {
   readonly document: PDFDocumentProxy;
-  /** How many pictures were left out so far, for being too large. */
-  readonly leftOut: () => number;
+  /** Those that were read so far. */
+  readonly pictures: () => PictureCount;
   close(): void;
 }
 
@@ -27,12 +27,16 @@ const WHOLE_UP_TO = 16 * 1024 * 1024;
 const SCATTERED_UP_TO = 256 * 1024 * 1024;
 const MOST_RANGES = 24;
 const RANGE_BYTES = 256 * 1024;
+/** A worker that is still busy so long after its document was closed is ended. */
+const LONGEST_FAREWELL_MS = 1000;
+/** So is one that has decoded more in pictures: it would keep their memory for the next document. */
+const MOST_USED_BYTES = 2e8;
 
 const partUrl = (name: string) => new URL(`pdf/${name}`, document.baseURI).href;
 
 GlobalWorkerOptions.workerSrc = new URL('./pdf.worker.js', import.meta.url).href;
 
-const startWorker = () => new PDFWorker({ verbosity: VerbosityLevel.WARNINGS });
+const startWorker = () => new PDFWorker({ verbosity: VerbosityLevel.ERRORS });
 
 /** Each document has its worker, so that none waits for another. One that is free waits for the next document. */
 let freeWorker: PDFWorker | null = startWorker();
@@ -69,16 +73,21 @@ async function load(
     iccUrl: partUrl('iccs/'),
     useSystemFonts: true,
     isEvalSupported: false,
-    maxImageSize: MOST_PICTURE_PIXELS,
     verbosity: 0,
   });
 
   const closing = new AbortController();
+  let pictures = (): PictureCount => NO_PICTURES;
   async function close(): Promise<void> {
+    const isLight = pictures().bytes < MOST_USED_BYTES;
     closing.abort();
-    await loading.destroy();
-    if (freeWorker) worker.destroy();
-    else freeWorker = worker;
+    const isIdle = await Promise.race([
+      loading.destroy().then(() => true),
+      new Promise<false>((resolve) => setTimeout(() => resolve(false), LONGEST_FAREWELL_MS)),
+    ]);
+    if (!freeWorker && isIdle && isLight) freeWorker = worker;
+    else worker.destroy();
+    freeWorker ??= startWorker();
   }
   const ended = AbortSignal.any([given, ...(source.range ? [source.range.ended] : [])]);
   try {
@@ -87,7 +96,8 @@ async function load(
     given.addEventListener('abort', close);
     // Without its bytes no page can be drawn any more: whoever waits for one is told so.
     source.range?.ended.addEventListener('abort', () => void loading.destroy());
-    return { document, leftOut: countLeftOut(worker.port, closing.signal), close };
+    pictures = countPictures(worker.port, closing.signal);
+    return { document, pictures, close };
   } catch (error) {
     if (error === SCATTERED) {
       await close();

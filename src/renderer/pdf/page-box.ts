@@ -50,6 +50,8 @@ const PAGE_SHARE = 0.94;
 /** What a browser can hold as one picture. Beyond, the picture is drawn smaller and enlarged. */
 const MOST_PIXELS = 33e6;
 const LONGEST_SIDE = 2 ** 15 - 1;
+/** The renderer keeps the pictures of a drawn page for another size of it, unless they take more. */
+const MOST_KEPT_BYTES = 5e8;
 /** In points, for a page that can't say: A4. */
 const UNKNOWN_SIZE = { width: 595, height: 842 };
 
@@ -72,14 +74,17 @@ export interface Pages {
   close(): void;
 }
 
-export function createPages({ document, leftOut, close }: OpenDocument): Pages {
+export function createPages({ document, pictures, close }: OpenDocument): Pages {
   const canvases = createCanvases();
   /** Pages without some of their pictures. The renderer says so only once, while it reads one for the first time. */
   const lacking = new Set<number>();
   async function draw(order: Order, cancelled: AbortSignal): Promise<PageBox> {
-    const before = leftOut();
+    const before = pictures();
     const box = await drawBox(order, cancelled).finally(() => {
-      if (leftOut() > before) lacking.add(order.index);
+      const { leftOut, bytes } = pictures();
+      if (leftOut > before.leftOut) lacking.add(order.index);
+      // Those of a page that was turned would stay until the file is closed.
+      if (cancelled.aborted || bytes - before.bytes > MOST_KEPT_BYTES) order.page.cleanup();
     });
     if (lacking.has(order.index)) {
       const textContent = '这一页有图片太大，没有显示';
