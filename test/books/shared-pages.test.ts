@@ -66,4 +66,9 @@ it('are named in a scroll by the heading at the top, else by the last one that h
   expect([await chapter(), (await seenHeadings())[0]]).toEqual([7, 7]);
   await page.evaluate(() => book.view.viewport.scrollBy(0, 90));
   expect(await chapter()).toBe(8);
+  // The last ones never come to the top.
+  for (const last of [11, 10]) {
+    await page.evaluate((last) => book.view.gotoChapter(last), last);
+    expect(await chapter()).toBe(last + 1);
+  }
 });

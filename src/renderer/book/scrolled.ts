@@ -58,9 +58,15 @@ export class ScrolledFlow implements Flow {
   }
 
   gotoChapter(chapter: number): HeldPlace {
-    if (chapter === 0) this.scrollTo(0);
-    else this.bring(() => this.chapters.beginning(chapter).getBoundingClientRect().top - this.top);
-    return this.findPlace();
+    if (chapter === 0) {
+      this.scrollTo(0);
+      return this.findPlace();
+    }
+    const beginning = () => this.chapters.beginning(chapter).getBoundingClientRect().top;
+    this.bring(() => beginning() - this.top);
+    // At the end of the book it may stand below others, which can't go higher.
+    const first = this.chapters.paragraph({ chapter, paragraph: 0 });
+    return first ? { ...START, chapter, below: boxOf(first, 0).top - beginning() } : this.findPlace();
   }
 
   /** The one whose heading stands first, else the last that has begun. */
