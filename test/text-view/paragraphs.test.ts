@@ -110,9 +110,9 @@ it.each([
   const page = await running.open(file);
   if (name.endsWith('.md')) await page.locator('#view-mode-seg [data-mode="markdown"]').click();
   /** Whether the apostrophe and the quotation mark take the room of a Chinese character. */
-  const areWide = () =>
+  const areWide = (text = paragraph) =>
     page
-      .locator(paragraph)
+      .locator(text)
       .first()
       .evaluate((element) => {
         const found: boolean[] = [];
@@ -132,6 +132,7 @@ it.each([
   if (name.endsWith('.md')) return;
   await page.keyboard.press('Control+f');
   await page.locator('#text-search').fill('’Brien');
+  await expect.poll(() => areWide('.hit-text')).toEqual([NAMED, false, true]);
   await page.locator('.hit-text').first().click();
   await expect.poll(areWide).toEqual([NAMED, false, true]);
   await page.evaluate(() => (window as unknown as ShellWindow).__setOption('fog', 'on'));

@@ -8,6 +8,7 @@ import { drawnTitle } from '../../core/book/length.ts';
 import { type BookHit, searchBookSteps } from '../../core/book/search.ts';
 import { stepCursor } from '../../core/search/hits.ts';
 import { type ScanState, scanStatusSuffix } from '../../core/search/memory-limit.ts';
+import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { element } from '../dom/element.ts';
 import type { MemoryWatch } from '../search/free-memory.ts';
 import type { SearchSurface, SearchTab } from '../search/surface.ts';
@@ -149,16 +150,15 @@ export function createBookSearch(
       const { chapterTitle, before, match, after } = hits[index]!;
       const title = titleToShow(chapterTitle);
       const short = title.length > TITLE_CHARS ? `${title.slice(0, TITLE_CHARS)}…` : title;
-      return [
-        element('span', { className: 'hit-line', title }, short),
-        element(
-          'span',
-          { className: 'hit-text in-book' },
-          element('span', { className: 'hit-before' }, inOneLine(before)),
-          element('mark', { className: 'hit cur' }, match),
-          element('span', { className: 'hit-after' }, inOneLine(after)),
-        ),
-      ];
+      const text = element(
+        'span',
+        { className: 'hit-text in-book' },
+        element('span', { className: 'hit-before' }, inOneLine(before)),
+        element('mark', { className: 'hit cur' }, match),
+        element('span', { className: 'hit-after' }, inOneLine(after)),
+      );
+      narrowApostrophes(text);
+      return [element('span', { className: 'hit-line', title }, short), text];
     },
     queryChanged(atOnce) {
       stopScan();

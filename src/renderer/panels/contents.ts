@@ -5,6 +5,7 @@
 
 import { beginningOf } from '../../core/text/short-title.ts';
 import { panelTabsFor, type TocSection } from '../../core/view/side-tabs.ts';
+import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { element, elementById } from '../dom/element.ts';
 import { joinTabStops, setTabStop } from '../dom/tab-stop.ts';
 import type { FilePage } from '../shell/file-page.ts';
@@ -98,6 +99,7 @@ function drawRow({ section, label, title, level, data, go }: ContentsRow): HTMLE
     dir: 'auto',
     title: beginningOf(title ?? label),
   });
+  narrowApostrophes(row);
   row.classList.toggle('toc-sub', level > 1);
   row.style.setProperty('--level', String(section === 'chapters' ? Math.min(level, DEEPEST_CHAPTER) : level));
   Object.assign(row.dataset, data);

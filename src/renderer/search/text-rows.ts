@@ -4,6 +4,7 @@ import { excerptOf } from '../../core/search/excerpt.ts';
 import { type HitPlace, placeOfHit } from '../../core/search/hits.ts';
 import { digitsOf } from '../../core/text/gutter.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
+import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { element } from '../dom/element.ts';
 import { appendMarked } from '../text-view/marks.ts';
 import type { HitTexts, LineText } from './hit-lines.ts';
@@ -48,6 +49,7 @@ export function createTextRows(list: HTMLElement, lines: () => Uint32Array, text
     const near = matches.slice(start, at + (to - from));
     if (from > 0) body.append('…');
     appendMarked(body, withoutReturns(text).slice(from, to), from, near, at - start);
+    narrowApostrophes(body);
   }
 
   /** Rows that wait for their text, as far as they are about to be seen. */
