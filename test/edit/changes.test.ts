@@ -89,6 +89,20 @@ describe('work that is not saved', () => {
     expect(await page.locator('#edit-input').inputValue()).toContain('line 19999 two');
   });
 
+  it('is saved once the file has its old bytes again, and nothing says any more that it would be refused', async () => {
+    const old = 'a\nb\n';
+    const file = write(old);
+    const page = await app.open(file);
+    await edit(page);
+    await page.keyboard.type('mine ');
+    writeFileSync(file, 'theirs\n');
+    await page.locator('#file-changed-bar.on').waitFor();
+    writeFileSync(file, old);
+    await save(page);
+    expect(readFileSync(file, 'utf8')).toBe('mine a\nb\n');
+    expect(await page.locator('#file-changed-bar.on').count()).toBe(0);
+  });
+
   it('makes a file again that was deleted, also when nothing was typed since the last save', async () => {
     const file = write('a\nb');
     const page = await app.open(file);

@@ -173,6 +173,7 @@ export class EditMode {
       },
       say: this.#view.notify,
       fileChanged: (_, reason) => this.#fileChanged(run, reason),
+      isSaving: () => run.isSaving,
       close: () => {
         this.#keepPlace();
         this.#end();

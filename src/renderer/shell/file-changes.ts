@@ -153,7 +153,10 @@ export function wireFileChanges(
     }
     const moved = file.followLines(change).catch(mayFail);
     // Whoever edits knows by the version whether it was their own save.
-    if (state.over?.kind === 'edit') return;
+    if (state.over?.kind === 'edit') {
+      if (state.over.isSaving?.()) hideFileChangedBar();
+      return;
+    }
     // Until the text has moved, its place goes by the old numbers. What is stored goes by the new ones already.
     page.positions.forget();
     await moved;

@@ -174,6 +174,8 @@ export interface Over {
   readonly paths?: readonly string[];
   /** A file that it shows has changed. Answers what that means here, for the bar that tells of it; null: nothing. */
   fileChanged?(path: string, reason: 'changed' | 'gone'): string | Promise<string | null>;
+  /** Whether it is writing the file under it: what was told of that file's changes is settled then. */
+  isSaving?(): boolean;
   /** Reads what it shows again, in place of the file under it. Done when it has been read. */
   refresh?(): Promise<void>;
   /** What Escape does when nothing lies above this. */
