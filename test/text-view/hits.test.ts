@@ -26,6 +26,7 @@ describe('the current hit is in the viewport, and copied as the word it is', () 
     ['in a paragraph of fifty screens', 'novel', 'read', '第999句', 400, 0],
     ['in a paragraph of two million characters', 'long', 'read', '"id":41234,', 5, 0],
     ['far to the right of an unwrapped line', 'long', 'plain', '"id":41234,', 105, 0],
+    ['at the end of such a line, ten million px away', 'long', 'plain', '"id":59999,', 105, 0],
     ['as the third of its line', 'log', 'plain', '3', 33_333, 2],
   ] as const)('%s', async (_name, file, preset, text, line, ordinal) => {
     const hit = await page.evaluate(

@@ -20,7 +20,6 @@ export function createPane(host: HTMLElement): Pane {
     position: 'relative',
     display: 'flow-root',
     width: '100%',
-    overflowX: 'visible',
     overflowY: 'clip',
   });
   const win = document.createElement('div');
