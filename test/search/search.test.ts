@@ -328,6 +328,20 @@ it('finds what is appended to a log, also the rest of a line, and goes on to it'
   await textOf('#side-hits').toBe('第 2 / 603+ 条');
 });
 
+it('goes to what is appended also while only the matching lines show', async () => {
+  const file = write('filtered.log', 'WARN 1\ninfo\n');
+  await open(file);
+  await search('WARN');
+  await textOf('#side-hits').toMatch(/^1 条/);
+  await page.locator('#text-filter').click();
+  await textOf('#text-pos').toContain('过滤后 1/1');
+  appendFileSync(file, 'info\nWARN 2\n');
+  await textOf('#side-hits').toMatch(/^2 条/);
+  await page.locator('#text-search').press('Shift+Enter');
+  await expect.poll(currentMark).toMatchObject({ text: 'WARN', line: 4 });
+  await page.locator('#text-filter').click();
+});
+
 it('closes the preview of a replacement with Escape, whatever has the keyboard, and nothing behind it', async () => {
   await open(write('replaced.txt', 'old\n'.repeat(250)));
   await search('old');

@@ -215,7 +215,9 @@ export class TextSearch implements SearchSurface {
     const { koviReader, text } = this.#page;
     let query = this.#tab.query();
     return new SearchedGrowth({
-      search: (fromLine) => {
+      search: async (fromLine) => {
+        // A hit in a line that the filter doesn't know could be neither read nor reached.
+        await text.textView.filterAgain().catch(mayFail);
         query = this.#tab.query();
         const { rowsName } = text.textView;
         return koviReader.bigfile
