@@ -46,13 +46,13 @@ export async function takeUpGrowth(
 export async function saveGrowing<Result>(
   files: GrowingFiles,
   hold: Hold,
-  save: () => Promise<Result>,
+  save: (isLast: boolean) => Promise<Result>,
 ): Promise<Result> {
   for (let left = MOST_ATTEMPTS - 1; ; left--) {
     const { path, index } = hold.session;
     if (index.complete && !(await takeUpGrowth(files, path))) throw changedMeanwhile();
     try {
-      return await save();
+      return await save(left === 0);
     } catch (error) {
       const isLate = error instanceof Refusal && error.code === 'stamp-mismatch';
       if (!isLate || left === 0) throw error;
@@ -62,7 +62,8 @@ export async function saveGrowing<Result>(
 
 /**
  * Puts behind the finished copy what was appended to the file while it was copied. Answers the version of the file that the
- * copy has now; null where it can't have it: other bytes have changed, or the last line that was copied has gone on.
+ * copy has now; null where it can't have it: other bytes have changed, or the last line that was copied has gone on. Of a
+ * large file only samples are compared, so this is for one that leaves no other moment.
  */
 export function appendGrowth(
   path: string,

@@ -103,8 +103,8 @@ export function createSaves(ctx: SavesContext): Saves {
       // The file stays open until the end, even if its window closes.
       const hold = ctx.registry.hold(path, () => {});
       try {
-        const attempt = () =>
-          new Save(ctx, replaced, hold, page, request, linesStay, () => run.canceled).run();
+        const attempt = (isLast: boolean) =>
+          new Save(ctx, replaced, hold, page, request, linesStay, () => run.canceled, isLast).run();
         return await saveGrowing(ctx.registry, hold, attempt);
       } catch (error) {
         return failureOf(error);
@@ -130,6 +130,8 @@ class Save {
   readonly #request: SaveRequest;
   readonly #linesStay: boolean;
   readonly #isCanceled: () => boolean;
+  /** The file was written to during each copy so far. */
+  readonly #isLast: boolean;
   /** The version of the file that the edited lines come from. */
   #version: ReadVersion;
   readonly #stamp: FileStamp;
@@ -145,6 +147,7 @@ class Save {
     request: SaveRequest,
     linesStay: boolean,
     isCanceled: () => boolean,
+    isLast: boolean,
   ) {
     this.#ctx = ctx;
     this.#replaced = replaced;
@@ -153,6 +156,7 @@ class Save {
     this.#request = request;
     this.#linesStay = linesStay;
     this.#isCanceled = isCanceled;
+    this.#isLast = isLast;
     const { versionToEdit, stamp, index, encoding } = hold.session;
     this.#version = versionToEdit;
     this.#stamp = stamp;
@@ -283,7 +287,7 @@ class Save {
   #refuseLate(source: LentFile, copy: string): void {
     if (this.#isCanceled()) throw new Refusal('canceled', '已取消');
     if (this.#isUntouched(source)) return;
-    const version = appendGrowth(this.#request.path, source.fd, this.#version, copy);
+    const version = this.#isLast && appendGrowth(this.#request.path, source.fd, this.#version, copy);
     if (!version) throw changedMeanwhile();
     this.#version = version;
   }

@@ -435,6 +435,27 @@ it('answers how the file stood when it was saved, and tells everybody how it sta
   expect(await test.save(next, [replace(1, 'lost')])).toMatchObject({ code: 'stamp-mismatch' });
 });
 
+it('keeps what another program changes and appends while a large file is copied', async () => {
+  const test = setUp();
+  const lines = Array.from({ length: 300_000 }, (_, n) => `line ${n}`);
+  const path = test.write('a.log', `${lines.join('\n')}\n`);
+  const window = await test.begin(path);
+  let isLate = false;
+  test.pushes.push = (news) => {
+    if (news.payload.stage === 'replacing' && !isLate) {
+      isLate = true;
+      const file = openSync(path, 'r+');
+      writeSync(file, 'LINE', lines.slice(0, 10_000).join('\n').length + 1);
+      closeSync(file);
+      appendFileSync(path, 'theirs\n');
+    }
+    return Array.prototype.push.call(test.pushes, news);
+  };
+  expect(await test.save(window, [replace(5, 'mine')])).toMatchObject({ saved: true });
+  const expected = [...lines.with(5, 'mine').with(10_000, 'LINE 10000'), 'theirs', ''];
+  expect(readFileSync(path, 'utf8') === expected.join('\n')).toBe(true);
+});
+
 it('saves a log that grows without losing a line of it', async () => {
   const test = setUp();
   const line = `${'x'.repeat(99)}\n`;
