@@ -19,6 +19,8 @@ const REFUSALS: ReadonlySet<unknown> = new Set(['EPERM', 'EACCES', 'EBUSY']);
 export interface ReplaceOptions {
   /** Called right before the file is replaced, in the same turn of the event loop. When it throws, nothing happens. */
   readonly check?: () => void;
+  /** Gets the old file where it had to be moved aside, and calls `removeOld` later. Otherwise it goes at once. */
+  readonly onAside?: (old: string) => void;
   /** The system's own, but for tests. */
   readonly rename?: (from: string, to: string) => void;
 }
@@ -30,7 +32,7 @@ export interface ReplaceOptions {
 export async function replaceFile(
   from: string,
   to: string,
-  { check, rename = renameSync }: ReplaceOptions = {},
+  { check, onAside = removeSoon, rename = renameSync }: ReplaceOptions = {},
 ): Promise<void> {
   // Elsewhere the old file is gone when it is closed for the last time. Of a large one that takes long: not in this turn.
   const old = process.platform === 'win32' ? null : await openOld(to);
@@ -38,7 +40,8 @@ export async function replaceFile(
     for (let tries = 0; ; tries++) {
       check?.();
       try {
-        replaceAtOnce(from, to, rename);
+        const aside = replaceAtOnce(from, to, rename);
+        if (aside !== null) onAside(aside);
         return;
       } catch (error) {
         const wait = WAITS_MS[tries];
@@ -56,10 +59,11 @@ const openOld = (path: string) => open(path, constants.O_RDONLY | (constants.O_N
 
 const isRefusal = (error: unknown) => REFUSALS.has((error as NodeJS.ErrnoException).code);
 
-function replaceAtOnce(from: string, to: string, rename: (from: string, to: string) => void): void {
+/** Answers where the old file is now; null where it has none any more. */
+function replaceAtOnce(from: string, to: string, rename: (from: string, to: string) => void): string | null {
   try {
     rename(from, to);
-    return;
+    return null;
   } catch (error) {
     if (!isRefusal(error) || !lstatSync(to, { throwIfNoEntry: false })?.isFile()) throw error;
   }
@@ -73,7 +77,43 @@ function replaceAtOnce(from: string, to: string, rename: (from: string, to: stri
     rename(aside, to);
     throw error;
   }
-  for (const left of asidesOf(to)) void rm(left, { force: true, maxRetries: 5 }).catch(mayFail);
+  const old = outOfTheWay(aside);
+  kept.add(old);
+  // What processes left behind that were killed.
+  for (const left of [...asidesOf(to, ASIDE), ...asidesOf(to, REPLACED)]) {
+    if (!kept.has(left)) removeSoon(left);
+  }
+  return old;
+}
+
+/** By its first name `putBack` would bring it back to the path once a person has moved the new file. */
+function outOfTheWay(aside: string): string {
+  const old = aside.slice(0, -ASIDE.length) + REPLACED;
+  try {
+    renameSync(aside, old);
+    return old;
+  } catch {
+    return aside;
+  }
+}
+
+/** Old files that are still there. */
+const kept = new Set<string>();
+process.on('exit', () => kept.forEach(removeOld));
+
+/** Where a program has it open, Windows removes it as soon as that has closed it. */
+export function removeOld(old: string): void {
+  kept.delete(old);
+  try {
+    rmSync(old, { force: true });
+  } catch (error) {
+    mayFail(error);
+  }
+}
+
+function removeSoon(old: string): void {
+  kept.delete(old);
+  void rm(old, { force: true, maxRetries: 5 }).catch(mayFail);
 }
 
 /**
@@ -82,7 +122,7 @@ function replaceAtOnce(from: string, to: string, rename: (from: string, to: stri
  */
 export function putBack(path: string): boolean {
   if (existsSync(path)) return false;
-  const aside = asidesOf(path).at(-1);
+  const aside = asidesOf(path, ASIDE).at(-1);
   if (aside === undefined) return false;
   try {
     // Unlike a rename it never takes the place of a file that has come meanwhile.
@@ -96,6 +136,7 @@ export function putBack(path: string): boolean {
 }
 
 const ASIDE = '.old';
+const REPLACED = '.replaced';
 
 /** Not the file's name with an ending: that could be longer than the file system allows. */
 function asidePrefix(path: string): string {
@@ -104,11 +145,11 @@ function asidePrefix(path: string): string {
 }
 
 /** The last one moved comes last. */
-function asidesOf(path: string): string[] {
+function asidesOf(path: string, ending: string): string[] {
   const folder = dirname(path);
   const prefix = asidePrefix(path);
   try {
-    const names = readdirSync(folder).filter((name) => name.startsWith(prefix) && name.endsWith(ASIDE));
+    const names = readdirSync(folder).filter((name) => name.startsWith(prefix) && name.endsWith(ending));
     return names.sort().map((name) => join(folder, name));
   } catch {
     return [];

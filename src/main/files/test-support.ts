@@ -1,6 +1,7 @@
 /** The file service behind the page's own object, without a window between them. */
 
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
@@ -78,9 +79,10 @@ export function testFiles(): TestFiles {
   };
   const files = createFileService(ctx);
   registerFileChannels(ctx, files);
-  onTestFinished(() => {
+  onTestFinished(async () => {
     files.closeAll();
-    rmSync(folder, { recursive: true, force: true });
+    // Windows keeps the folder until a file that a test has held open is let go.
+    await rm(folder, { recursive: true, force: true, maxRetries: 8 });
   });
 
   return {

@@ -10,7 +10,7 @@ import { encodeEdits } from '../../bigfile/edited-lines.ts';
 import { type ReadVersion, versionAt, versionOfOpen } from '../../bigfile/file-version.ts';
 import { type LentFile, LineIndex } from '../../bigfile/line-index.ts';
 import { writeNewFile } from '../../bigfile/new-file.ts';
-import { replaceFile } from '../../bigfile/replace-file.ts';
+import { removeOld, replaceFile } from '../../bigfile/replace-file.ts';
 import { rewriteLines } from '../../bigfile/rewrite.ts';
 import type {
   InPlaceSaveResult,
@@ -134,6 +134,8 @@ class Save {
   readonly #isLast: boolean;
   /** The version of the file that the edited lines come from. */
   #version: ReadVersion;
+  /** Where the replaced file is, if it had to be moved aside. */
+  #aside: string | null = null;
   readonly #stamp: FileStamp;
   readonly #index: LineIndex;
   readonly #encoding: EncodingId;
@@ -178,14 +180,18 @@ class Save {
       const written = await this.#replace(source, plan);
       isReplaced = true;
       const takeOver = this.#replaced.watch({
-        ...{ path, old: source, before: this.#version, saved: written.version, writerOf: this.#writerOf },
+        ...{ path, old: source, aside: this.#aside, before: this.#version, saved: written.version },
+        writerOf: this.#writerOf,
         onWritten: () => sendToViewsOf(path, 'book:old-file-written', { path }),
       });
       const result = await this.#finish(plan, written.facts);
       takeOver();
       return result;
     } finally {
-      if (!isReplaced) source.giveBack();
+      if (!isReplaced) {
+        source.giveBack();
+        if (this.#aside !== null) removeOld(this.#aside);
+      }
     }
   }
 
@@ -257,9 +263,12 @@ class Save {
           if (reason !== undefined) throw new Refusal('in-use', reason);
           this.#tellStage('replacing');
           // From the replacement to the new index nothing else runs: no window reads the old lines as those of the new file.
-          await replaceFile(copy, target, { check: () => this.#refuseLate(source, copy) }).catch(
-            refuseReplacement,
-          );
+          await replaceFile(copy, target, {
+            check: () => this.#refuseLate(source, copy),
+            onAside: (old) => {
+              this.#aside = old;
+            },
+          }).catch(refuseReplacement);
           const saved = versionAt(path);
           // What the copy was given in the last moment is told as appended since.
           this.#ctx.rebaseWatch(path, saved && { ...saved, size: copied.size });

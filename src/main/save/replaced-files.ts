@@ -15,6 +15,7 @@ import {
 } from '../../bigfile/file-version.ts';
 import type { LentFile } from '../../bigfile/line-index.ts';
 import { restOf } from '../../bigfile/reads.ts';
+import { removeOld } from '../../bigfile/replace-file.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import type { Writer } from './writers.ts';
@@ -22,6 +23,8 @@ import type { Writer } from './writers.ts';
 export interface ReplacedFile {
   readonly path: string;
   readonly old: LentFile;
+  /** Where it is now, on Windows. It stands there as long as anybody has it open, and its folder can't be deleted. */
+  readonly aside: string | null;
   /** The old file as it was copied, and what has taken its place. */
   readonly before: ReadVersion;
   readonly saved: ReadVersion;
@@ -33,6 +36,8 @@ export interface ReplacedFile {
 /** After each thing that was taken over, the time begins anew. */
 const WATCHED_MS = 60_000;
 const LOOK_MS = 1000;
+/** To Node.js for Windows: opens only what nobody else has open. */
+const ALONE = 0x10000000;
 
 export class ReplacedFiles {
   readonly #watched = new PathMap<Watch>();
@@ -42,6 +47,7 @@ export class ReplacedFiles {
     this.letGo(file.path);
     const watch = new Watch(file, () => this.#watched.delete(file.path));
     this.#watched.set(file.path, watch);
+    watch.begin();
     return () => void watch.takeOver();
   }
 
@@ -55,6 +61,7 @@ class Watch {
   readonly #file: ReplacedFile;
   readonly #onEnd: () => void;
   readonly #timer: NodeJS.Timeout;
+  #old: Pick<LentFile, 'fd' | 'giveBack'>;
   /** The old file, as far as it was taken over. */
   #version: ReadVersion;
   #looksLeft = WATCHED_MS / LOOK_MS;
@@ -65,9 +72,14 @@ class Watch {
   constructor(file: ReplacedFile, onEnd: () => void) {
     this.#file = file;
     this.#onEnd = onEnd;
+    this.#old = file.old;
     this.#version = file.before;
     this.#timer = setInterval(() => this.#look(), LOOK_MS).unref();
+  }
+
+  begin(): void {
     this.takeOver();
+    this.#endWhereAlone();
   }
 
   /**
@@ -75,7 +87,8 @@ class Watch {
    * "replaced": it was written over, or the saved file is no longer there to take anything.
    */
   takeOver(): Fate {
-    const { path, old, saved } = this.#file;
+    const old = this.#old;
+    const { path, saved } = this.#file;
     if (this.#isOver) return 'same';
     this.#version = latestAlike(old.fd, this.#version);
     const fate = fateOfOpen(old.fd, this.#version);
@@ -88,20 +101,30 @@ class Watch {
 
   #look(): void {
     const fate = this.takeOver();
-    if (fate === 'grown') {
-      this.#looksLeft = WATCHED_MS / LOOK_MS;
-      void this.#tellWriter().catch(mayFail);
-    }
+    if (fate === 'grown') this.#looksLeft = WATCHED_MS / LOOK_MS;
     // Whoever writes a file over empties it first, and may be at it still.
     const isLost = fate === 'replaced' && this.#last === 'replaced';
     this.#last = fate;
     if (--this.#looksLeft === 0 || isLost) this.end();
+    else this.#endWhereAlone();
+    if (fate === 'grown' && !this.#isOver) void this.#tellWriter().catch(mayFail);
+  }
+
+  /** Where no other program has the old file open, nothing is written there any more. Only Windows tells. */
+  #endWhereAlone(): void {
+    const { aside } = this.#file;
+    if (aside === null) return;
+    this.#old.giveBack();
+    const alone = openIfPossible(aside, ALONE);
+    const old = alone ?? openIfPossible(aside);
+    if (old !== null) this.#old = { fd: old, giveBack: () => closeSync(old) };
+    if (alone !== null) this.end();
+    else if (old === null) this.#close();
   }
 
   /** Most are done by then. */
   async #tellWriter(): Promise<void> {
-    const { old, writerOf } = this.#file;
-    if (!this.#isTold && (await writerOf(old.fd)) !== null) this.#tell();
+    if (!this.#isTold && (await this.#file.writerOf(this.#old.fd)) !== null) this.#tell();
   }
 
   #tell(): void {
@@ -110,11 +133,25 @@ class Watch {
   }
 
   end(): void {
-    clearInterval(this.#timer);
+    if (this.#isOver) return;
     if (this.takeOver() === 'replaced') this.#tell();
+    this.#old.giveBack();
+    this.#close();
+  }
+
+  #close(): void {
+    clearInterval(this.#timer);
     this.#isOver = true;
-    this.#file.old.giveBack();
+    if (this.#file.aside !== null) removeOld(this.#file.aside);
     this.#onEnd();
+  }
+}
+
+function openIfPossible(path: string, flags = 0): number | null {
+  try {
+    return openSync(path, constants.O_RDONLY | flags);
+  } catch (error) {
+    return mayFail(error);
   }
 }
 

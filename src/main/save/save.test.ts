@@ -8,6 +8,7 @@ import {
   ftruncateSync,
   lstatSync,
   openSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -17,12 +18,18 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
 import { versionAt } from '../../bigfile/file-version.ts';
-import { accessListOf, giveAccessList, hasLinks, replaceAsOthersDo } from '../../bigfile/test-system.ts';
+import {
+  accessListOf,
+  giveAccessList,
+  hasLinks,
+  isWindows,
+  replaceAsOthersDo,
+} from '../../bigfile/test-system.ts';
 import type { EditWindow, SavedInPlace } from '../../bridge/families/edit.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
@@ -230,14 +237,15 @@ describe('a save', () => {
     const test = setUp();
     const path = test.write('a.txt', 'a\nb\n');
     chmodSync(path, 0o640);
+    const { mode } = statSync(path);
     const window = await test.begin(path);
     rmSync(path);
     expect(await test.page.editLoad(path, 1)).toMatchObject({ lines: ['b'] });
     expect(await test.save(window, [replace(0, 'x')])).toMatchObject({ saved: true });
-    expect([readFileSync(path, 'utf8'), statSync(path).mode & 0o777]).toEqual(['x\nb\n', 0o640]);
+    expect([readFileSync(path, 'utf8'), statSync(path).mode]).toEqual(['x\nb\n', mode]);
   });
 
-  it('leaves a file to the program that writes it', async () => {
+  it.skipIf(isWindows)('leaves a file to the program that writes it', async () => {
     const test = setUp();
     const path = test.write('a.log', 'a\n');
     const window = await test.begin(path);
@@ -269,13 +277,24 @@ describe('a save', () => {
       const path = test.write('a.log', 'a\nb\n');
       const window = await test.begin(path);
       const old = openSync(path, 'r+');
-      onTestFinished(() => closeSync(old));
+      let isOpen = true;
+      const close = () => {
+        if (isOpen) closeSync(old);
+        isOpen = false;
+      };
+      onTestFinished(close);
       test.rebaseWatch.mockImplementationOnce(() => atOnce(old, path));
       expect(await test.save(window, [replace(0, 'mine')])).toMatchObject({ saved: true });
       const isTold = () => test.pushes.some(({ channel }) => channel === 'book:old-file-written');
-      return { path, old, isTold, text: () => readFileSync(path, 'utf8') };
+      return { path, old, close, isTold, text: () => readFileSync(path, 'utf8') };
     }
     const append = (file: number, text: string) => writeSync(file, text, fstatSync(file).size);
+
+    it('leaves nothing beside the saved file once it has closed the old one', async () => {
+      const { path, close } = await saveBeside(() => {});
+      close();
+      await expect.poll(() => readdirSync(dirname(path)), { timeout: 5000 }).toEqual(['a.log']);
+    });
 
     it('keeps the lines that it appends, at once and later, and tells only when it goes on', async () => {
       const script = await saveBeside((old) => {
