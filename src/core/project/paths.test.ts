@@ -1,8 +1,9 @@
-import { afterEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeEach, describe, expect, it } from 'vitest';
 import { isSameFilePath, pathIdentityKey } from './identity.ts';
 import { isPathSafelyInside, isPathWithin, relativeInProject, setPlatformCaseInsensitive } from './paths.ts';
 
-afterEach(() => setPlatformCaseInsensitive('linux'));
+beforeEach(() => setPlatformCaseInsensitive('linux'));
+afterAll(() => setPlatformCaseInsensitive(process.platform));
 
 describe('relativeInProject', () => {
   it.each([

@@ -118,7 +118,7 @@ it('goes on with a sort while another window reads the same file anew', async ()
 
 it('shares one session of a file, however each window writes its path', () => {
   setPlatformCaseInsensitive('win32');
-  onTestFinished(() => setPlatformCaseInsensitive('linux'));
+  onTestFinished(() => setPlatformCaseInsensitive(process.platform));
   const test = testFiles();
   const path = test.write('a.txt', 'a\n');
   const { registry } = test.files;

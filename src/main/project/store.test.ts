@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
 import { fileText } from '../../core/project/stored-json.ts';
 import { defaultIO, type StoreIo } from '../stored/io.ts';
@@ -243,11 +243,12 @@ describe('narration', () => {
 });
 
 it('names the state folder of a workspace', () => {
+  onTestFinished(() => setPlatformCaseInsensitive(process.platform));
+  setPlatformCaseInsensitive('linux');
   expect(workspaceStateId(null)).toBe('_loose');
   expect(workspaceStateId('/home/reader/books/')).toBe('4536547f1fcb');
   expect(workspaceStateId('/home/reader/Books')).not.toBe('4536547f1fcb');
   setPlatformCaseInsensitive('win32');
   expect(workspaceStateId('C:\\Books')).toBe('925dcf34dea7');
   expect(workspaceStateId('c:\\BOOKS')).toBe('925dcf34dea7');
-  setPlatformCaseInsensitive('linux');
 });

@@ -1,10 +1,15 @@
-import { beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeEach, expect, it } from 'vitest';
 import type { PageId } from '../../bridge/transport.ts';
+import { setPlatformCaseInsensitive } from '../../core/project/paths.ts';
 import { createWorkspaces, storeCacheKey, type Workspaces } from './workspaces.ts';
 
 const [one, two] = [1, 2] as PageId[] as [PageId, PageId];
 let spaces: Workspaces;
-beforeEach(() => void (spaces = createWorkspaces({ userDataDir: '/user' })));
+beforeEach(() => {
+  setPlatformCaseInsensitive('linux');
+  spaces = createWorkspaces({ userDataDir: '/user' });
+});
+afterAll(() => setPlatformCaseInsensitive(process.platform));
 
 it.each([
   ['/data/books', '/data/books/deep/a.txt', '/data/books'],
