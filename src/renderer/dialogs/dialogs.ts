@@ -24,9 +24,10 @@ export async function showConfirm(message: string, offer?: Offer): Promise<boole
   return (await inTurn(() => show({ message, canCancel: true, offer }))) !== null;
 }
 
-/** A prompt on the screen, for whoever may have to answer it in the person's place. */
+/** For whoever may have to answer a prompt in the person's place. Once it has closed, nothing is changed there. */
 export interface OpenPrompt {
-  readonly text: string;
+  /** The text differs from the initial one. */
+  readonly isChanged: boolean;
   accept(): void;
   cancel(): void;
 }
@@ -111,8 +112,8 @@ function show({
   if (input) {
     input.select();
     onOpen?.({
-      get text() {
-        return input.value;
+      get isChanged() {
+        return dialog.open && input.value.trim() !== initial!.trim();
       },
       accept: () => dialog.close(ACCEPTED),
       cancel: () => dialog.close(),

@@ -59,7 +59,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   const { state, koviReader, storage, dialogs } = page;
   let book: OpenBook | null = null;
   let isTold = false;
-  /** The dialog in which a new note is written. */
+  /** The last dialog in which a new note was written, or still is. */
   let newNote: OpenPrompt | null = null;
   let marking = Promise.resolve();
 
@@ -77,15 +77,6 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
     page.change({ contents: [...others, ...rows] });
   }
 
-  function askForNote(passage: Range | undefined): Promise<string | null> {
-    const onOpen = (prompt: OpenPrompt) => {
-      newNote = prompt;
-    };
-    return dialogs.showPrompt('写下旁批：', '', { passage, onOpen }).finally(() => {
-      newNote = null;
-    });
-  }
-
   async function mark(type: AnnotationType): Promise<void> {
     // Before the question: the text can be drawn anew while a person writes.
     const ranges = reader.selection()?.ranges ?? [];
@@ -96,7 +87,10 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
       return;
     }
     const passage = document.getSelection()?.getRangeAt(0).cloneRange();
-    const note = type === 'note' ? await askForNote(passage) : '';
+    const onOpen = (prompt: OpenPrompt) => {
+      newNote = prompt;
+    };
+    const note = type === 'note' ? await dialogs.showPrompt('写下旁批：', '', { passage, onOpen }) : '';
     if (type === 'note' && !note?.trim()) return;
     document.getSelection()?.removeAllRanges();
     for (const range of ranges) {
@@ -165,12 +159,10 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   function dropWritten(): void {
     popover.close();
     newNote?.cancel();
-    // The dialog says only in a later turn that it has closed.
-    newNote = null;
   }
 
   page.leaving.guard({
-    reasons: () => (popover.isChanged() || newNote?.text.trim() ? ['正在写的旁批未保存'] : []),
+    reasons: () => (popover.isChanged() || newNote?.isChanged ? ['正在写的旁批未保存'] : []),
     async save() {
       popover.accept();
       newNote?.accept();

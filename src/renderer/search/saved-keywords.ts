@@ -42,8 +42,8 @@ export function wireKeywords(
   search: (query: QuerySpec) => void,
 ): KeywordsDrawer {
   let marks = read();
-  /** The note that a person is writing, and how it read before. */
-  let written: { readonly prompt: OpenPrompt; readonly before: string } | null = null;
+  /** The last dialog in which a note was written, or still is. */
+  let written: OpenPrompt | null = null;
   /** Done when the last note that was asked for is kept. */
   let noted = Promise.resolve();
 
@@ -72,11 +72,9 @@ export function wireKeywords(
 
   function askForNote(question: string, before = ''): Promise<string | null> {
     const onOpen = (prompt: OpenPrompt) => {
-      written = { prompt, before };
+      written = prompt;
     };
-    return dialogs.showPrompt(question, before, { onOpen }).finally(() => {
-      written = null;
-    });
+    return dialogs.showPrompt(question, before, { onOpen });
   }
 
   async function changeNote({ id, text, note }: Keyword): Promise<void> {
@@ -141,17 +139,13 @@ export function wireKeywords(
     noted = keepCurrent();
   });
   leaving.guard({
-    reasons: () => (written && written.prompt.text !== written.before ? ['正在写的关键词备注未保存'] : []),
+    reasons: () => (written?.isChanged ? ['正在写的关键词备注未保存'] : []),
     async save() {
-      written?.prompt.accept();
+      written?.accept();
       await noted;
       return true;
     },
-    discard() {
-      written?.prompt.cancel();
-      // The dialog says only in a later turn that it has closed.
-      written = null;
-    },
+    discard: () => written?.cancel(),
   });
   renderMarks();
 
