@@ -7,12 +7,12 @@ import { registerAppPathChannels, registerMemoryChannel } from './app/machine-ch
 import { createPrefs, registerPrefsChannels } from './app/prefs.ts';
 import { createContext } from './context.ts';
 import { registerDiffChannels } from './diff/channels.ts';
-import { createDrawings, registerDrawingChannel } from './drawings.ts';
 import { registerFileChannels } from './files/channels.ts';
-import { answerLocalPicture } from './local-pictures.ts';
+import { createDrawings, registerDrawingChannel } from './picture/drawings.ts';
+import { answerLocalPicture } from './picture/local-pictures.ts';
+import { remotePictures } from './picture/remote-pictures.ts';
 import { registerProjectChannels } from './project/channels.ts';
 import { recordLastWindow, registerRecentChannels } from './recent/window-activity.ts';
-import { remotePictures } from './remote-pictures.ts';
 import type { Run } from './run-channel.ts';
 import { registerEditChannels } from './save/channels.ts';
 import { createShutdown } from './shutdown.ts';

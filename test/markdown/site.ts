@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { build } from 'esbuild';
 import type { Page, Request } from 'playwright-core';
-import { answerLocalPicture } from '../../src/main/local-pictures.ts';
+import { answerLocalPicture } from '../../src/main/picture/local-pictures.ts';
 import { LOCAL_PICTURE_PATH, REMOTE_PICTURE_PATH } from '../../src/parsers/markdown/pictures.ts';
 import { barePages } from '../browser.ts';
 

@@ -4,10 +4,10 @@
  */
 
 import { createHash } from 'node:crypto';
-import type { DrawingFacts } from '../bridge/families/files.ts';
-import type { Handlers } from '../bridge/handlers.ts';
-import { mayFail } from '../core/app/faults.ts';
-import type { Desktop, HiddenPage } from '../platform/types.ts';
+import type { DrawingFacts } from '../../bridge/families/files.ts';
+import type { Handlers } from '../../bridge/handlers.ts';
+import { mayFail } from '../../core/app/faults.ts';
+import type { Desktop, HiddenPage } from '../../platform/types.ts';
 
 export interface Drawings {
   /** Null for one that no window may draw. */

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, it } from 'vitest';
-import type { HiddenPage } from '../platform/types.ts';
+import type { HiddenPage } from '../../platform/types.ts';
 import { createDrawings } from './drawings.ts';
 
 const NEVER = /endless|slow/;

@@ -1,8 +1,8 @@
 /** Answers a page with the pictures on the web that a person has clicked in a document. */
 
-import { messageOf } from '../core/app/faults.ts';
-import { MAX_PICTURE_BYTES, PICTURE_PIECE_BYTES } from '../parsers/markdown/pictures.ts';
-import type { OriginRequest, OriginResponse } from '../platform/types.ts';
+import { messageOf } from '../../core/app/faults.ts';
+import { MAX_PICTURE_BYTES, PICTURE_PIECE_BYTES } from '../../parsers/markdown/pictures.ts';
+import type { OriginRequest, OriginResponse } from '../../platform/types.ts';
 import { type FetchedFile, fetchPublic } from './fetch-public.ts';
 
 /** The page asks for a picture piece by piece, one right after the other. */

@@ -5,14 +5,14 @@
 
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { pictureTypeOf } from '../core/text/file-types.ts';
+import { pictureTypeOf } from '../../core/text/file-types.ts';
 import {
   isNetworkPath,
   localPictureFile,
   MAX_PICTURE_BYTES,
   PICTURE_PIECE_BYTES,
-} from '../parsers/markdown/pictures.ts';
-import { readOrdinary } from './ordinary-file.ts';
+} from '../../parsers/markdown/pictures.ts';
+import { readOrdinary } from '../ordinary-file.ts';
 
 export interface LocalPicture {
   readonly body: Uint8Array;

@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, expect, it } from 'vitest';
-import { hasLinks } from '../bigfile/test-system.ts';
-import { localPictureAddress } from '../parsers/markdown/pictures.ts';
+import { hasLinks } from '../../bigfile/test-system.ts';
+import { localPictureAddress } from '../../parsers/markdown/pictures.ts';
 import { answerLocalPicture } from './local-pictures.ts';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'pictures-'));

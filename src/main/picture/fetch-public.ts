@@ -9,7 +9,7 @@ import http, { type ClientRequest, type IncomingMessage, type RequestOptions } f
 import https from 'node:https';
 import { isIP, type Socket } from 'node:net';
 import { connect as secure } from 'node:tls';
-import { mayFail } from '../core/app/faults.ts';
+import { mayFail } from '../../core/app/faults.ts';
 import { isPublicAddress } from './public-address.ts';
 
 export interface FetchedFile {
