@@ -7,14 +7,12 @@ import type { KoviReader } from '../../bridge/api.ts';
 import type { Annotation } from '../../core/book/annotation.ts';
 import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
 import { hasHeading } from '../../core/book/length.ts';
-import { lookOfSign, Signs } from '../../core/book/signs.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
 import { fitColumns } from '../../core/paper/line-length.ts';
 import { type PagingLevel, pagingLevelOf } from '../../core/paper/page-measures.ts';
 import { getFontSize } from '../../core/paper/typography.ts';
 import type { OptionSet } from '../../core/view/display-options.ts';
 import type { PageEstimate } from '../../core/view/reading-bar.ts';
-import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { charOffsetAtPoint } from '../fog/hit.ts';
 import { keepSelection } from '../fog/selection.ts';
 import type { BookSelection, NotesReader } from '../notes/annotated-view.ts';
@@ -23,9 +21,9 @@ import { keepClicks } from './clicks.ts';
 import { createFigures, type Figures } from './figures.ts';
 import { type BookFog, createBookFog } from './fog.ts';
 import { BookMarks } from './marks.ts';
-import { raiseNoteNumbers } from './note-numbers.ts';
 import { BookPages } from './pages.ts';
-import { becomeFigure, colourFound, fitInLine, markedText, replaceText } from './paragraphs.ts';
+import { BookPainter, isSameParagraph } from './painter.ts';
+import { colourFound, fitInLine } from './paragraphs.ts';
 import { placeOf, rangeIn } from './places.ts';
 import { keepSelectionOnPage, selectionIn } from './selection.ts';
 import { WayBack } from './way-back.ts';
@@ -73,10 +71,9 @@ export class ReaderView implements NotesReader {
   private readonly chapters: Chapters;
   private readonly paging: BookPages;
   private readonly figures: Figures;
-  private readonly signs = new Signs((asset) => this.figures.isHigh(asset));
   private readonly marks = new BookMarks();
+  private readonly painter: BookPainter;
   private readonly arriving: { readonly picture: HTMLImageElement; readonly change: () => void }[] = [];
-  private found: BookRange | null = null;
   private clearing: ReturnType<typeof setTimeout> | undefined;
   private changeListener: (change: ReaderViewChange) => void = () => {};
   private leaveListener = () => {};
@@ -92,22 +89,8 @@ export class ReaderView implements NotesReader {
   ) {
     this.figures = createFigures(koviReader, (image, change) => this.changeFigure(image, change));
     this.fog = createBookFog(this, koviReader.project);
-    this.chapters = new Chapters(content, {
-      figureAt: (place) => this.figureAt(place),
-      paint: (paragraph, text, place) => {
-        const chapter = this.doc!.chapters[place.chapter]!;
-        const sign = this.signs.at(chapter, place.paragraph);
-        if (!sign && paragraph.matches('.sign')) becomeFigure(paragraph, this.figureAt(place)!, text);
-        const content = this.textOf(text, place);
-        if (sign) content.prepend(this.veilBeside(place));
-        const look = sign ? lookOfSign(sign) : chapter.looks?.[place.paragraph];
-        replaceText(paragraph, content, look);
-        if (look?.pictures) this.keepRooms(paragraph);
-        raiseNoteNumbers(paragraph, this.doc!, place);
-        narrowApostrophes(paragraph);
-        if (this.found && isSameParagraph(place, this.found)) colourFound(paragraph, this.found);
-      },
-    });
+    this.painter = new BookPainter(this.figures, this.fog, this.marks);
+    this.chapters = new Chapters(content, this.painter);
     this.paging = new BookPages(
       viewport,
       this.chapters,
@@ -133,6 +116,7 @@ export class ReaderView implements NotesReader {
     this.options = { ...this.options, ...options };
     this.annotations = annotations;
     this.marks.open(doc, annotations);
+    this.painter.open(doc);
     this.fog.reset();
     this.chapters.open(doc);
     this.content.dataset.fogDensity = this.options.fogDensity;
@@ -149,6 +133,7 @@ export class ReaderView implements NotesReader {
     // Nothing is drawn anew: the paragraphs go with the document.
     this.annotations = [];
     this.marks.open(null, []);
+    this.painter.open(null);
     this.chapters.open({ title: '', chapters: [] });
   }
 
@@ -300,12 +285,12 @@ export class ReaderView implements NotesReader {
   /** Goes to what a search has found, clears it of fog and colours it; null takes the colour away. */
   showFound(found: FoundRange | null): void {
     if (found?.isInTitle) {
-      this.found = null;
+      this.painter.found = null;
       this.way.lead(() => this.openChapter(found.chapter));
       colourFound(this.chapters.heading(found.chapter), found);
       return;
     }
-    this.found = found;
+    this.painter.found = found;
     const paragraph = found && this.chapters.paragraph(found);
     colourFound(paragraph, found);
     if (!found || !paragraph) return;
@@ -468,8 +453,7 @@ export class ReaderView implements NotesReader {
         fitInLine(picture.parentElement!);
         const paragraph = picture.closest('p')!;
         const place = placeOf(paragraph);
-        const isSign = this.signs.at(this.doc!.chapters[place.chapter]!, place.paragraph) !== null;
-        if (paragraph.matches('.sign') && !isSign) this.chapters.paint(paragraph);
+        if (paragraph.matches('.sign') && !this.painter.isSign(place)) this.chapters.paint(paragraph);
         this.chapters.forgetLength(place);
       }
     });
@@ -482,42 +466,10 @@ export class ReaderView implements NotesReader {
     }
   }
 
-  /** Null for a sign as well, and for a picture that the book hides. */
-  private figureAt({ chapter, paragraph }: ParagraphPlace): HTMLElement | null {
-    const contents = this.doc!.chapters[chapter]!;
-    const asset = contents.assets?.[paragraph];
-    const isSeen = asset && !contents.looks?.[paragraph]?.isHidden && !this.signs.at(contents, paragraph);
-    return isSeen ? this.figures.create(asset, contents.paragraphs[paragraph]!) : null;
-  }
-
-  private keepRooms(paragraph: HTMLElement): void {
-    for (const picture of paragraph.querySelectorAll<HTMLImageElement>('.glyph > img')) {
-      this.figures.keepRoom(picture);
-      fitInLine(picture.parentElement!);
-    }
-  }
-
-  private textOf(text: string, place: ParagraphPlace): DocumentFragment {
-    if (this.fog.isOn) return this.fog.textOf(text, place);
-    return markedText(text, this.marks.within(place));
-  }
-
-  /** An empty piece that looks as the text beside a sign does: whoever clears that sees the sign as well. */
-  private veilBeside({ chapter, paragraph }: ParagraphPlace): Node {
-    const contents = this.doc!.chapters[chapter]!;
-    const beside = this.fog.isOn ? this.signs.textBeside(contents, paragraph) : null;
-    if (beside === null) return new Text();
-    const pieces = this.fog.textOf(contents.paragraphs[beside]!, { chapter, paragraph: beside });
-    const nearest = beside < paragraph ? pieces.lastChild : pieces.firstChild;
-    return nearest instanceof Element ? nearest.cloneNode(false) : new Text();
-  }
-
   /** A paragraph, and the signs that are veiled with its text. */
   private withSigns(paragraph: HTMLElement): readonly HTMLElement[] {
-    const place = placeOf(paragraph);
-    const signs = this.signs.beside(this.doc!.chapters[place.chapter]!, place.paragraph);
-    const drawn = signs.map((sign) => this.chapters.drawnParagraph({ ...place, paragraph: sign }));
-    return [paragraph, ...drawn.filter((each) => each !== null)];
+    const signs = this.painter.signsBeside(placeOf(paragraph));
+    return [paragraph, ...signs.flatMap((place) => this.chapters.drawnParagraph(place) ?? [])];
   }
 
   /** Whatever was selected stays so, and a mark keeps the keyboard. */
@@ -562,10 +514,6 @@ export class ReaderView implements NotesReader {
       pagingLevel: pagingLevelOf(paper.isPaged ? this.chapters.longest * paper.step : 0),
     };
   }
-}
-
-function isSameParagraph(one: ParagraphPlace, other: ParagraphPlace): boolean {
-  return one.chapter === other.chapter && one.paragraph === other.paragraph;
 }
 
 function flash(element: HTMLElement): void {
