@@ -11,11 +11,14 @@ textView.id = 'text-view';
 let lines: readonly string[] | null = null;
 
 const markdownPage = {
-  view: new MarkdownView(textView, {
-    readLines: async (path, start, count) =>
-      lines ? { lines: lines.slice(start, start + count) } : readLines(path, start, count),
-    tryDrawing: async () => ({ width: 640, height: 200, bytes: 0 }),
-  }),
+  view: new MarkdownView(
+    textView,
+    {
+      readLines: async (path, start, count) =>
+        lines ? { lines: lines.slice(start, start + count) } : readLines(path, start, count),
+    },
+    { tryDrawing: async () => ({ width: 640, height: 200, bytes: 0 }) },
+  ),
   openText(text: string): Promise<boolean> {
     lines = text.split('\n');
     return this.open('/text.md', text.length).finally(() => {

@@ -53,7 +53,8 @@ export class MarkdownView {
 
   constructor(
     sourceHost: HTMLElement,
-    private readonly api: LineReader & TryDrawing,
+    private readonly lines: LineReader,
+    private readonly koviReader: TryDrawing,
     private readonly onChange: () => void = () => {},
   ) {
     const { host, article } = this;
@@ -76,7 +77,7 @@ export class MarkdownView {
   /** Null when another document was asked for meanwhile. Fails with a sentence to show. */
   async prepare(path: string, bytes: number): Promise<PreparedMarkdown | null> {
     const ticket = ++this.generation;
-    const read = await readMarkdownSource(this.api, path, bytes, () => ticket === this.generation);
+    const read = await readMarkdownSource(this.lines, path, bytes, () => ticket === this.generation);
     if (!read) return null;
     const [{ html, headings }, { createDocument }] = await Promise.all([
       parseMarkdown(read.source),
@@ -102,7 +103,7 @@ export class MarkdownView {
     this.active = true;
     host.hidden = false;
     document.body.classList.add('markdown-mode');
-    setupPictures(article, prepared.path, this.api);
+    setupPictures(article, prepared.path, this.koviReader);
     const blocks = [...article.querySelectorAll<HTMLElement>('[data-source-line]')];
     this.anchors = blocks.filter((block) => block.getBoundingClientRect().height > 0);
     // The keyboard scrolls what is wider than the page.
@@ -237,7 +238,7 @@ export class MarkdownView {
       toggle.textContent = open ? '收起原始文本' : '查看原始文本';
     } else if (picture && isRemoteAddress(picture.dataset.mdSrc ?? '')) {
       event.preventDefault();
-      void loadRemote(picture, this.api);
+      void loadRemote(picture, this.koviReader);
     } else if (link) {
       event.preventDefault();
       const name = decoded(link.getAttribute('href')!.slice(1));

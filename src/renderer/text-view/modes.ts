@@ -76,15 +76,14 @@ export class TextModes {
   /** The last switch: the place it was made for, and where that led. */
   #last: { readonly from: Place; readonly to: Place } | null = null;
 
-  constructor(view: TextView, readBytes: ReadBytes, { tryDrawing }: TryDrawing) {
+  constructor(view: TextView, readBytes: ReadBytes, koviReader: TryDrawing) {
     this.#readBytes = readBytes;
     const { surface, parts } = view;
     this.#view = view;
     this.#surface = surface;
     this.#switches = createTurns(() => surface.rows.lines);
     this.#lints = createTurns(() => surface.rows.lines);
-    const api = { tryDrawing, readLines: surface.api.readLines.bind(surface.api) };
-    this.markdown = new MarkdownView(view.host, api, surface.emit);
+    this.markdown = new MarkdownView(view.host, surface.api, koviReader, surface.emit);
     parts.markdown = this.markdown;
     parts.json = this.#part();
   }
