@@ -4,11 +4,11 @@ import type { TextSpan } from '../../core/book/document.ts';
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, readTags, type Tag } from '../markup.ts';
 import type { DocxBlock } from './block.ts';
-import { Draft } from './draft.ts';
 import { FormField } from './form-field.ts';
 import { FormulaText } from './formulas.ts';
-import { signOf, textIn } from './signs.ts';
+import { ParagraphDraft } from './paragraph-draft.ts';
 import { type DocxStyles, isOn } from './styles.ts';
+import { signOf, textIn } from './symbol-fonts.ts';
 
 const NOTE_TAGS = ['footnote', 'endnote'] as const;
 
@@ -79,8 +79,8 @@ const CHARACTERS: ReadonlyMap<string, string> = new Map([
  * stands for itself without any, a formula or a sign, joins the one beside it.
  */
 class BlockReader {
-  readonly #drafts: Draft[] = [];
-  #draft = new Draft();
+  readonly #drafts: ParagraphDraft[] = [];
+  #draft = new ParagraphDraft();
   #run = newRun();
   #formula: FormulaText | null = null;
   #field = new FormField();
@@ -237,10 +237,10 @@ class BlockReader {
       draft.goOn(isInRow ? ' ' : '\n');
       return;
     }
-    this.#draft = new Draft();
+    this.#draft = new ParagraphDraft();
   }
 
-  #levelOf({ style, outline }: Draft): number {
+  #levelOf({ style, outline }: ParagraphDraft): number {
     const named = /^(?:heading|标题)\s*([1-6])$/i.exec(style)?.[1];
     if (named) return Number(named);
     if (/^[0-5]$/.test(outline)) return Number(outline) + 1;

@@ -6,7 +6,7 @@ import type { FormulaText } from './formulas.ts';
 
 const LIST_MARK = '· ';
 
-export class Draft {
+export class ParagraphDraft {
   /** As the paragraph's properties have them. */
   style = '';
   outline = '';
@@ -75,7 +75,7 @@ export class Draft {
   }
 
   /** Puts another one behind it. */
-  join(separator: string, other: Draft): void {
+  join(separator: string, other: ParagraphDraft): void {
     if (this.#text) this.#text += separator;
     const by = this.length;
     const placed = <Place extends { readonly start: number; readonly end: number }>(each: Place): Place => ({
