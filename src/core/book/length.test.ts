@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { estimateLines, hasDensePunctuation, hasHeading, isLatin } from './length.ts';
+import { estimateLines, hasDensePunctuation, isLatin } from './length.ts';
 
 const chapter = (title: string, ...paragraphs: string[]) => ({ title, paragraphs });
 
@@ -26,12 +26,4 @@ describe('punctuation that is set closer', () => {
     expect(hasDensePunctuation(quotations(4), 38, 3)).toBe(true);
     expect(hasDensePunctuation(quotations(3) + '字'.repeat(38) + quotations(3), 38, 3)).toBe(false);
   });
-});
-
-it.each([
-  ['a first chapter without a title', chapter('正文', '字'), 0, false],
-  ['a later one of that name', chapter('正文', '字'), 1, true],
-  ['a cover', { ...chapter('封面', ''), kinds: ['fig'] as const }, 3, false],
-])('knows whether %s has a heading', (_, each, index, has) => {
-  expect(hasHeading(each, index)).toBe(has);
 });

@@ -4,7 +4,7 @@
  */
 
 import { isNarrow } from '../paper/passage.ts';
-import { BODY_TITLE, type Chapter, type DocumentModel } from './document.ts';
+import type { Chapter, DocumentModel } from './document.ts';
 
 /** A heading with the space around it takes so many lines. */
 const HEADING_LINES = 6;
@@ -30,19 +30,6 @@ export function isLatin({ chapters }: DocumentModel): boolean {
 /** A cover, or a plate: a picture alone. */
 export function isPlate({ paragraphs, kinds }: Chapter): boolean {
   return paragraphs.length <= 1 && kinds?.[0] === 'fig';
-}
-
-/** A picture alone has no heading, nor has text that comes before any, or that goes on with the chapter before. */
-export function hasHeading(chapter: Chapter, index: number): boolean {
-  const { title, continues } = chapter;
-  return !continues && !isPlate(chapter) && title.trim() !== '' && !(index === 0 && title === BODY_TITLE);
-}
-
-/** What of the title stands above a chapter's text: nothing, or only its number, where a paragraph has its place. */
-export function drawnTitle(chapter: Chapter, index: number): string {
-  const inText = chapter.looks?.find((look) => look?.isTitle);
-  if (!hasHeading(chapter, index)) return '';
-  return inText ? (inText.number ?? '') : chapter.title;
 }
 
 const CLOSING = '」』）〕】》〉”’、。，．：；';

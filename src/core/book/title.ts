@@ -1,7 +1,23 @@
 /** A chapter's title. Headings that have no text of their own stand above the chapter's, each on a line of it. */
 
+import { BODY_TITLE, type Chapter } from './document.ts';
+import { isPlate } from './length.ts';
+
 /** From above; the last one is the chapter's own. */
 export const headingsOf = (title: string): readonly string[] => title.split('\n');
 
 /** What the chapter is called where only it is meant. */
 export const chapterName = (title: string): string => title.slice(title.lastIndexOf('\n') + 1);
+
+/** A picture alone has no heading, nor has text that comes before any, or that goes on with the chapter before. */
+export function hasHeading(chapter: Chapter, index: number): boolean {
+  const { title, continues } = chapter;
+  return !continues && !isPlate(chapter) && title.trim() !== '' && !(index === 0 && title === BODY_TITLE);
+}
+
+/** What of the title stands above a chapter's text: nothing, or only its number, where a paragraph has its place. */
+export function drawnTitle(chapter: Chapter, index: number): string {
+  const inText = chapter.looks?.find((look) => look?.isTitle);
+  if (!hasHeading(chapter, index)) return '';
+  return inText ? (inText.number ?? '') : chapter.title;
+}

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { processorMs } from '../../../test/processor-time.ts';
-import { drawnTitle } from '../../core/book/length.ts';
+import { drawnTitle } from '../../core/book/title.ts';
 import { parseEpub } from './epub.ts';
 
 /** The texts of a book from its chapters, by file name in reading order; `files` are added or replace others. */

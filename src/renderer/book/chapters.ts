@@ -5,8 +5,9 @@
  */
 
 import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
-import { drawnTitle, estimateLines, isLatin, isPlate } from '../../core/book/length.ts';
+import { estimateLines, isLatin, isPlate } from '../../core/book/length.ts';
 import { indexIn, type Part, partsOf, partWith } from '../../core/book/parts.ts';
+import { drawnTitle } from '../../core/book/title.ts';
 import { MARGIN } from '../../core/paper/line-length.ts';
 import { totalPages } from '../../core/paper/page-measures.ts';
 import { narrowApostrophes } from '../dom/apostrophes.ts';

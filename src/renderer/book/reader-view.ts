@@ -6,7 +6,7 @@
 import type { KoviReader } from '../../bridge/api.ts';
 import type { Annotation } from '../../core/book/annotation.ts';
 import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
-import { hasHeading } from '../../core/book/length.ts';
+import { hasHeading } from '../../core/book/title.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
 import { fitColumns } from '../../core/paper/line-length.ts';
 import { type PagingLevel, pagingLevelOf } from '../../core/paper/page-measures.ts';

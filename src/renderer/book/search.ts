@@ -4,8 +4,8 @@
  */
 
 import type { DocumentModel } from '../../core/book/document.ts';
-import { drawnTitle } from '../../core/book/length.ts';
 import { type BookHit, searchBookSteps } from '../../core/book/search.ts';
+import { drawnTitle } from '../../core/book/title.ts';
 import { stepCursor } from '../../core/search/hits.ts';
 import { type ScanState, scanStatusSuffix } from '../../core/search/memory-limit.ts';
 import { narrowApostrophes } from '../dom/apostrophes.ts';
