@@ -1,10 +1,11 @@
 // Who only hears the window is told where a step has led, and reads on by what the accessibility tree says.
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { PdfView } from '../../src/renderer/pdf/pdf-view.ts';
+import { epubOf } from '../books/epub.ts';
 import { removeFolder, shareApp } from '../harness.ts';
 import type { ShellWindow } from '../shell/window.ts';
 import { FACES, show, writeFiles } from './faces.ts';
@@ -53,4 +54,16 @@ it('leads on from the end of a chapter, and with the pages of a PDF file that ar
   await page.locator('.pdf-text-layer').nth(1).waitFor({ state: 'attached' });
   await page.evaluate(() => document.querySelectorAll('.pdf-text-layer')[1]!.scrollIntoView());
   await expect.poll(() => page.evaluate(() => window.__pdfView.page)).toBe(1);
+});
+
+it('calls the rest of a chapter that is laid out in stretches no next chapter', async () => {
+  const file = path.join(folder, 'long.epub');
+  const long = { title: '第一章', paragraphs: new Array(300).fill('雪落在渡口。'.repeat(150)) };
+  writeFileSync(
+    file,
+    epubOf({ title: '渡口', chapters: [long, { title: '第二章', paragraphs: ['船家走了。'] }] }),
+  );
+  const page = await app.open(file);
+  await page.getByRole('link', { name: '接着读' }).dispatchEvent('click');
+  await page.getByRole('link', { name: '下一章：第二章' }).waitFor();
 });

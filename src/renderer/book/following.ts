@@ -1,6 +1,6 @@
 /**
- * Behind the last words of a chapter in pages stands a link to the next one, for who is read to: a screen reader finds
- * nothing but the chapter on the page, and turns none.
+ * Behind the last words on pages that are laid out together stands a link to the next ones, for who is read to: a screen
+ * reader finds nothing else, and turns no page.
  */
 
 import { element } from '../dom/element.ts';
@@ -19,8 +19,9 @@ export function wireFollowing(reader: ReaderView): () => void {
   });
   return () => {
     const { following } = reader;
-    const title = following && reader.doc?.chapters[following.chapter]?.title;
+    const next = following && reader.doc?.chapters[following.chapter];
+    const isAnother = following?.paragraph === 0 && !next?.continues;
     link.hidden = !following;
-    link.textContent = title ? `下一章：${titleToShow(title)}` : '接着读';
+    link.textContent = isAnother && next?.title ? `下一章：${titleToShow(next.title)}` : '接着读';
   };
 }
