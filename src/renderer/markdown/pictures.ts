@@ -78,7 +78,7 @@ export async function loadRemote(button: HTMLButtonElement, koviReader: TryDrawi
 
 async function tried(file: Blob, koviReader: TryDrawing): Promise<TriedPicture> {
   const picture = await tryPicture(koviReader, file);
-  if (!picture) throw new Error('这幅图太复杂，无法显示');
+  if (!picture) throw new Error('这幅图已损坏，或者太复杂，无法显示');
   return picture;
 }
 
