@@ -56,8 +56,9 @@ export function createStartMark(userDataDir: string): StartMark {
       }
     },
     end(page) {
-      opening.delete(undefined);
-      opening.delete(page);
+      const shown = opening.get(page);
+      // A page that crashed with the same file never says so, and the next one has shown that.
+      for (const [each, file] of opening) if (each === undefined || file === shown) opening.delete(each);
       write();
     },
   };
