@@ -288,6 +288,16 @@ describe('a text that is edited', () => {
     await expect.poll(() => saying(page, 'dirty-state')).toBe('未保存');
   });
 
+  it('is read or converted in no other encoding, wherever that is asked for', async () => {
+    const page = await app.open(write('line'));
+    await edit(page);
+    await page.keyboard.type('a');
+    await page.keyboard.press('Control+,');
+    await page.evaluate(() => document.querySelector<HTMLElement>('#fe-open-encoding')!.click());
+    expect(await saying(page, 'dirty-state')).toMatch(/^请先退出编辑/);
+    expect(await page.locator('#enc-popover').count()).toBe(0);
+  });
+
   it('answers the keys of the page, and gives it back where it was', async () => {
     const page = await app.open(write(numbered(300).join('\n')));
     await settled(page);

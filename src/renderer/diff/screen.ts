@@ -49,6 +49,7 @@ export interface ScreenContext {
 /** They would change the file below, which nobody sees. */
 const OF_THE_FILE_BELOW: readonly string[] = [
   'file.edit',
+  'file.encoding',
   'read.narrate',
   'read.toc',
   'read.toggle-fog',

@@ -136,8 +136,10 @@ export function createEditView(stage: HTMLElement, bar: HTMLElement): EditView {
       cursor.textContent = status?.cursor ?? '';
       selection.textContent = status?.selection ?? '';
       meta.textContent = status?.meta ?? '';
+      const before = stateNow;
       stateNow = status?.state ?? '';
-      showState();
+      // The caret moves also while somebody reads why something can't be done.
+      if (stateNow !== before) showState();
       state.classList.toggle('dirty', status?.isDirty ?? false);
       save.disabled = !status?.canSave;
       cancel.hidden = !status?.isSaving;

@@ -78,7 +78,9 @@ export function wireEncodings(page: FilePage & { readonly text: TextMode }): Enc
     if (path !== undefined) await (await load()).toggle({ path, info, anchor, title });
   };
 
-  badge.addEventListener('click', () => void openEncPopover());
+  // A command, since the settings lead here as well: while the text is edited, the file lacks what is unsaved.
+  page.commands.add({ 'file.encoding': () => void openEncPopover() });
+  badge.addEventListener('click', () => page.commands.run('file.encoding'));
   page.onChange(['file'], () => {
     if (!pathOf()) void loading?.then(({ close }) => close());
   });

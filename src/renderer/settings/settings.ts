@@ -111,7 +111,7 @@ export function wireSettings(page: SettingsPage): Settings {
       void page.dialogs.showAlert('请先打开一个文本文件');
     } else {
       closeSettings();
-      elements['text-encoding'].click();
+      page.commands.run('file.encoding');
     }
   });
   elements['ds-conflict'].addEventListener('click', () => {
