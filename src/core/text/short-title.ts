@@ -1,3 +1,5 @@
+/** Texts where there is room for a few words in one line. */
+
 /** No title is longer that anybody reads. */
 const LONGEST_TITLE = 300;
 
@@ -7,3 +9,6 @@ export function beginningOf(text: string, most = LONGEST_TITLE): string {
   // Never half a character.
   return `${text.slice(0, most).replace(/[\ud800-\udbff]$/, '')}…`;
 }
+
+/** Line breaks and blanks in a row are one blank. */
+export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ');

@@ -10,6 +10,7 @@ import {
   type DocumentModel,
   type ParagraphKind,
 } from '../../core/book/document.ts';
+import { inOneLine } from '../../core/text/short-title.ts';
 import { cutLongParagraphs } from '../long-paragraphs.ts';
 import { readTags } from '../markup.ts';
 import { type DocxBlock, withHeading, withPrefix } from './block.ts';
@@ -34,10 +35,8 @@ export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '�
   const chapters = chaptersOf(blocks, notes);
   if (!blocks.some(({ text }) => text)) throw new Error('.docx 中未提取到正文');
   const title = blocks.find(({ level, isTitle, text }) => (isTitle || level === 1) && text);
-  return { title: title ? inOneLine(title) : fallbackTitle, chapters, chaptersSharePages: true };
+  return { title: title ? inOneLine(title.text) : fallbackTitle, chapters, chaptersSharePages: true };
 }
-
-const inOneLine = ({ text }: DocxBlock) => text.replace(/\s+/g, ' ');
 
 type Notes = ReadonlyMap<string, readonly DocxBlock[]>;
 
@@ -51,7 +50,7 @@ function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
   let title = BODY_TITLE;
   return draftsOf(blocks).map(({ headings, blocks }, index) => {
     const continues = index > 0 && headings.length === 0;
-    if (headings.length > 0) title = headings.map(inOneLine).join('\n');
+    if (headings.length > 0) title = headings.map(({ text }) => inOneLine(text)).join('\n');
     const referred = [...headings, ...blocks].flatMap((block) => block.notes.map(({ note }) => note));
     const known = referred.filter((note) => notes.has(note));
     const chapter = known.length > 0 ? withNotes(title, blocks, known, index, notes) : plain(title, blocks);

@@ -8,6 +8,7 @@ import { type BookHit, searchBookSteps } from '../../core/book/search.ts';
 import { drawnTitle } from '../../core/book/title.ts';
 import { stepCursor } from '../../core/search/hits.ts';
 import { type ScanState, scanStatusSuffix } from '../../core/search/memory-limit.ts';
+import { inOneLine } from '../../core/text/short-title.ts';
 import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { element } from '../dom/element.ts';
 import type { MemoryWatch } from '../search/free-memory.ts';
@@ -20,9 +21,6 @@ const READER_FIND_STEP_MS = 12;
 const TYPING_PAUSE_MS = 200;
 /** UTF-16 units of a chapter's title that show beside a hit at most. */
 const TITLE_CHARS = 4;
-
-/** A row of the list has one line, also for a title or a paragraph that has several. */
-const inOneLine = (text: string) => text.replace(/\s+/g, ' ');
 
 type Hit = BookHit & FoundRange;
 
