@@ -12,8 +12,9 @@ export interface BlockLook {
   readonly fontSize: number;
 }
 
+/** It decides which words of pictures go. In another form it would change the strings of books, and so where notes stand. */
 const CAPTION = /^(?:图|表|式|figure|fig\.?|table)\s*[0-9ivxlcdm一二三四五六七八九十]/i;
-/** Also as Taiwan and Japan write it. */
+/** For what is only drawn otherwise: also as Taiwan and Japan write it, and before no word that begins as a number does. */
 const NUMBERED = /^(?:[图圖図表式]|figure|fig\.?|table)\s*(?:[0-9０-９一二三四五六七八九十]|[ivxlcdm]+\b)/i;
 const CAPTION_MAX_LENGTH = 80;
 const LIST_ITEM = /^\d{1,2}[.、)）]\s/;
