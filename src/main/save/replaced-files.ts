@@ -47,8 +47,9 @@ export class ReplacedFiles {
     this.letGo(file.path);
     const watch = new Watch(file, () => this.#watched.delete(file.path));
     this.#watched.set(file.path, watch);
-    watch.begin();
-    return () => void watch.takeOver();
+    watch.lookAtOnce();
+    // What else of ours has the old file open is closed meanwhile.
+    return () => watch.lookAtOnce();
   }
 
   /** Their room on the disk is needed: that of one path, or of all. */
@@ -77,7 +78,7 @@ class Watch {
     this.#timer = setInterval(() => this.#look(), LOOK_MS).unref();
   }
 
-  begin(): void {
+  lookAtOnce(): void {
     this.takeOver();
     this.#endWhereAlone();
   }
@@ -113,7 +114,7 @@ class Watch {
   /** Where no other program has the old file open, nothing is written there any more. Only Windows tells. */
   #endWhereAlone(): void {
     const { aside } = this.#file;
-    if (aside === null) return;
+    if (aside === null || this.#isOver) return;
     this.#old.giveBack();
     const alone = openIfPossible(aside, ALONE);
     const old = alone ?? openIfPossible(aside);
