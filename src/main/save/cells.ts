@@ -11,6 +11,7 @@ import { sentenceOf } from '../../core/app/system-errors.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import type { FileRegistry } from '../files/open-files.ts';
+import { indexedSession } from './growth.ts';
 import type { Saves } from './in-place.ts';
 
 const CHANGED = '文件已被其他程序修改 —— 为避免覆盖对方的改动，本次未保存。请重新打开文件。';
@@ -24,7 +25,7 @@ const CHANGED_CODES: readonly string[] = [
 
 export function registerCellChannels(
   { handlers }: { readonly handlers: Pick<Handlers, 'handle'> },
-  registry: Pick<FileRegistry, 'viewOf' | 'hold'>,
+  registry: Pick<FileRegistry, 'viewOf' | 'hold' | 'sessionFor'>,
   saves: Saves,
 ): void {
   handlers.handle('table:save-cells', async (page, { path, edits, expect, encoding }) => {
@@ -33,8 +34,9 @@ export function registerCellChannels(
       // The window may close before the file is written.
       const hold = registry.hold(path, () => {});
       try {
-        const { lines: baseLineCount } = await hold.session.buildIndex();
-        const ops = opsOf(edits, hold.session.index);
+        const { index } = await indexedSession(registry, path);
+        const { lineCount: baseLineCount } = index;
+        const ops = opsOf(edits, index);
         const request = { path, ops, expectStamp: expect, baseLineCount, ...(encoding && { encoding }) };
         const result = await saves.save(page, request, { linesStay: true });
         if (!result.ok) return refusalOf(result);

@@ -12,8 +12,10 @@ import {
   versionAt,
   versionOfOpen,
 } from '../../bigfile/file-version.ts';
+import { IndexClosedError } from '../../bigfile/line-index.ts';
 import { endsWithLineFeed, restOf } from '../../bigfile/reads.ts';
 import type { FileRegistry } from '../files/open-files.ts';
+import type { BigFileSession } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
 import { changedMeanwhile, Refusal } from './refusal.ts';
 
@@ -23,22 +25,48 @@ const MOST_ATTEMPTS = 3;
 /** More would hold up every window. */
 const MOST_APPENDED_BYTES = 16 * 1024 * 1024;
 
-/** False: the lines at the path are others, and each window goes on with those that it shows. */
-export async function takeUpGrowth(
-  { sessionFor, extend, rebuildSession }: GrowingFiles,
+type OpenFiles = Pick<GrowingFiles, 'sessionFor'>;
+
+/** Asks the file's session, and once more where any window has had the file read anew meanwhile. */
+async function askLatest<Answer>(
+  { sessionFor }: OpenFiles,
   path: string,
-): Promise<boolean> {
+  ask: (session: BigFileSession) => Promise<Answer>,
+): Promise<Answer> {
+  for (;;) {
+    const session = sessionFor(path);
+    try {
+      return await ask(session);
+    } catch (error) {
+      if (!(error instanceof IndexClosedError) || sessionFor(path) === session) throw error;
+    }
+  }
+}
+
+/** Knows all lines of the file. */
+export const indexedSession = (files: OpenFiles, path: string): Promise<BigFileSession> =>
+  askLatest(files, path, async (session) => {
+    await session.buildIndex();
+    return session;
+  });
+
+/** False: the lines at the path are others, and each window goes on with those that it shows. */
+export async function takeUpGrowth(files: GrowingFiles, path: string): Promise<boolean> {
   // One that was deleted meanwhile can be written again.
   if (versionAt(path) === null) return true;
-  const session = sessionFor(path);
-  if ((await session.settledFate()) !== 'replaced') return !(await extend(path)).truncated;
+  const [session, fate] = await askLatest(
+    files,
+    path,
+    async (session) => [session, await session.settledFate()] as const,
+  );
+  if (fate !== 'replaced') return !(await askLatest(files, path, () => files.extend(path))).truncated;
   if (!session.canTakeEdits) return false;
   // Of a large file only samples are alike: all that is read and copied from now on comes from the one that is there.
   const { reading, index } = session;
-  const anew = rebuildSession(path, { keepEncoding: true });
-  const { lines } = await anew.buildIndex();
+  files.rebuildSession(path, { keepEncoding: true });
+  const anew = await indexedSession(files, path);
   // A space in place of a line feed leaves the size as it was, and moves all lines below.
-  if (lines !== index.lineCount) anew.refuseEdits();
+  if (anew.index.lineCount !== index.lineCount) anew.refuseEdits();
   return anew.reading.lines === reading.lines;
 }
 

@@ -8,7 +8,7 @@ import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { encodeEdits } from '../../bigfile/edited-lines.ts';
 import { type ReadVersion, versionAt, versionOfOpen } from '../../bigfile/file-version.ts';
-import { type LentFile, LineIndex } from '../../bigfile/line-index.ts';
+import { IndexClosedError, type LentFile, LineIndex } from '../../bigfile/line-index.ts';
 import { writeNewFile } from '../../bigfile/new-file.ts';
 import { removeOld, replaceFile } from '../../bigfile/replace-file.ts';
 import { rewriteLines } from '../../bigfile/rewrite.ts';
@@ -187,6 +187,9 @@ class Save {
       const result = await this.#finish(plan, written.facts);
       takeOver();
       return result;
+    } catch (error) {
+      // Another window has had the file read anew: the next attempt copies from there.
+      throw !isReplaced && error instanceof IndexClosedError ? changedMeanwhile() : error;
     } finally {
       if (!isReplaced) {
         source.giveBack();

@@ -19,7 +19,7 @@ import {
   writeSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
 import { versionAt } from '../../bigfile/file-version.ts';
@@ -412,6 +412,23 @@ it('saves what was edited before another program appended lines, and keeps these
   await test.window().bigfile.extend(path);
   expect(await saving).toMatchObject({ saved: true });
   expect(readFileSync(path, 'utf8')).toBe('first\nmine\nc+\nd\ne\nf\n');
+});
+
+it('goes on where another window has the file read anew, in whichever moment', async () => {
+  const test = setUp();
+  const path = test.write('a.csv', 'id\n'.repeat(300));
+  for (let moment = 0; moment < 40; moment++) {
+    const window = await test.begin(path);
+    putCopy(path);
+    const saving =
+      moment % 2 === 0
+        ? test.save(window, [replace(1, `text ${moment}`)])
+        : test.page.table.saveCells(path, [{ row: 1, line: `cell ${moment}` }], window.stamp);
+    for (let turn = 0; turn < moment / 2; turn++) await nextTurn();
+    test.files.registry.rebuildSession(path, { keepEncoding: true });
+    expect(await saving, `after ${moment} turns`).toMatchObject({ ok: true });
+    expect(readFileSync(path, 'utf8').split('\n')[1]).toMatch(new RegExp(` ${moment}$`));
+  }
 });
 
 it('answers how the file stood when it was saved, and tells everybody how it stands now', async () => {
