@@ -2,6 +2,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, it, onTestFinished } from 'vitest';
 import { removeFolder, startApp } from '../harness.ts';
 
@@ -46,6 +47,12 @@ it('leaves hiding and minimising to the system, and asks before it closes or qui
   }
   await page.getByRole('button', { name: '放弃更改' }).click();
   expect(await app.ended).toBe(0);
+});
+
+it('lives on without a window', async ({ skip }) => {
+  const { app, page } = await start(skip);
+  await page.evaluate(() => void window.koviReader.window.close()).catch(() => {});
+  expect(await Promise.race([app.ended, pause(1500, 'lives')])).toBe('lives');
 });
 
 it('ends like any other application when its menu quits the browser', async ({ skip }) => {

@@ -21,8 +21,9 @@ const ALWAYS = [
   // proxy that one would look up the names.
   '--host-resolver-rules=MAP * ~NOTFOUND',
   '--no-proxy-server',
-  // Those that a system installs for everybody would read what our pages show.
-  '--disable-extensions',
+  // Those that a system installs for everybody would read what our pages show. The plain switch against all of them also ends
+  // the browser with its last window.
+  '--disable-extensions-except=',
   // The first page would wait for a process for the network, over which next to nothing comes.
   '--enable-features=NetworkServiceInProcess2',
   // No foreign document ever loads, so our first page may take over the process of the blank one.
@@ -34,20 +35,23 @@ const ALWAYS = [
   '--disable-backgrounding-occluded-windows',
 ];
 
+/** By it some browsers pass over the switch against extensions. */
+const IGNORES_SWITCH = 'DisableDisableExtensionsExceptCommandLineSwitch';
+
+const HEADLESS = ['--headless=new', '--screen-info={1600x1000}'];
 /** The address bar of a window that nobody sees would load pages of its own, at more cost than the application's start. */
-const HEADLESS = [
-  '--headless=new',
-  '--screen-info={1600x1000}',
-  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
-];
+const ADDRESS_BAR = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
 
 export function browserFlags(options: DesktopOptions): readonly string[] {
   const { width, height } = options.windowSize;
+  const isHeadless = options.display === 'headless';
   return [
     ...ALWAYS,
     `--user-data-dir=${options.profileDir}`,
     `--window-size=${width},${height}`,
-    ...(options.display === 'headless' ? HEADLESS : []),
+    // Of several such switches only the last one counts.
+    `--disable-features=${[IGNORES_SWITCH, ...(isHeadless ? ADDRESS_BAR : [])].join(',')}`,
+    ...(isHeadless ? HEADLESS : []),
     ...(options.testDoor ? ['--remote-debugging-port=0'] : []),
     ...(options.dark ? ['--force-dark-mode'] : []),
     // From a terminal "as administrator" it would start itself anew with fewer rights, and our pipes would lead nowhere.
