@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { hasLinks } from '../../src/bigfile/test-system.ts';
 import { type App, removeFolder, startApp } from '../harness.ts';
 import { ROOT } from '../launch.ts';
 import { LONGEST_WAIT_MS } from '../patience.ts';
@@ -23,7 +24,7 @@ beforeAll(() => {
   other = path.join(folder, 'other.txt');
   writeFileSync(notes, 'notes');
   writeFileSync(other, 'other');
-  symlinkSync(path.join(folder, '书'), path.join(folder, 'link'));
+  if (hasLinks) symlinkSync(path.join(folder, '书'), path.join(folder, 'link'));
 });
 afterAll(() => removeFolder(folder));
 
@@ -46,7 +47,7 @@ it('opens the file of a launch, and that of a later one from its own folder, onc
   await first.evaluate((file) => window.koviReader.reopen(file), notes);
 
   // The same file by other names: no window of its own, so the next one is that of the last launch.
-  expect(await launchAgain(app, ['link//notes.txt'], folder)).toBe(0);
+  expect(await launchAgain(app, [`${hasLinks ? 'link' : '书'}//notes.txt`], folder)).toBe(0);
   expect(await launchAgain(app, ['../书/./notes.txt', '--no-sandbox'], path.join(folder, '书'))).toBe(0);
   expect(await launchAgain(app, ['other.txt', notes], folder)).toBe(0);
   expect(await intentOf(await app.nextPage())).toEqual({ kind: 'file', path: other });
@@ -137,7 +138,9 @@ describe('a file on which a window has hung', () => {
   async function hangOn(app: App, page: Page): Promise<void> {
     await page.locator('#text-view .line', { hasText: 'notes' }).waitFor();
     await page.evaluate(() => window.koviReader.window.reportPosition({ kind: 'text', line: 0 }));
-    await expect.poll(() => readFileSync(path.join(app.userDataDir, 'start.json'), 'utf8')).toContain(notes);
+    await expect
+      .poll(() => readFileSync(path.join(app.userDataDir, 'start.json'), 'utf8'))
+      .toContain(JSON.stringify(notes));
     const hang = page.evaluate(() => {
       for (;;);
     });
