@@ -493,14 +493,18 @@ describe('unsaved cells of a file that another window shows too', () => {
   const peopleNamed = (name: string) => people(Array(4).fill(name));
 
   /** With one unsaved cell here. */
-  async function openTwice(name: string): Promise<readonly [file: string, other: Page]> {
-    const file = await open(name, peopleNamed('陈晓'));
+  async function openTwice(
+    name: string,
+    content = peopleNamed('陈晓'),
+    [col, value]: readonly [number, string] = [3, '77'],
+  ): Promise<readonly [file: string, other: Page]> {
+    const file = await open(name, content);
     await page.evaluate(() => void window.koviReader.window.open({ kind: 'empty' }));
     const other = await app.nextPage();
     onTestFinished(() => other.close());
     await openIn(other, file);
-    await editCell(cell(2, 3));
-    await page.keyboard.type('77');
+    await editCell(cell(2, col));
+    await page.keyboard.type(value);
     await page.keyboard.press('Enter');
     return [file, other];
   }
@@ -522,6 +526,21 @@ describe('unsaved cells of a file that another window shows too', () => {
     expect(copied).toBe(changed!.replace(/,0$/, ',77'));
     await page.keyboard.press('Escape');
     await page.keyboard.press('Control+z');
+  });
+
+  it('are saved in the encoding in which they were typed, whatever is chosen and saved there', async () => {
+    const [file, other] = await openTwice('typed.csv', 'id,name\n1,a\n2,b\n3,c\n', [1, '乙']);
+    await readAs(other, 'GBK');
+    await status().toContain('仍按原编码保存');
+    await editCell(other.locator('#text-view .cell[data-col="1"]').last());
+    await other.keyboard.type('x');
+    await other.keyboard.press('Enter');
+    await other.keyboard.press('Control+s');
+    await eventually(() => cell(4, 1).textContent()).toBe('x');
+    await page.waitForTimeout(300);
+    await page.keyboard.press('Control+s');
+    await status().toContain('已保存 1 行');
+    expect(readFileSync(file, 'utf8')).toBe('id,name\n1,乙\n2,b\n3,x\n');
   });
 
   it('are given up or saved as they were, when it is read in another encoding there', async () => {

@@ -80,10 +80,12 @@ export class CurrentTable {
     if (!before) return;
     const reply = await this.#described(before.file);
     if (this.#table !== before || reply.error !== undefined) return;
-    const { stamp, reading: _, ...description } = reply;
+    const { stamp, reading: _, ...described } = reply;
     const isUnsaved = before.edits.pending.size > 0;
     if (!isUnsaved) before.stamp = stamp;
-    const { delim, headerDepth } = before.description;
+    const { delim, headerDepth, encoding } = before.description;
+    // What is unsaved is saved as its lines were read, also where another window has chosen something else since.
+    const description = isUnsaved ? { ...described, encoding } : described;
     if (delim === description.delim && headerDepth === description.headerDepth) {
       before.description = description;
       this.layer.refresh();
