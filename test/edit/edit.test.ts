@@ -268,9 +268,18 @@ describe('a text that is edited', () => {
 
     await edit(page);
     await page.keyboard.type('b');
+    // In one turn: the save may be done a moment later.
+    await page.evaluate(() => {
+      const cancel = document.getElementById('edit-cancel')!;
+      new MutationObserver((_, observer) => {
+        if (cancel.hidden) return;
+        observer.disconnect();
+        const press = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true });
+        document.getElementById('edit-input')!.dispatchEvent(press);
+        cancel.click();
+      }).observe(cancel, { attributes: true });
+    });
     await page.keyboard.press('Control+s');
-    await page.keyboard.press('Escape');
-    await page.locator('#edit-cancel').click();
     await expect.poll(() => saying(page, 'dirty-state')).toBe('未保存');
     await page.keyboard.type('c');
     expect(await page.locator('#edit-input').inputValue()).toMatch(/^bcaaline/);
