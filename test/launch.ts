@@ -4,7 +4,7 @@
  */
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, existsSync, lstatSync, mkdtempSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
@@ -106,20 +106,34 @@ async function isEngineCrash(failure: unknown, { ended, output }: AppProcess): P
 /** Of a folder as it is now, without the sockets and links of those who run in it. */
 function copyOf(folder: string): string {
   const copy = mkdtempSync(path.join(os.tmpdir(), 'kovi-before-'));
-  const isKept = (file: string) => {
-    const entry = lstatSync(file, { throwIfNoEntry: false });
-    return entry !== undefined && (entry.isFile() || entry.isDirectory());
-  };
-  while (existsSync(folder)) {
-    try {
-      cpSync(folder, copy, { recursive: true, filter: isKept });
-      break;
-    } catch (error) {
-      // The browser of an application that was just killed still removes files.
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  copyInto(copy, folder);
+  return copy;
+}
+
+/**
+ * The browser of an application that was just killed still removes and shortens files there. So each is read whole and then
+ * written: a copy by length would wait for ever for the end that a file no longer has.
+ */
+function copyInto(copy: string, folder: string): void {
+  for (const entry of unlessGone(() => readdirSync(folder, { withFileTypes: true })) ?? []) {
+    const [from, to] = [path.join(folder, entry.name), path.join(copy, entry.name)];
+    if (entry.isDirectory()) {
+      mkdirSync(to);
+      copyInto(to, from);
+    } else if (entry.isFile()) {
+      const bytes = unlessGone(() => readFileSync(from));
+      if (bytes) writeFileSync(to, bytes);
     }
   }
-  return copy;
+}
+
+function unlessGone<Found>(find: () => Found): Found | null {
+  try {
+    return find();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    return null;
+  }
 }
 
 /**
