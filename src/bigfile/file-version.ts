@@ -9,7 +9,7 @@ import { type BigIntStats, closeSync, fstatSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { FileVersion } from '../core/app/file-version.ts';
-import { openToRead, readAt } from './reads.ts';
+import { type FilePart, openToRead, readAt } from './reads.ts';
 
 export type Fate = 'same' | 'grown' | 'replaced';
 
@@ -109,10 +109,17 @@ export async function settledFate(look: () => Fate): Promise<Fate> {
 function sampleOf(fd: number, size: number): string {
   const hash = createHash('sha1');
   const part = Buffer.allocUnsafe(Math.min(PART_BYTES, size));
-  const add = (position: number) =>
-    hash.update(part.subarray(0, readAt(fd, part, 0, Math.min(part.length, size - position), position)));
-  const step = Math.max(PART_BYTES, Math.ceil(size / SAMPLE_PARTS));
-  for (let at = 0; at < size; at += step) add(at);
-  if (step > PART_BYTES) add(size - PART_BYTES);
+  for (const { position, length } of sampledParts(size)) {
+    hash.update(part.subarray(0, readAt(fd, part, 0, length, position)));
+  }
   return hash.digest('base64');
+}
+
+/** Where a version looks at a file of this size. */
+export function sampledParts(size: number): readonly FilePart[] {
+  const step = Math.max(PART_BYTES, Math.ceil(size / SAMPLE_PARTS));
+  const positions: number[] = [];
+  for (let at = 0; at < size; at += step) positions.push(at);
+  if (step > PART_BYTES) positions.push(size - PART_BYTES);
+  return positions.map((position) => ({ position, length: Math.min(PART_BYTES, size - position) }));
 }

@@ -17,7 +17,15 @@ import { withoutReturns } from '../core/text/line-ends.ts';
 import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
 import { type LongLine, readLongLine } from './long-line.ts';
-import { endsWithLineFeed, type FileSource, LINE_FEED, openToRead, readAsync, readAt } from './reads.ts';
+import {
+  endsWithLineFeed,
+  type FilePart,
+  type FileSource,
+  LINE_FEED,
+  openToRead,
+  readAsync,
+  readAt,
+} from './reads.ts';
 import { type ByteBlock, borrowBlock, returnBlock } from './simd/byte-block.ts';
 
 export interface FirstScreen {
@@ -118,12 +126,10 @@ export class LineIndex {
     const { fd, size } = this.#source();
     if (size === 0) return 0;
     return withBlock((block) => {
-      const probe = Math.min(ESTIMATE.PROBE_BYTES, size);
       let sampledBytes = 0;
       let lineFeeds = 0;
-      for (let i = 0; i < ESTIMATE.PROBES; i++) {
-        const start = Math.min(Math.floor((size / ESTIMATE.PROBES) * i), size - probe);
-        const got = readAt(fd, block.bytes, 0, probe, start);
+      for (const { position, length } of probedParts(size)) {
+        const got = readAt(fd, block.bytes, 0, length, position);
         sampledBytes += got;
         lineFeeds += block.countLines(0, got);
       }
@@ -472,6 +478,15 @@ function letGo(fd: number): void {
 /** A text cut inside a character ends with a replacement character that the file doesn't hold. */
 function withoutCutCharacter(text: string): string {
   return text.endsWith('\ufffd') ? text.slice(0, -1) : text;
+}
+
+/** Where an estimate looks at a file of this size. */
+export function probedParts(size: number): readonly FilePart[] {
+  const length = Math.min(ESTIMATE.PROBE_BYTES, size);
+  return Array.from({ length: ESTIMATE.PROBES }, (_, i) => ({
+    position: Math.min(Math.floor((size / ESTIMATE.PROBES) * i), size - length),
+    length,
+  }));
 }
 
 function withBlock<Result>(use: (block: ByteBlock) => Result): Result {

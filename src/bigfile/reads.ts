@@ -15,6 +15,12 @@ export interface FileSource {
   readonly size: number;
 }
 
+/** In bytes. */
+export interface FilePart {
+  readonly position: number;
+  readonly length: number;
+}
+
 /** Opening a pipe would wait for its other end, and with it everybody. Windows knows no such files. */
 export function openToRead(path: string): number {
   return openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));

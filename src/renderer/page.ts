@@ -22,6 +22,7 @@ import { wirePictureMode } from './picture/picture-mode.ts';
 import { wireSearch } from './search/search.ts';
 import { wireAbout } from './settings/about.ts';
 import { wireSettings } from './settings/settings.ts';
+import { wireAwaitedFile } from './shell/awaited-file.ts';
 import type { PageBase } from './shell/base.ts';
 import { boot } from './shell/boot.ts';
 import { createCommands } from './shell/commands.ts';
@@ -68,6 +69,7 @@ const base: PageBase = {
   seams: { view: { save: null }, import: { pick: null, import: null } },
   commands: createCommands((action) => store.state.over?.allows?.(action) ?? true),
 };
+wireAwaitedFile(base);
 wireFieldMenu();
 keepKeysFromBehind();
 

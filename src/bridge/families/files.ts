@@ -138,5 +138,7 @@ export const fileMethods = {
 } as const;
 
 export const filePushes = {
+  /** Chosen in the dialog: the answer follows once it is read. */
+  'file:chosen': payload<{ readonly path: string }>,
   'file:changed': payload<{ readonly path: string; readonly reason: 'changed' | 'gone' }>,
 } as const;

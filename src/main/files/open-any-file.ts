@@ -14,6 +14,7 @@ import { readOrdinary } from '../ordinary-file.ts';
 import type { BookPictures } from './book-pictures.ts';
 import { fileNameOf, NO_FILE } from './names.ts';
 import type { FileRegistry } from './open-files.ts';
+import { readAhead } from './read-ahead.ts';
 
 export interface OpeningContext {
   readonly registry: Pick<FileRegistry, 'openBigFile'>;
@@ -44,6 +45,7 @@ export async function openAnyFile(reader: OpeningContext, path: string, page?: P
       return open;
     }
     default:
+      await readAhead(path);
       try {
         return reader.registry.openBigFile(path, page);
       } catch (error) {

@@ -4,10 +4,10 @@
  */
 
 import { normalize } from 'node:path';
-import { versionAt } from '../../bigfile/file-version.ts';
+import { versionAt, versionSoon } from '../../bigfile/file-version.ts';
 import { putBack } from '../../bigfile/replace-file.ts';
 import type { FileBytes, ImageNeighbors, OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
-import type { Handlers } from '../../bridge/handlers.ts';
+import type { Handlers, Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { JsonText } from '../../bridge/wire/json-text.ts';
 import { mayFail } from '../../core/app/faults.ts';
@@ -21,10 +21,11 @@ import type { StartMark } from '../recent/start-mark.ts';
 import type { Part } from '../windows/records.ts';
 import type { RunFileWork } from './file-work.ts';
 import { sizeOf } from './open-any-file.ts';
+import { readAhead } from './read-ahead.ts';
 import type { FileService } from './service.ts';
 
 export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileShown' | 'fileReadAgain'> {
-  readonly handlers: Pick<Handlers, 'handle'>;
+  readonly handlers: Pick<Handlers, 'handle'> & Pusher;
   readonly fileWork: RunFileWork;
   isPageAlive(page: PageId): boolean;
   /** The file each window shows. */
@@ -68,9 +69,8 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   async function open(page: PageId, path: string, shown?: RowsName): Promise<OpenResult> {
     const endOpen = files.beginOpen(page, path);
-    putBack(path);
     // From before the reading, so that a change during it is noticed.
-    const version = versionAt(path);
+    const version = (await versionSoon(path)) ?? (putBack(path) ? versionAt(path) : null);
     const result = await read(path, page);
     if (!endOpen() || result.error !== undefined) return result;
     ctx.workspaces.ensureWorkspaceRootFor(page, path);
@@ -92,7 +92,9 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     try {
       const path = await ctx.pickFile(page);
       if (!path) return null;
-      return await (options?.selectOnly === true ? read(path) : open(page, path));
+      if (options?.selectOnly === true) return await read(path);
+      ctx.handlers.push(page, 'file:chosen', { path });
+      return await open(page, path);
     } catch (error) {
       return { error: sentenceOf(error) };
     }
@@ -100,8 +102,9 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   handle('book:reload', async (page, path, options) => {
     if (!path) return { error: '缺少文件路径' };
-    const version = versionAt(path);
+    const version = await versionSoon(path);
     try {
+      await readAhead(path);
       if (files.registry.isOpen(path)) files.registry.rebuildSession(path, { reader: page, ...options });
     } catch (error) {
       return { error: sentenceOf(error) };

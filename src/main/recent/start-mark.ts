@@ -19,6 +19,8 @@ export interface StartMark {
   unshownFile(): Promise<string | null>;
   /** Without a page for the file of a launch, whose window is still to come. */
   begin(filePath: string, page?: PageId): void;
+  /** The window of the launch is gone. Unless its page has got the file, that is no reason not to open it again. */
+  endLaunch(): void;
   /** What the page has to show is on the screen. */
   end(page: PageId): void;
 }
@@ -54,6 +56,9 @@ export function createStartMark(userDataDir: string): StartMark {
         clearTimeout(passing);
         passing = setTimeout(write, PASSING_MS).unref();
       }
+    },
+    endLaunch() {
+      if (opening.delete(undefined)) write();
     },
     end(page) {
       const shown = opening.get(page);

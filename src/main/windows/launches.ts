@@ -55,7 +55,7 @@ export async function openLaunch(
     const intent = named.kind === 'restore' ? await whereReadingStopped(context) : named;
     const file = fileOf(intent);
     if (file !== null) startMark.begin(file);
-    createWindow(intent);
+    createWindow(intent).onClosed(startMark.endLaunch);
     return;
   }
   // Near the last one: near the first, each would lie exactly over the one before.

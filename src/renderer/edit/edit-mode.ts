@@ -337,7 +337,8 @@ export class EditMode {
     const top = this.field.topOf();
     run.phase = 'leaving';
     this.#showStatus();
-    const opened = await opening.open(ask, { failure: null, place, again: true });
+    const { path } = run.file;
+    const opened = await opening.open(ask, { path, failure: null, place, again: true });
     if (this.#run !== run) return;
     const comeBack = async () => {
       await (opened ? positions.restored() : positions.restore(run.file, place));

@@ -41,13 +41,14 @@ export async function boot(page: BootPage): Promise<void> {
   ]);
   const reopen = (path: string) => () => koviReader.reopen(path);
 
-  if (intent?.kind === 'file') await opening.open(reopen(intent.path), { failure: '无法打开' });
+  if (intent?.kind === 'file')
+    await opening.open(reopen(intent.path), { path: intent.path, failure: '无法打开' });
   else if (intent?.kind === 'restore') {
     const { root, filePath, position } = intent;
     page.workspace.setFolder(root);
     if (filePath === null) void page.workspace.follow();
     // A file that is gone is no reason for a message: the welcome page lists what else there is.
-    else await opening.open(reopen(filePath), { failure: null, place: position });
+    else await opening.open(reopen(filePath), { path: filePath, failure: null, place: position });
   } else if (intent?.kind === 'extract') {
     await page.search.showExtract(intent);
   } else if (intent?.kind === 'diff') {

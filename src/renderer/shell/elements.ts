@@ -34,7 +34,16 @@ const DIALOGS = ['unsaved-dialog'] as const;
 const OTHERS = [
   ...['titlebar', 'tb-title', 'menubar', 'info', 'heard'],
   ...['main', 'file-tree', 'ft-name', 'file-tree-list'],
-  ...['stage', 'text-view', 'minimap', 'mm-bubble', 'text-index', 'welcome', 'welcome-projects'],
+  ...[
+    'stage',
+    'text-view',
+    'minimap',
+    'mm-bubble',
+    'text-index',
+    'opening-hint',
+    'welcome',
+    'welcome-projects',
+  ],
   ...[
     'suggest-bar',
     'suggest-text',

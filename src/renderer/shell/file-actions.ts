@@ -28,14 +28,10 @@ export function wireFileActions(page: ActionsPage): FileActions {
   async function openChosenFile(): Promise<OpenFile | null> {
     // Before the dialog: the main process counts the file as the window's as soon as it is chosen.
     if (!(await page.leaving.confirmLeave('切换文件'))) return null;
-    try {
-      const answer = await koviReader.openFile();
-      return answer && (await page.opening.open(async () => answer));
-    } catch (error) {
-      void showAlert(`无法打开这个文件：${messageOf(error)}`);
-      return null;
-    }
+    const answer = await koviReader.openFile().catch((error) => ({ error: messageOf(error) }));
+    return answer && page.opening.open(async () => answer);
   }
+  koviReader.on('file:chosen', ({ path }) => page.opening.expect(path));
 
   async function openChosenFolder(): Promise<OpenFolderReply> {
     if (!(await page.leaving.confirmLeave('切换项目文件夹'))) return null;

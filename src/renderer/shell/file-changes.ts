@@ -83,7 +83,7 @@ export function wireFileChanges(
     const place = page.positions.collectPosition();
     hideFileChangedBar();
     const givesWay = options?.keepEncoding === true;
-    const how = { failure: '无法刷新', place, givesWay, again: true };
+    const how = { path, failure: '无法刷新', place, givesWay, again: true };
     await page.opening.open(() => koviReader.reload(path, options), how);
     if (givesWay && page.leaving.hasUnsavedWork()) showFileChangedBar('changed', LOSES_EDITS);
   }

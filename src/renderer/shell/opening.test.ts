@@ -177,16 +177,16 @@ describe('opening by path', () => {
     const first = opening.openByPath('/a.txt');
     await settle();
     const second = opening.openByPath('/b.txt');
-    await expect.poll(() => state.isOpening).toBe(true);
+    await expect.poll(() => state.awaited).toBe('b.txt');
     waiting.shift()!.send();
     await first;
-    expect(state.isOpening).toBe(true);
+    expect(state.awaited).toBe('b.txt');
     for (let n = 0; n < 2; n++) {
       waiting.shift()!.send();
       await settle();
     }
     await second;
-    expect(state.isOpening).toBe(false);
+    expect(state.awaited).toBeNull();
   });
 
   it('tells of a file that is gone', async () => {

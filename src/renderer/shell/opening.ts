@@ -9,6 +9,7 @@ import { isSameFilePath } from '../../core/project/identity.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf } from '../../core/text/domains.ts';
 import type { PageBase } from './base.ts';
+import { lastPartOf } from './file-name.ts';
 import type { Leaving } from './leaving.ts';
 import type { Enter, FileKind, Opened, OpenFile } from './open-file.ts';
 import type { DisplayOptions } from './options/change-option.ts';
@@ -17,6 +18,8 @@ import type { Positions } from './reading-position.ts';
 export interface OpenHow {
   /** What a message about a failure begins with; null for no message. */
   readonly failure?: string | null;
+  /** The file, where it is known before the answer. */
+  readonly path?: string;
   /** Where to read on when no place is stored for the file. */
   readonly place?: ReadingPosition | null;
   /** The file that shows is read again: the window keeps its place, and how the lines were chosen. */
@@ -38,6 +41,8 @@ export interface Opening {
    * when something else was chosen meanwhile.
    */
   open(ask: () => Promise<OpenResult | null>, how?: OpenHow): Promise<OpenFile | null>;
+  /** A file was chosen whose answer is still to be given to `open`. */
+  expect(path: string): void;
   /** The last step of `open`: shows an answer with the options at hand. */
   openAnswer(
     answer: Opened,
@@ -180,15 +185,15 @@ export function wireOpening(page: OpeningContext): Opening {
   let asked = 0;
   let slow: ReturnType<typeof setTimeout> | undefined;
 
-  function awaitFile(isWaiting: boolean): void {
+  function awaitFile(path: string | null): void {
     clearTimeout(slow);
-    page.change({ isOpening: false });
-    if (isWaiting) slow = setTimeout(() => page.change({ isOpening: true }), SLOW_MS);
+    page.change({ awaited: null });
+    if (path !== null) slow = setTimeout(() => page.change({ awaited: lastPartOf(path) }), SLOW_MS);
   }
 
-  const open: Opening['open'] = async (ask, { failure = FAILURE, givesWay = false, ...how } = {}) => {
+  const open: Opening['open'] = async (ask, { path, failure = FAILURE, givesWay = false, ...how } = {}) => {
     const turn = ++asked;
-    awaitFile(true);
+    awaitFile(path ?? null);
     const isLatest = choose();
     const tell = (message: string) =>
       failure === null || !isLatest() ? null : fail(`${failure}：${message}`);
@@ -206,23 +211,27 @@ export function wireOpening(page: OpeningContext): Opening {
     } catch (error) {
       return tell(messageOf(error));
     } finally {
-      if (turn === asked) awaitFile(false);
+      if (turn === asked) awaitFile(null);
     }
   };
 
   return {
     add: (kind) => void kinds.push(kind),
     open,
+    expect(path) {
+      asked++;
+      awaitFile(path);
+    },
     openAnswer,
     async openByPath(path) {
       const leaves = !isSameFilePath(path, state.file?.path) || page.leaving.hasUnsavedWork();
       if (leaves && !(await page.leaving.confirmLeave('切换文件'))) return null;
-      return open(() => page.koviReader.reopen(path));
+      return open(() => page.koviReader.reopen(path), { path });
     },
     close() {
       choose();
       asked++;
-      awaitFile(false);
+      awaitFile(null);
       leave({ keepOver: false });
       page.change({ file: null });
     },

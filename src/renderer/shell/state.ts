@@ -23,8 +23,8 @@ export interface PageState {
   /** Nothing is open when this and `over` are null. */
   readonly file: OpenFile | null;
   readonly over: Over | null;
-  /** What was chosen last takes its time to come. */
-  readonly isOpening: boolean;
+  /** The name of the file that was chosen last, while it takes its time to come. */
+  readonly awaited: string | null;
 
   /** The options of the open file. */
   readonly options: OptionSet;
@@ -80,7 +80,7 @@ export function createStateStore(): StateStore {
   const state: PageState = {
     file: null,
     over: null,
-    isOpening: false,
+    awaited: null,
     options: {},
     preset: 'plain',
     projectStyle: null,

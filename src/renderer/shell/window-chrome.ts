@@ -4,6 +4,7 @@
  */
 
 import { mayFail } from '../../core/app/faults.ts';
+import { sentenceOfAwaited } from './awaited-file.ts';
 import type { PageBase } from './base.ts';
 import { shortenableName } from './file-name.ts';
 import type { Leaving } from './leaving.ts';
@@ -21,10 +22,10 @@ export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving })
   const { state, koviReader, elements } = page;
   const marks = document.body.classList;
 
-  page.onChange(['file', 'over', 'isOpening'], () => {
-    const { file, over, isOpening } = state;
+  page.onChange(['file', 'over', 'awaited'], () => {
+    const { file, over, awaited } = state;
     const title = over?.title ?? file?.title ?? file?.name;
-    const shown = isOpening ? '正在打开…' : title;
+    const shown = awaited === null ? title : sentenceOfAwaited(awaited);
     elements['tb-title'].replaceChildren(...(shown === undefined ? [] : [shortenableName(shown)]));
     elements['tb-title'].hidden = shown === undefined;
     document.title = title === undefined ? TITLE_WITHOUT_FILE : `${title} — Kovi Reader`;
