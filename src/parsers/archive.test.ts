@@ -122,6 +122,11 @@ it('refuses what is damaged, or would fill the memory, in Chinese', async () => 
     [book().fill(0, 60, 70), '文件已损坏'],
     [larger, '文件已损坏'],
     [locked, '有密码保护'],
+    // An old Word document, which is also what a new one with a password looks like.
+    [
+      Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.alloc(3000)]),
+      '密码保护，或者是旧版 .doc',
+    ],
   ] as const) {
     await expect(textsOf(bytes)).rejects.toThrow(reason);
   }

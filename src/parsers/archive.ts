@@ -9,6 +9,7 @@ import {
   countUnpacked,
   DAMAGED_BOOK,
   isBookText,
+  LOCKED_OR_OLD,
   UNPACK_LIMITS,
   type UnpackLimits,
 } from './kind.ts';
@@ -33,6 +34,7 @@ interface Entry {
 
 /** What all entries and the list of them begin with. */
 const SIGNATURE = { entry: 0x04034b50, listed: 0x02014b50, end: 0x06054b50, longEnd: 0x06064b50 } as const;
+const OLD_WORD = [0xd0, 0xcf, 0x11, 0xe0, 0xa1, 0xb1, 0x1a, 0xe1];
 const HEADER_BYTES = 30;
 /** With its name and what else is said there. */
 const LONGEST_HEADER = HEADER_BYTES + 2 * 0xffff;
@@ -190,7 +192,7 @@ async function findListing(archive: ArchiveBytes): Promise<Listing> {
   const view = new DataView(tail.buffer, tail.byteOffset, tail.length);
   let at = tail.length - END_BYTES;
   while (at >= 0 && view.getUint32(at, true) !== SIGNATURE.end) at--;
-  if (at < 0) throw new BookRefusal(DAMAGED_BOOK);
+  if (at < 0) throw new BookRefusal((await isOldWord(archive)) ? LOCKED_OR_OLD : DAMAGED_BOOK);
   const found = {
     count: view.getUint16(at + 10, true),
     bytes: view.getUint32(at + 12, true),
@@ -202,6 +204,12 @@ async function findListing(archive: ArchiveBytes): Promise<Listing> {
   if (place + LONG_END_BYTES > size) return found;
   const end = viewOf(await archive.read(place, place + LONG_END_BYTES), LONG_END_BYTES, SIGNATURE.longEnd);
   return { count: longAt(end, 32), bytes: longAt(end, 40), from: longAt(end, 48) };
+}
+
+/** No archive at all, but the kind of file that Word wrote before, and still does where a document has a password. */
+async function isOldWord(archive: ArchiveBytes): Promise<boolean> {
+  const beginning = await archive.read(0, Math.min(OLD_WORD.length, archive.size));
+  return OLD_WORD.every((byte, at) => beginning[at] === byte);
 }
 
 /** The fields behind a name, by their kind. */

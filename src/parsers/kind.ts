@@ -30,6 +30,10 @@ export class BookRefusal extends Error {}
 
 export const DAMAGED_BOOK = '文件已损坏，或者不是它的名字所说的那种文件';
 
+/** Word keeps a document with a password in a file like its old ones: the beginning alone does not tell which it is. */
+export const LOCKED_OR_OLD =
+  '文件有密码保护，或者是旧版 .doc 格式，请在 Word 中另存为不带密码的 .docx 后重试';
+
 export const EMPTY_BOOK = '文件是空的';
 
 export interface UnpackedCount {

@@ -15,23 +15,20 @@ import { cutLongParagraphs } from '../long-paragraphs.ts';
 import { readTags } from '../markup.ts';
 import { type DocxBlock, withHeading, withPrefix } from './block.ts';
 import { readBlocks, readNotes } from './paragraphs.ts';
+import { partsOf } from './parts.ts';
 import { readStyles } from './styles.ts';
 
-const DOCUMENT = 'word/document.xml';
-const STYLES = 'word/styles.xml';
-const NOTES = ['word/footnotes.xml', 'word/endnotes.xml'];
 const NOTES_TITLE = '注释';
 
 /** Fails with a sentence for the person. */
 export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '未命名'): DocumentModel {
-  const source = files.get(DOCUMENT);
-  if (source === undefined) throw new Error(`不是有效的 .docx：缺少 ${DOCUMENT}`);
-  const styles = readStyles(files.get(STYLES) ?? '');
-  const blocks = cutLongParagraphs(readBlocks(readTags(source), styles), (first) => ({
+  const parts = partsOf(files);
+  const styles = readStyles(files.get(parts.styles) ?? '');
+  const blocks = cutLongParagraphs(readBlocks(readTags(files.get(parts.document)!), styles), (first) => ({
     ...first,
     notes: [],
   }));
-  const notes = new Map(NOTES.flatMap((name) => [...readNotes(files.get(name) ?? '', styles)]));
+  const notes = new Map(parts.notes.flatMap((name) => [...readNotes(files.get(name) ?? '', styles)]));
   const chapters = chaptersOf(blocks, notes);
   if (!blocks.some(({ text }) => text)) throw new Error('.docx 中未提取到正文');
   const title = blocks.find(({ level, isTitle, text }) => (isTitle || level === 1) && text);
