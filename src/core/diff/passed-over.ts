@@ -14,6 +14,8 @@ export type PassedOver =
   /** Since a person wants them ignored. */
   | 'whitespace'
   | 'case'
+  /** The headers and footers of Word documents, whose words differ. */
+  | 'margins'
   /** All of a book but its words. */
   | 'looks';
 

@@ -58,6 +58,7 @@ const PASSED_OVER: Readonly<Record<PassedOver, string>> = {
   encoding: '编码',
   whitespace: '空白',
   case: '大小写',
+  margins: '页眉页脚',
   looks: '排版与图片',
 };
 /** More names than these are only counted; the tooltip has them all. */

@@ -9,6 +9,7 @@ import type { DiffIgnore } from '../../../core/diff/ignore.ts';
 import { type CanonicalJson, canonicalJsonLines, comparedLines } from '../../../core/diff/json-as-lines.ts';
 import { detectKind } from '../../../core/text/domains.ts';
 import { parseByKind } from '../../../parsers/book.ts';
+import { marginWords } from '../../../parsers/docx/margins.ts';
 import { isZipKind } from '../../../parsers/kind.ts';
 import { textsOfBook } from '../../files/archive.ts';
 import { fileNameOf } from '../../files/names.ts';
@@ -62,16 +63,24 @@ export function compareBooks(
       });
       const { added, removed, changed } = result.stats;
       const areSame = added + removed + changed === 0 && haveSameBytes(wholeOf(fileA), wholeOf(fileB));
-      return { ...result, passedOver: areSame ? [] : ['looks'] };
+      const margins = a.margins === b.margins ? [] : (['margins'] as const);
+      return { ...result, passedOver: areSame ? [] : [...margins, 'looks'] };
     }),
   );
 }
 
 const wholeOf = ({ fd, size }: FileSource): Stretch => ({ fd, from: 0, to: size, encoding: 'utf8' });
 
-async function linesOfBook(path: string, file: FileSource): Promise<BookLines> {
+interface ComparedBook extends BookLines {
+  /** What is said above and below its pages. */
+  readonly margins: string;
+}
+
+async function linesOfBook(path: string, file: FileSource): Promise<ComparedBook> {
   const name = fileNameOf(path);
   const kind = detectKind(name);
   if (!isZipKind(kind)) throw new Error('文档对比只支持 EPUB / Word；纯文本请与纯文本对比');
-  return bookLines(parseByKind(kind, { files: await textsOfBook(file) }, name));
+  const files = await textsOfBook(file);
+  const margins = kind === 'docx' ? marginWords(new Map(Object.entries(files))) : '';
+  return { ...bookLines(parseByKind(kind, { files }, name)), margins };
 }
