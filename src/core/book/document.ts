@@ -16,6 +16,8 @@ export interface DocumentModel {
 export interface Chapter {
   /** "正文" stands for text before any heading. It may have several lines (`title.ts`). */
   readonly title: string;
+  /** The book has no title for it: this one is made up, and tells nothing of what the book says. */
+  readonly isUntitled?: boolean;
   /** The text of the chapter before goes on here, under the same title: no heading, and no row in the contents. */
   readonly continues?: boolean;
   readonly paragraphs: readonly string[];

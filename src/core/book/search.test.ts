@@ -15,6 +15,8 @@ it.each<[query: string, text: string, caseSensitive: boolean, found: string[]]>(
   ['b', `${'a'.repeat(19)}b${'c'.repeat(19)}`, false, [`19 …${'a'.repeat(18)}|b|${'c'.repeat(18)}…`]],
   ['bul', 'İİstanBUL', false, ['6 İİstan|BUL|']],
   ['\u3000 ', 'a', false, []],
+  ['一条 租', '第一条　租期', false, ['1 第|一条　租|期']],
+  ['条　租', '条　租 条 租', false, ['0 |条　租| 条 租']],
 ])('finds %j in %j', (query, text, caseSensitive, found) => {
   const [step] = searchBookSteps(book(text), query, { ignoreCase: !caseSensitive });
   expect(step!.hits.map(({ start, before, match, after }) => `${start} ${before}|${match}|${after}`)).toEqual(

@@ -3,6 +3,7 @@
  * hits.
  */
 
+import { withAnyBlanks } from '../text/query.ts';
 import type { BookRange, DocumentModel } from './document.ts';
 
 /** Characters shown on each side of a match. */
@@ -39,7 +40,7 @@ export function* searchBookSteps(
   }
 }
 
-/** In reading order, without overlaps. An empty query finds nothing. */
+/** In reading order, without overlaps. An empty query finds nothing, and a blank in it finds any blanks. */
 function* findInChapter(
   { chapters }: DocumentModel,
   chapter: number,
@@ -47,15 +48,14 @@ function* findInChapter(
   ignoreCase: boolean,
 ): Generator<BookHit, void, undefined> {
   const { title: chapterTitle, paragraphs, looks } = chapters[chapter]!;
-  const wanted = ignoreCase ? lowerCase(query) : query;
-  if (!wanted) return;
+  if (!query) return;
+  const wanted = new RegExp(withAnyBlanks(ignoreCase ? lowerCase(query) : query), 'g');
   for (const [paragraph, text] of paragraphs.entries()) {
     // Nobody would see the hit.
     if (looks?.[paragraph]?.isHidden) continue;
     const searched = ignoreCase ? lowerCase(text) : text;
-    let start = searched.indexOf(wanted);
-    while (start >= 0) {
-      const end = start + wanted.length;
+    for (const { index: start, 0: found } of searched.matchAll(wanted)) {
+      const end = start + found.length;
       const from = Math.max(0, start - SNIPPET_RADIUS);
       const to = Math.min(text.length, end + SNIPPET_RADIUS);
       yield {
@@ -68,7 +68,6 @@ function* findInChapter(
         match: text.slice(start, end),
         after: `${text.slice(end, to)}${to < text.length ? '…' : ''}`,
       };
-      start = searched.indexOf(wanted, end);
     }
   }
 }

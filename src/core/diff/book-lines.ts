@@ -2,6 +2,7 @@
 
 import type { Chapter, DocumentModel } from '../book/document.ts';
 import { headingsOf } from '../book/title.ts';
+import { inOneLine } from '../text/short-title.ts';
 
 export interface BookLines {
   readonly lines: readonly string[];
@@ -21,9 +22,9 @@ export function bookLines({ chapters }: DocumentModel): BookLines {
 
 const isTitle = ({ looks }: Chapter, paragraph: number) => looks?.[paragraph]?.isTitle === true;
 
-/** None where a paragraph says the same title. */
+/** None where the book has none, or a paragraph says the same title. */
 function headingsAbove(chapter: Chapter): readonly string[] {
-  const { title, continues, paragraphs } = chapter;
-  const isSaid = paragraphs.some((text, at) => isTitle(chapter, at) && text === title);
-  return continues || isSaid ? [] : headingsOf(title);
+  const { title, isUntitled, continues, paragraphs } = chapter;
+  const isSaid = paragraphs.some((text, at) => isTitle(chapter, at) && inOneLine(text) === title);
+  return isUntitled || continues || isSaid ? [] : headingsOf(title);
 }

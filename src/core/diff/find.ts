@@ -3,7 +3,7 @@
  * the page files, merges and cuts the hits of a row.
  */
 
-import { escapeRegExp } from '../text/query.ts';
+import { escapeRegExp, withAnyBlanks } from '../text/query.ts';
 import type { AlignStatus } from './rows.ts';
 
 /** In UTF-16 units of the searched text. */
@@ -15,10 +15,11 @@ export interface TextMatch {
 /** The matches from left to right, without overlaps, at most `limit`. */
 export type Matcher = (text: string, limit: number) => readonly TextMatch[];
 
-/** Takes the query as it stands, never as a pattern. It must not be empty. */
-export function createMatcher(query: string, { caseSensitive = false } = {}): Matcher {
+/** Takes the query as it stands, never as a pattern. It must not be empty. `anyBlanks`: as a book is searched. */
+export function createMatcher(query: string, { caseSensitive = false, anyBlanks = false } = {}): Matcher {
+  const source = anyBlanks ? withAnyBlanks(query) : escapeRegExp(query);
   // Matching in a copy in lower case would give wrong places: its length may differ.
-  const pattern = new RegExp(escapeRegExp(query), caseSensitive ? 'gu' : 'giu');
+  const pattern = new RegExp(source, caseSensitive ? 'gu' : 'giu');
   return (text, limit) => {
     const found: TextMatch[] = [];
     if (limit <= 0) return found;

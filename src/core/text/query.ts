@@ -70,6 +70,11 @@ export function escapeRegExp(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 }
 
+/** The expression for a literal text whose ordinary blanks find wide ones as well, and several in a row. */
+export function withAnyBlanks(text: string): string {
+  return escapeRegExp(text).replace(/ +/g, ({ length }) => `[^\\S\\r\\n]{${length},}`);
+}
+
 /**
  * Compiles a query once for all lines of a request; never throws, since a half-typed expression is the normal
  * state while a person types. `encoding` is that of the file to be scanned; on decoded text leave it out.

@@ -10,5 +10,8 @@ export function beginningOf(text: string, most = LONGEST_TITLE): string {
   return `${text.slice(0, most).replace(/[\ud800-\udbff]$/, '')}…`;
 }
 
-/** Line breaks and blanks in a row are one blank. */
-export const inOneLine = (text: string): string => text.replace(/\s+/g, ' ');
+/** Line breaks and ordinary blanks in a row are one blank. Wide ones, as between the characters of a title, are text. */
+export const inOneLine = (text: string): string => text.replace(/[ \t\r\n]+/g, ' ');
+
+/** Whatever blanks stand in a row are one: where only a few words have room, such as those of a form would push them out. */
+export const withSingleBlanks = (text: string): string => text.replace(/\s+/g, ' ');

@@ -421,14 +421,15 @@ describe('comparing tables', () => {
 
 describe('comparing books', () => {
   /** A line that begins with "# " or "## " is a heading. */
-  const book = (...paragraphs: string[]) => {
+  const book = (...paragraphs: string[]) => zip(documentOf(...paragraphs));
+  const documentOf = (...paragraphs: string[]) => {
     const paragraph = (line: string) => {
       const [, marks, text] = /^(?:(#+) )?(.*)/.exec(line)!;
       const style = marks ? `<w:pPr><w:pStyle w:val="Heading${marks.length}"/></w:pPr>` : '';
       return `<w:p>${style}<w:r><w:t>${text}</w:t></w:r></w:p>`;
     };
     const body = paragraphs.map(paragraph).join('');
-    return zip({ 'word/document.xml': `<w:document><w:body>${body}</w:body></w:document>` });
+    return { 'word/document.xml': `<w:document><w:body>${body}</w:body></w:document>` };
   };
 
   it('sets paragraph beside paragraph', async () => {
@@ -440,7 +441,6 @@ describe('comparing books', () => {
     expect(opened.modes).toEqual(['doc']);
     expect(summary).toMatchObject({ mode: 'doc', encodingA: null });
     expect(rows.map(({ status, bKind, bText }) => `${status} ${bKind} ${bText}`)).toEqual([
-      'equal heading 正文',
       'equal para 春天来了。',
       'added para 她说：',
       'changed para 再见！',
@@ -469,6 +469,51 @@ describe('comparing books', () => {
     const pipe = join(files.folder, 'pipe.epub');
     execFileSync('mkfifo', [pipe]);
     expect(await messageFor(pipe)).toMatchObject({ message: NO_FILE });
+  });
+
+  it('tells no change where headings have the same words as plain text, and a made-up title is none', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const headings = ['劳　动　合　同　书', '第一条　租期'];
+    const words = [headings[0]!, '甲方：', headings[1]!, '一年。'];
+    const plain = files.write('a.docx', book(...words));
+    const styled = words.map((text) => (headings.includes(text) ? `# ${text}` : text));
+    const b = files.write('b.docx', book(...styled));
+    const { summary, rows } = await compared(files, window, [plain, b]);
+    expect(summary.stats).toMatchObject({ equal: 4, added: 0, removed: 0, changed: 0 });
+    expect(rows.map(({ bText }) => bText)).toEqual(words);
+    const named = files.write('c.docx', book('# 正文', ...words));
+    const { rows: others } = await compared(files, window, [plain, named]);
+    expect(others[0]).toMatchObject({ status: 'added', bText: '正文' });
+    // A blank finds a wide one.
+    await window.diff.search(plain, b, { query: '第一条 租期', searchId: 1 });
+    await expect
+      .poll(() => files.pushes.find(({ channel }) => channel === 'diff:search-done')?.payload)
+      .toMatchObject({ matched: 1 });
+  });
+
+  it('names headers and footers where their words differ', async () => {
+    const files = testDiffs();
+    const numbered = (name: string, number: string) =>
+      files.write(
+        name,
+        zip({
+          ...documentOf('春天来了。'),
+          'word/_rels/document.xml.rels': '<Relationship Type="x/header" Target="header1.xml"/>',
+          'word/header1.xml': `<w:p><w:r><w:t>合同编号：${number}</w:t></w:r></w:p>`,
+          'docProps/app.xml': name,
+        }),
+      );
+    const [a, b, c] = [numbered('a.docx', '1'), numbered('b.docx', '2'), numbered('c.docx', '2')];
+    for (const [other, passedOver] of [
+      [a, ['margins', 'looks']],
+      [c, ['looks']],
+    ] as const) {
+      expect((await compared(files, files.window(), [other, b])).summary).toMatchObject({
+        stats: { changed: 0 },
+        passedOver,
+      });
+    }
   });
 
   it('compares every heading of a Word document, also one without text of its own', async () => {

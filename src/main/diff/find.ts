@@ -57,7 +57,7 @@ export class DiffFind {
     const { runs, mode, table } = shown.result;
     const total = totalOf(runs);
     const scanRows = Math.min(total, MAX_SEARCH_SCAN_ROWS);
-    const match = createMatcher(query, { caseSensitive });
+    const match = createMatcher(query, { caseSensitive, anyBlanks: mode === 'doc' });
     const layout = mode === 'table' ? cellLayout(table!.columns.order) : null;
     const find = {};
     this.#current = find;

@@ -47,11 +47,12 @@ function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
   let title = BODY_TITLE;
   return draftsOf(blocks).map(({ headings, blocks }, index) => {
     const continues = index > 0 && headings.length === 0;
+    const isUntitled = index === 0 && headings.length === 0;
     if (headings.length > 0) title = headings.map(({ text }) => inOneLine(text)).join('\n');
     const referred = [...headings, ...blocks].flatMap((block) => block.notes.map(({ note }) => note));
     const known = referred.filter((note) => notes.has(note));
     const chapter = known.length > 0 ? withNotes(title, blocks, known, index, notes) : plain(title, blocks);
-    return { ...chapter, ...(continues && { continues }) };
+    return { ...chapter, ...(isUntitled && { isUntitled }), ...(continues && { continues }) };
   });
 }
 

@@ -22,6 +22,8 @@ const PROTECTED = '这本书有版权保护，只能用购买它的软件阅读'
 type Labels = ReadonlyMap<string | null, string>;
 
 interface Draft extends ContentsTarget {
+  /** As `Chapter` has it. */
+  readonly isUntitled: boolean;
   readonly content: Content;
 }
 
@@ -88,7 +90,8 @@ function draftsInOrder(
       contents.get(key) ??
       contentOf([...withoutRepeatedTitle(blocks, written), ...withHeading(notes)], lengths);
     contents.set(key, content);
-    drafts.push({ title, path, continues, isAppended: false, anchors: content.anchors, content });
+    const isUntitled = !continues && written === '';
+    drafts.push({ title, isUntitled, path, continues, isAppended: false, anchors: content.anchors, content });
   }
   return drafts;
 }
@@ -101,10 +104,10 @@ function chaptersOf(drafts: readonly Draft[]): readonly Chapter[] {
     }),
   );
   const lists = new Map<Content, ReturnType<typeof listsOf>>();
-  return drafts.map(({ title, continues, content }): Chapter => {
+  return drafts.map(({ title, isUntitled, continues, content }): Chapter => {
     const known = lists.get(content) ?? listsOf(content, references, notes);
     lists.set(content, known);
-    return { title, ...(continues && { continues }), ...known };
+    return { title, ...(isUntitled && { isUntitled }), ...(continues && { continues }), ...known };
   });
 }
 
@@ -127,11 +130,15 @@ function draftsBeside(
   labels: Labels,
 ): readonly Draft[] {
   const beside = [...documents].flatMap(([path, { blocks, notes, lengths }]): Draft[] => {
-    const title = labels.get(path) ?? blocks.find(isHeading)?.text ?? NOTES_TITLE;
+    const written = labels.get(path) ?? blocks.find(isHeading)?.text;
+    const title = written ?? NOTES_TITLE;
     const isEmpty = blocks.length + notes.length === 0;
     if (isEmpty || /cover/i.test(path) || CONTENTS_TITLE.test(title)) return [];
     const content = contentOf([...withoutRepeatedTitle(blocks, title), ...notes], lengths);
-    return [{ title, path, continues: false, isAppended: true, anchors: content.anchors, content }];
+    const isUntitled = written === undefined;
+    return [
+      { title, isUntitled, path, continues: false, isAppended: true, anchors: content.anchors, content },
+    ];
   });
   if (beside.length === 0) return beside;
   const references = [...findReferences(linkedTexts([...drafts, ...beside])).values()].flat();

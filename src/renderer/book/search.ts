@@ -8,7 +8,7 @@ import { type BookHit, searchBookSteps } from '../../core/book/search.ts';
 import { drawnTitle } from '../../core/book/title.ts';
 import { stepCursor } from '../../core/search/hits.ts';
 import { type ScanState, scanStatusSuffix } from '../../core/search/memory-limit.ts';
-import { inOneLine } from '../../core/text/short-title.ts';
+import { withSingleBlanks } from '../../core/text/short-title.ts';
 import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { element } from '../dom/element.ts';
 import type { MemoryWatch } from '../search/free-memory.ts';
@@ -151,9 +151,9 @@ export function createBookSearch(
       const text = element(
         'span',
         { className: 'hit-text in-book' },
-        element('span', { className: 'hit-before' }, inOneLine(before)),
+        element('span', { className: 'hit-before' }, withSingleBlanks(before)),
         element('mark', { className: 'hit cur' }, match),
-        element('span', { className: 'hit-after' }, inOneLine(after)),
+        element('span', { className: 'hit-after' }, withSingleBlanks(after)),
       );
       narrowApostrophes(text);
       return [element('span', { className: 'hit-line', title }, short), text];

@@ -3,7 +3,7 @@
 import type { Annotation } from '../../core/book/annotation.ts';
 import { BODY_TITLE, type DocumentModel } from '../../core/book/document.ts';
 import { chapterName } from '../../core/book/title.ts';
-import { inOneLine } from '../../core/text/short-title.ts';
+import { withSingleBlanks } from '../../core/text/short-title.ts';
 import { TOC_SECTION } from '../../core/view/side-tabs.ts';
 import type { ContentsRow } from '../shell/open-file.ts';
 
@@ -11,7 +11,7 @@ const EXCERPT_LENGTH = 40;
 
 export function annotationRow(annotation: Annotation, doc: DocumentModel, go: () => void): ContentsRow {
   const text = annotation.text ?? '';
-  const excerpt = inOneLine(text).trim().slice(0, EXCERPT_LENGTH) || '批注';
+  const excerpt = withSingleBlanks(text).trim().slice(0, EXCERPT_LENGTH) || '批注';
   const chapter = chapterName(doc.chapters[annotation.chapter]?.title ?? '');
   return {
     section: TOC_SECTION.ANNOTATIONS,
