@@ -28,19 +28,26 @@ const seenHeadings = () =>
     return headings.map(({ dataset }) => Number(dataset.ch) + 1);
   });
 
-it('have few pages, and every chapter is found, named and selected on its own', async () => {
+const selected = () =>
+  page.evaluate(() => {
+    book.view.selectChapter();
+    return String(document.getSelection()).split(/\n+/);
+  });
+
+it('have few pages, and every chapter is found, named and, once chosen, selected on its own', async () => {
   expect(await page.evaluate(() => book.view.pages)).toBe(4);
+  const all = await selected();
+  expect([all.length, all[0], all.at(-1)]).toEqual([36, '第1条', '双方应当遵守本条的约定。'.repeat(7)]);
   expect([await chapter(), await seenHeadings()]).toEqual([1, [1, 2, 3]]);
   await page.evaluate(() => book.view.gotoChapter(4));
   expect([await chapter(), await seenHeadings()]).toEqual([5, [4, 5, 6]]);
-  await page.evaluate(() => book.view.selectChapter());
-  expect(await page.evaluate(() => String(document.getSelection()).split(/\n+/))).toEqual([
-    '第5条',
-    '第5条的约定。',
-    '双方应当遵守本条的约定。'.repeat(7),
-  ]);
+  await page.evaluate(() => book.view.setFontSize('small'));
+  await page.evaluate(() => book.view.setFontSize('medium'));
+  expect(await selected()).toEqual(['第5条', '第5条的约定。', '双方应当遵守本条的约定。'.repeat(7)]);
   await page.evaluate(() => book.view.nextPage());
   expect(await chapter()).toBe(7);
+  await page.evaluate(() => book.view.prevPage());
+  expect(await selected()).toEqual(all);
 });
 
 it('keep the chapter to which a reader was led through every look', async () => {

@@ -19,6 +19,7 @@ import type { BookSelection, NotesReader } from '../notes/annotated-view.ts';
 import { Chapters } from './chapters.ts';
 import { keepClicks } from './clicks.ts';
 import { createFigures, type Figures } from './figures.ts';
+import type { HeldPlace } from './flow.ts';
 import { type BookFog, createBookFog } from './fog.ts';
 import { BookMarks } from './marks.ts';
 import { BookPages } from './pages.ts';
@@ -74,6 +75,8 @@ export class ReaderView implements NotesReader {
   private readonly marks = new BookMarks();
   private readonly painter: BookPainter;
   private readonly arriving: { readonly picture: HTMLImageElement; readonly change: () => void }[] = [];
+  /** The chapter last gone to, and where that was. */
+  private chosen: { readonly chapter: number; readonly place: HeldPlace } | null = null;
   private clearing: ReturnType<typeof setTimeout> | undefined;
   private changeListener: (change: ReaderViewChange) => void = () => {};
   private leaveListener = () => {};
@@ -236,7 +239,9 @@ export class ReaderView implements NotesReader {
   }
 
   gotoChapter(chapter: number): boolean {
-    return this.way.lead(() => this.openChapter(chapter));
+    const hasGone = this.way.lead(() => this.openChapter(chapter));
+    this.chosen = hasGone ? { chapter, place: this.paging.holdPlace() } : null;
+    return hasGone;
   }
 
   /** Goes to where a person was reading before they went to a page, a chapter, a note or a hit; from there, here again. */
@@ -405,12 +410,18 @@ export class ReaderView implements NotesReader {
     return this.doc && selectionIn(this.content, this.doc);
   }
 
-  /** The chapter that is read, however many pages it has. */
+  /**
+   * The chapter that is read, however many pages it has. Of those that share their pages all: they read as one text, until a
+   * reader chooses one of them.
+   */
   selectChapter(): void {
-    const { chapter } = this;
+    // Whoever moves on has another place.
+    const chosen = this.chosen?.place === this.paging.holdPlace() ? this.chosen.chapter : null;
+    const chapter = chosen ?? this.chapter;
+    const wanted = chosen === null ? '[data-ch]' : `[data-ch="${chosen}"]`;
     const texts = [...this.chapters.boxes.entries()]
       .filter(([, { part }]) => part.some((passage) => passage.chapter === chapter))
-      .flatMap(([index]) => [...this.chapters.ready(index).flow.querySelectorAll(`[data-ch="${chapter}"]`)]);
+      .flatMap(([index]) => [...this.chapters.ready(index).flow.querySelectorAll(wanted)]);
     const [first, last] = [texts[0], texts.at(-1)];
     if (first && last) document.getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length);
   }
