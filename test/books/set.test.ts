@@ -367,14 +367,23 @@ it('draws a paragraph as the title that says the same, and centres what is centr
     book.open({ title: '', chapters: [{ title: '2. The Ball', paragraphs, kinds, looks }] });
   });
   expect(await page.locator('#content .chapter').allTextContents()).toEqual(['Part One', '2.', 'The Ball']);
-  const areCentred = await page.evaluate(() =>
-    [...document.querySelectorAll('#content .on :is(.sec, .scene-break)')].map((paragraph) => {
-      const range = document.createRange();
-      range.selectNodeContents(paragraph);
-      const [text, whole] = [range.getBoundingClientRect(), paragraph.getBoundingClientRect()];
-      return Math.abs(text.left + text.right - whole.left - whole.right) < 1;
-    }),
-  );
-  expect(areCentred).toEqual([true, true]);
+  const areCentred = (selector: string) =>
+    page.evaluate(
+      (selector) =>
+        [...document.querySelectorAll(`#content .on ${selector}`)].map((text) => {
+          const range = document.createRange();
+          range.selectNodeContents(text);
+          const [own, page] = [range.getBoundingClientRect(), text.closest('.flow')!.getBoundingClientRect()];
+          // The space behind the last letter counts for its width.
+          return Math.abs(own.left + own.right - page.left - page.right) < 2;
+        }),
+      selector,
+    );
+  expect(await areCentred(':is(.sec, .scene-break)')).toEqual([true, true]);
   expect((await seenLines(page))[3]!.length).toBeGreaterThan(1);
+  await page.evaluate(() => {
+    const title = 'The Ferry\nChapter 2: The Ball';
+    book.open({ title: '', chapters: [{ title, paragraphs: ['The ferry was late.'] }] });
+  });
+  expect(await areCentred(':is(.heading-line, .chapter-number)')).toEqual([true, true, true]);
 });
