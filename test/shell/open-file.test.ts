@@ -110,6 +110,11 @@ it('goes on with the rows of a filter when another file can not be shown', async
   await comesTo(page, row(900));
 });
 
+it('names what a new window was to show and cannot open', async () => {
+  const page = await shared.open(path.join(folder, 'never there.txt'));
+  await page.getByText('无法打开《never there.txt》：文件已不在原位置').waitFor();
+});
+
 it('closes the file and keeps the window, and says what it cannot open', async () => {
   const file = write('closing.txt', numbered(50));
   const page = await shared.open(file);

@@ -10,6 +10,7 @@ import type { Search } from '../search/search.ts';
 import type { Welcome } from '../welcome/welcome.ts';
 import { lastPartOf } from './file-name.ts';
 import type { FilePage } from './file-page.ts';
+import type { OpenHow } from './opening.ts';
 import type { Preferences } from './preferences.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -39,16 +40,16 @@ export async function boot(page: BootPage): Promise<void> {
     // The first file is drawn in the person's own theme and size, not in others first.
     page.preferences.prefsReady,
   ]);
-  const reopen = (path: string) => () => koviReader.reopen(path);
+  const open = (path: string, how: OpenHow) => opening.open(() => koviReader.reopen(path), { path, ...how });
 
-  if (intent?.kind === 'file')
-    await opening.open(reopen(intent.path), { path: intent.path, failure: '无法打开' });
-  else if (intent?.kind === 'restore') {
+  if (intent?.kind === 'file') {
+    await open(intent.path, { failure: `无法打开《${lastPartOf(intent.path)}》` });
+  } else if (intent?.kind === 'restore') {
     const { root, filePath, position } = intent;
     page.workspace.setFolder(root);
     if (filePath === null) void page.workspace.follow();
     // A file that is gone is no reason for a message: the welcome page lists what else there is.
-    else await opening.open(reopen(filePath), { path: filePath, failure: null, place: position });
+    else await open(filePath, { failure: null, place: position });
   } else if (intent?.kind === 'extract') {
     await page.search.showExtract(intent);
   } else if (intent?.kind === 'diff') {
