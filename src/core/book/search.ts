@@ -54,8 +54,10 @@ function* findInChapter(
     // Nobody would see the hit.
     if (looks?.[paragraph]?.isHidden) continue;
     const searched = ignoreCase ? lowerCase(text) : text;
-    for (const { index: start, 0: found } of searched.matchAll(wanted)) {
-      const end = start + found.length;
+    // `matchAll` would copy the expression for each of a hundred thousand paragraphs.
+    for (let match = wanted.exec(searched); match; match = wanted.exec(searched)) {
+      const { index: start } = match;
+      const end = wanted.lastIndex;
       const from = Math.max(0, start - SNIPPET_RADIUS);
       const to = Math.min(text.length, end + SNIPPET_RADIUS);
       yield {
