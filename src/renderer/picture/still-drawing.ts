@@ -4,6 +4,7 @@
  */
 
 import { bytesToText } from '../bridge/byte-text.ts';
+import { endMoves } from './ended-moves.ts';
 
 export interface StillDrawing {
   readonly bytes: Uint8Array<ArrayBuffer>;
@@ -87,20 +88,9 @@ function isStillElement(element: Element): boolean {
 
 /** It shows what its movements lead to: what fades in is there. */
 function settle(root: Element): Uint8Array {
-  for (const move of root.querySelectorAll('animate, set')) {
-    const last =
-      move
-        .getAttribute('values')
-        ?.split(';')
-        .findLast((value) => value.trim()) ?? move.getAttribute('to');
-    const name = move.getAttribute('attributeName');
-    const stays = move.localName === 'set' || move.getAttribute('fill') === 'freeze';
-    if (!stays || !name || !last) continue;
-    move.parentElement?.setAttribute(name, last.trim());
-    move.remove();
-  }
+  endMoves(root);
   const sheet = root.ownerDocument.createElementNS(SVG, 'style');
-  sheet.textContent = '*, ::before, ::after { animation-delay: -10s !important }';
+  sheet.textContent = '*, ::before, ::after { animation-delay: -1000s !important }';
   root.append(sheet);
   return new TextEncoder().encode(new XMLSerializer().serializeToString(root));
 }

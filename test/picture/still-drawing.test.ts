@@ -1,0 +1,89 @@
+// Drawings as a page shows them, beside the same ones as the browser shows them once nothing moves any more.
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type Markup, startMarkup } from '../markup.ts';
+
+/** Of the page: only functions handed to `evaluate` see it. */
+declare const drawings: typeof import('../../src/renderer/picture/still-drawing.ts');
+
+let markup: Markup;
+beforeAll(async () => {
+  markup = await startMarkup('src/renderer/picture/still-drawing.ts', 'drawings');
+});
+afterAll(() => markup.close());
+
+const drawing = (content: string, size = 'width="120" height="80"') =>
+  `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${content}</svg>`;
+const bar = (moves: string, look = '') =>
+  drawing(`<rect id="bar" width="60" height="40" fill="blue" ${look}>${moves}</rect>`);
+
+const growing = [10, 40, 70].map((height, at) => {
+  const time = `dur=".1s" begin="${at / 20}s" fill="freeze"`;
+  return `<rect x="${40 * at}" y="80" width="30" height="0" fill="green">
+    <animate attributeName="height" from="0" to="${height}" ${time}/>
+    <animate attributeName="y" values="80;${80 - height}" ${time} calcMode="spline" keySplines=".4 0 .2 1"/>
+    <set attributeName="fill" to="red" begin="mouseover" end="mouseout"/></rect>`;
+});
+
+const MOVING = {
+  'a chart with tooltips': drawing(
+    `<rect id="a" width="50" height="60"><set attributeName="fill" to="red" begin="click"/></rect>
+    <g visibility="hidden"><path d="M0 0H99V60H0z"/><set attributeName="visibility" to="visible" begin="a.mouseover" end="a.mouseout"/></g>`,
+  ),
+  'bars that grow once': drawing(growing.join('')),
+  'a rule of its own': bar(
+    '<animate attributeName="opacity" from="0" to="1" dur=".1s" fill="freeze"/>',
+    'style="opacity: 0"',
+  ),
+  'what ends again': bar('<set attributeName="fill" to="red" dur=".1s"/>'),
+  'what begins after another': bar(
+    '<set attributeName="fill" to="red" begin="a.end + 50ms"/><animate id="a" attributeName="width" to="90" dur=".1s"/>',
+  ),
+  'what begins after a press': bar(
+    '<set attributeName="fill" to="red" begin="a.begin"/><set id="a" attributeName="width" to="90" begin="click"/>',
+  ),
+  'the last one of two': bar(
+    '<animate attributeName="width" to="90" begin=".1s" dur=".1s" fill="freeze"/><animate attributeName="width" to="9" dur=".05s" fill="freeze"/>',
+  ),
+  'another element': drawing(
+    '<path id="a" d="M0 0H99V60H0z"/><set href="#a" attributeName="fill" to="red" begin="00:00:00.1"/>',
+  ),
+  'a part of the way': bar(
+    '<animateTransform attributeName="transform" type="translate" by="40 20" dur=".1s" repeatCount="1.5" fill="freeze"/>',
+  ),
+  'a style sheet': drawing(
+    '<style>@keyframes a { from { width: 0 } } rect { animation: a .1s .1s both }</style><rect width="90" height="9"/>',
+  ),
+};
+
+/** How each looks in the end beside the same one that moves. */
+async function shown(sources: Readonly<Record<string, string>>): Promise<unknown> {
+  const page = await markup.open();
+  return page.evaluate(async (sources) => {
+    const pixelsOf = (image: HTMLImageElement) => {
+      const context = new OffscreenCanvas(120, 80).getContext('2d')!;
+      context.drawImage(image, 0, 0);
+      return context.getImageData(0, 0, 120, 80).data;
+    };
+    const files = Object.entries(sources).map(([name, source]) => ({
+      name,
+      bytes: new TextEncoder().encode(source),
+    }));
+    const moving = await Promise.all(files.map(({ bytes }) => drawings.load(bytes)));
+    // Movements wait until they are seen.
+    document.body.replaceChildren(...moving);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    const looks = files.map(async ({ name, bytes }, at) => {
+      const { naturalWidth: width, naturalHeight: height } = moving[at]!;
+      const still = drawings.standStill(bytes, { width, height });
+      const [one, other] = [moving[at]!, await drawings.load(still.bytes)].map(pixelsOf);
+      const isAlike = one!.every((value, at) => Math.abs(value - other![at]!) < 3);
+      return [name, isAlike ? 'alike' : 'otherwise'];
+    });
+    return Object.fromEntries(await Promise.all(looks));
+  }, sources);
+}
+
+it('shows a drawing as it is once nothing moves any more', async () => {
+  const alike = Object.fromEntries(Object.keys(MOVING).map((name) => [name, 'alike']));
+  expect(await shown(MOVING)).toEqual(alike);
+});
