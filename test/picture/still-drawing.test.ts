@@ -1,5 +1,6 @@
 // Drawings as a page shows them, beside the same ones as the browser shows them once nothing moves any more.
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import type { StillDrawing } from '../../src/renderer/picture/still-drawing.ts';
 import { type Markup, startMarkup } from '../markup.ts';
 
 /** Of the page: only functions handed to `evaluate` see it. */
@@ -55,7 +56,13 @@ const MOVING = {
   ),
 };
 
-/** How each looks in the end beside the same one that moves. */
+const BADGE = drawing(
+  `<style type="text/css">text { font: 11px sans-serif; fill: rgb(255, 255, 255) } .a:not(.b) { fill: #555 }</style>
+  <rect class="a" width="98.4" height="20" rx="3"/><text x="9" y="14">build</text>`,
+  'width="98.4" height="20"',
+);
+
+/** How each looks in the end beside the same one that moves, and whether the page shows the very file. */
 async function shown(sources: Readonly<Record<string, string>>): Promise<unknown> {
   const page = await markup.open();
   return page.evaluate(async (sources) => {
@@ -77,7 +84,7 @@ async function shown(sources: Readonly<Record<string, string>>): Promise<unknown
       const still = drawings.standStill(bytes, { width, height });
       const [one, other] = [moving[at]!, await drawings.load(still.bytes)].map(pixelsOf);
       const isAlike = one!.every((value, at) => Math.abs(value - other![at]!) < 3);
-      return [name, isAlike ? 'alike' : 'otherwise'];
+      return [name, `${isAlike ? 'alike' : 'otherwise'}${still.bytes === bytes ? ', the file' : ''}`];
     });
     return Object.fromEntries(await Promise.all(looks));
   }, sources);
@@ -85,5 +92,41 @@ async function shown(sources: Readonly<Record<string, string>>): Promise<unknown
 
 it('shows a drawing as it is once nothing moves any more', async () => {
   const alike = Object.fromEntries(Object.keys(MOVING).map((name) => [name, 'alike']));
-  expect(await shown(MOVING)).toEqual(alike);
+  expect(await shown({ ...MOVING, badge: BADGE })).toEqual({ ...alike, badge: 'alike, the file' });
+});
+
+it('frames what may change later, in another size or on another paper', async () => {
+  const rules = (text: string, attributes = '') => drawing(`<style ${attributes}>${text}</style>`);
+  const framed = {
+    'a rule for wide windows': rules('@media (min-width: 301px) { a { opacity: 0 } }'),
+    'a sheet for them': rules('a { opacity: 0 }', 'media="(min-width: 301px)"'),
+    'a name in pieces': rules('a { anima<!-- -->tion: b; tran<a> </a>sition: all 1s }'),
+    'a computed value': drawing('<a style="opacity: tan(atan2(100vw - 300px, 1px))"/>'),
+    'a drawing within': drawing('<image href="da&#10;ta:image/svg+xml,"/>'),
+  };
+  const dark = {
+    'for dark papers': rules('@media (prefers-color-scheme: dark) { a { opacity: 0 } }'),
+    'with two colours': drawing('<path fill="light-dark(red, blue)"/>'),
+    'with an escape': rules('@media (prefers-c\\6flor-scheme: dark) { a { opacity: 0 } }'),
+  };
+  const page = await markup.open();
+  const looks = await page.evaluate(
+    (sources) =>
+      sources.map((source) => {
+        const bytes = new TextEncoder().encode(source);
+        const still: StillDrawing = drawings.standStill(bytes, { width: 120, height: 80 });
+        return still.bytes === bytes ? 'the file' : still.hasDarkLook ? 'two looks' : 'one look';
+      }),
+    Object.values({ ...framed, ...dark }),
+  );
+  expect(looks).toEqual([
+    'one look',
+    'one look',
+    'one look',
+    'one look',
+    'two looks',
+    'two looks',
+    'two looks',
+    'two looks',
+  ]);
 });
