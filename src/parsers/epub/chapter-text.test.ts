@@ -208,6 +208,11 @@ it.each<[what: string, body: string, looks: unknown[]]>([
     }),
   ],
   [
+    'paragraphs of prose that break their lines',
+    `<p>${'长'.repeat(31)}<br/>a</p><p>b<br/>c</p><p>d<br/>${'长'.repeat(31)}</p>`,
+    [32, 2, 2].map((at) => ({ breaks: [{ at, lines: 1, indent: 0 }] })),
+  ],
+  [
     'the cells of a row',
     '<table><tr><td>a</td><td><p>b</p><p>c</p></td></tr><tr><td>d</td></tr></table>',
     [null, { joins: 'cell' }, null, null],

@@ -346,7 +346,7 @@ class ChapterScan {
   /** `set` is what its text says of its look. */
   #emit(block: Omit<Block, 'look' | 'ids'>, set: ParagraphLook | null, joins: boolean): void {
     const { kind, text, asset, links, isHidden } = block;
-    const around = this.#surroundings.lookOf(kind, text, set?.breaks !== undefined);
+    const around = this.#surroundings.lookOf(kind, text, set?.breaks);
     const { quotations: inset } = this.#frame;
     const look =
       set || around || joins || inset > 0

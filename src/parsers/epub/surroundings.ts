@@ -1,6 +1,7 @@
 /** What lists, quotations, tables and rules around a paragraph say about how it is set. */
 
-import type { ParagraphKind, ParagraphLook } from '../../core/book/document.ts';
+import type { LineBreak, ParagraphKind, ParagraphLook } from '../../core/book/document.ts';
+import { textUnits } from '../../core/diff/long-lines.ts';
 import { attrOf, type Tag } from '../markup.ts';
 
 const TAGS = new Set(['nav', 'ol', 'ul', 'li', 'table', 'tr', 'td', 'th']);
@@ -13,6 +14,9 @@ interface List {
 
 /** A number or a sign that the text has itself. */
 const OWN_MARKER = /^[\s(（[【]*(?:[\d０-９一二三四五六七八九十]+\s*[.．、)）\]】:：]|[①-⒛•·●○■□◆◇▪※*–—-])/;
+
+/** Letters, of which a Chinese character takes the room of two. Longer lines are prose. */
+const LONGEST_VERSE = 60;
 
 export class Surroundings {
   readonly #lists: List[] = [];
@@ -49,9 +53,9 @@ export class Surroundings {
     this.#isApart = !this.#isFirst;
   }
 
-  /** For the next paragraph; null for a plain one. `hasLines` tells whether it breaks its lines itself. */
-  lookOf(kind: ParagraphKind, text: string, hasLines: boolean): ParagraphLook | null {
-    const isStanza = hasLines && kind === 'p' && !this.#isInRow;
+  /** For the next paragraph; null for a plain one. `breaks`: where it breaks its lines itself. */
+  lookOf(kind: ParagraphKind, text: string, breaks: readonly LineBreak[] = []): ParagraphLook | null {
+    const isStanza = kind === 'p' && !this.#isInRow && breaks.length > 0 && isVerse(text, breaks);
     const isApart = (this.#isApart && kind !== 'h2' && kind !== 'h3') || (isStanza && this.#isStanza);
     const marker = this.#marker && !hasOwnMarker(text, this.#marker) ? this.#marker : '';
     const { isNextCell } = this.#row;
@@ -77,6 +81,11 @@ export class Surroundings {
     return `${numeral(number, list.type)}.`;
   }
 }
+
+const isVerse = (text: string, breaks: readonly LineBreak[]) =>
+  [0, ...breaks.map(({ at }) => at)].every(
+    (from, line) => textUnits(text.slice(from, breaks[line]?.at).trimEnd(), LONGEST_VERSE) <= LONGEST_VERSE,
+  );
 
 function hasOwnMarker(text: string, marker: string): boolean {
   return OWN_MARKER.test(text) || text.startsWith(`${marker.slice(0, -1)} `);
