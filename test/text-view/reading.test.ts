@@ -88,3 +88,29 @@ it.each(['sparse', 'oneLine'])('%s: blank stretches and a book in one line are r
   const page = await window.open(`file=${file}&preset=read`);
   expect(await readThrough(page, 'nextPage')).toBe('read to the end');
 });
+
+it('each turned page has the next number, or the one before, and none is beyond the last', async () => {
+  const page = await window.open('file=novel&preset=read');
+  const { on, back, end } = await page.evaluate(async () => {
+    const { view, frame } = harness;
+    const turn = async (turn: () => boolean) => {
+      const seen: number[] = [];
+      // Also through the paragraph of fifty screens.
+      for (let turned = 0; turned < 150; turned++) {
+        turn();
+        if (turned % 5 === 0) await frame();
+        const { page, pages } = view.pagination();
+        seen.push(page <= pages ? page : -1);
+      }
+      return seen;
+    };
+    const on = await turn(() => view.nextPage());
+    const back = await turn(() => view.prevPage());
+    view.gotoEnd();
+    await frame();
+    return { on, back, end: view.pagination() };
+  });
+  expect(on).toEqual(Array.from({ length: 150 }, (_, turned) => turned + 2));
+  expect(back).toEqual([...on.slice(0, -1).reverse(), 1]);
+  expect(end.page).toBe(end.pages);
+});

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import {
+  atCountedPage,
   describePages,
   estimateWrappedPages,
   lineOfPage,
@@ -75,12 +76,27 @@ describe('pages', () => {
     expect(pageAt(0).pages).toBe(297);
   });
 
+  it('go on from the page that was counted, with as many behind it as before', () => {
+    const status = paginationState({
+      currentLine: 500,
+      totalLines: 1000,
+      viewportHeight: 600,
+      lineHeight: 20,
+      wrapped: true,
+      wrapSample: { sampledLines: 40, renderedRows: 80 },
+      rowsAbove: 60,
+    });
+    expect(status).toMatchObject({ page: 36, pages: 67 });
+    expect(atCountedPage(status, 39)).toMatchObject({ page: 40, pageIndex: 39, pages: 71 });
+  });
+
   it('are told as the status line shows them', () => {
-    const at = (page: number, pages: number, state: 'exact' | 'estimated' | 'pending') =>
-      describePages({ page, pages, state, pageIndex: page - 1, perPage: 30, wrapRatio: 1 });
+    const at = (page: number, pages: number, state: 'exact' | 'estimated' | 'pending', wrapRatio = 1) =>
+      describePages({ page, pages, state, pageIndex: page - 1, perPage: 30, wrapRatio });
     expect(describePages(null)).toBe('第 1 页 / 计算中…');
     expect(at(1234, 1, 'pending')).toBe('第 1234 页 / 计算中…');
     expect(at(12, 23378, 'estimated')).toBe('第 12 页 / 约 23,378 页');
+    expect(at(12, 23378, 'estimated', 1.2)).toBe('约第 12 页 / 约 23,378 页');
     expect(at(1234, 5678, 'exact')).toBe('第 1,234 页 / 5,678 页');
   });
 });

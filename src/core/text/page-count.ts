@@ -1,6 +1,7 @@
 /**
- * Pages of a line-based view. The current page follows from the current line alone, so it is always exact and there at
- * once; the number of pages depends on the line count and says how certain it is. Paging never asks for the total.
+ * Pages of a line-based view. Where no line wraps, the current page follows from the current line alone and is exact; where
+ * lines wrap, those above it are estimated, too, and whoever turns pages goes on counting from there. The number of pages
+ * says how certain it is. Paging never asks for it.
  */
 
 import { fmtNum } from './format-numbers.ts';
@@ -17,7 +18,7 @@ export interface PageCount {
   readonly state: PageCountState;
 }
 
-/** Display rows a line, measured on the rows in the page. */
+/** Display rows a line, measured on lines that were laid out. */
 export interface WrapSample {
   readonly sampledLines: number;
   /** The height of those lines in standard line heights. */
@@ -42,6 +43,10 @@ export interface PageRequest {
   readonly lineHeight?: number;
   readonly wrapped?: boolean;
   readonly wrapSample?: WrapSample;
+  /** Display rows of the current line that are above the viewport: a paragraph may be longer than a page. */
+  readonly rowsAbove?: number;
+  /** The text ends in the viewport: this is the last page, whatever the estimate says. */
+  readonly isAtEnd?: boolean;
 }
 
 /** At least 1, so that a tiny window can still be paged; a last line that would be cut doesn't count. */
@@ -95,15 +100,28 @@ export function paginationState(request: PageRequest): PageStatus {
     : { ...totalPages(totalLines, perPage, linesExact), wrapRatio: 1 };
   const ratio = wrapped ? ratioOf(wrapSample) : null;
   const pageIndex =
-    ratio === null
-      ? pageOfLine(currentLine, perPage)
-      : // A page begins with a whole line, so it is turned a little sooner than the rows say.
-        Math.min(total.pages - 1, Math.round((currentLine * ratio) / perPage));
+    ratio === null ? pageOfLine(currentLine, perPage) : wrappedPage(request, ratio, perPage, total.pages);
   return { page: pageIndex + 1, pageIndex, perPage, ...total };
+}
+
+function wrappedPage(request: PageRequest, ratio: number, perPage: number, pages: number): number {
+  const { currentLine = 0, rowsAbove = 0, isAtEnd = false } = request;
+  const above = currentLine * ratio + rowsAbove;
+  if (isAtEnd && above > 0) return pages - 1;
+  // A page begins with a whole line, so it is turned a little sooner than the rows say.
+  return Math.min(pages - 1, Math.round(above / perPage));
+}
+
+/** The same place as the page that a person has counted up to by turning. As many pages follow it as were estimated. */
+export function atCountedPage(status: PageStatus, pageIndex: number): PageStatus {
+  const pages = Math.max(pageIndex + 1, status.pages + pageIndex - status.pageIndex);
+  return { ...status, page: pageIndex + 1, pageIndex, pages };
 }
 
 export function describePages(status?: PageStatus | null): string {
   if (!status || status.state === PAGE_COUNT_STATE.PENDING) return `第 ${status?.page ?? 1} 页 / 计算中…`;
   const about = status.state === PAGE_COUNT_STATE.ESTIMATED ? '约 ' : '';
-  return `第 ${fmtNum(status.page)} 页 / ${about}${fmtNum(status.pages)} 页`;
+  // Where lines wrap, the pages above are an estimate like all others.
+  const aboutPage = status.wrapRatio > 1 ? '约' : '';
+  return `${aboutPage}第 ${fmtNum(status.page)} 页 / ${about}${fmtNum(status.pages)} 页`;
 }

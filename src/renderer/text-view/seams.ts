@@ -10,6 +10,7 @@ import type { Highlight } from './highlight.ts';
 import type { LineCount } from './line-count.ts';
 import type { Look } from './look.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
+import type { PageNumber } from './page-number.ts';
 import type { Lines } from './served-lines.ts';
 import type { ShownRows } from './shown-rows.ts';
 import type { SoughtLine } from './sought-line.ts';
@@ -34,6 +35,7 @@ export interface TextSurface {
   readonly look: Look;
   readonly highlight: Highlight;
   readonly sought: SoughtLine;
+  readonly pages: PageNumber;
   readonly unsaved: UnsavedLines;
   readonly longLines: LongLineStore;
   readonly wrapped: WrappedStore;

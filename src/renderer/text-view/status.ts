@@ -1,6 +1,6 @@
 /** The one event of the text view: what it shows and where. Sent with every frame of scrolling, so it only reads counters. */
 
-import { type PageStatus, paginationState } from '../../core/text/page-count.ts';
+import type { PageStatus } from '../../core/text/page-count.ts';
 import type { OptionSet } from '../../core/view/display-options.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
 import type { TextSurface } from './seams.ts';
@@ -47,19 +47,6 @@ export function statusOf(view: TextSurface): TextViewStatus {
     filtered: rows.chosen !== null,
     sorted: rows.chosen === 'sorted' && totalLines + headerLines >= count.lines,
     options,
-    pages: options.paging === 'on' ? paginationOf(view) : null,
+    pages: options.paging === 'on' ? view.pages.status : null,
   };
-}
-
-export function paginationOf({ list, host, look, count }: TextSurface): PageStatus {
-  const wrapped = look.options.wrap === 'on';
-  return paginationState({
-    currentLine: list.currentLine,
-    totalLines: list.totalLines,
-    linesExact: count.isExact,
-    viewportHeight: host.clientHeight,
-    lineHeight: look.lineHeight,
-    wrapped,
-    wrapSample: wrapped ? list.measureWrap() : undefined,
-  });
 }

@@ -15,6 +15,7 @@
  * - `sought-line.ts`: the way to a line that the rows don't reach yet
  * - `narrated-sentence.ts`: the sentence that is read aloud
  * - `selection.ts`, `copying.ts`: selecting and copying across rows that come and go
+ * - `page-number.ts`: the page at which the reader is
  * - `status.ts`: the one event
  *
  * Where the reader is, and which rows are in the page, is the virtual list's affair.
@@ -48,6 +49,7 @@ import {
   type SpokenText,
 } from './narrated-sentence.ts';
 import type { FileLine, ScreenRow, ViewRow } from './numberings.ts';
+import { PageNumber } from './page-number.ts';
 import { keepReadingPoint } from './reading-point.ts';
 import { renderLine, shownTable } from './rows.ts';
 import type { LineApi, MinimapText, RowsPlace, TextParts, TextSurface, UnsavedLines } from './seams.ts';
@@ -57,7 +59,7 @@ import { ServedLines } from './served-lines.ts';
 import type { ShownRows } from './shown-rows.ts';
 import { showOrder } from './sorted-rows.ts';
 import { SoughtLine } from './sought-line.ts';
-import { paginationOf, statusOf, type TextViewStatus } from './status.ts';
+import { statusOf, type TextViewStatus } from './status.ts';
 import { showWhole, wholeRows } from './whole-rows.ts';
 import { createWrappedStore, forgetParts, hasLeftParts } from './wrapped-lines.ts';
 
@@ -80,6 +82,7 @@ export class TextView implements MinimapText {
   readonly #look: Look;
   readonly #highlight: Highlight;
   readonly #sought: SoughtLine;
+  readonly #pages: PageNumber;
   readonly #selection: TextSelection;
   readonly #listening = new AbortController();
   #file: TextSurface['file'] = { path: null, bytes: 0 };
@@ -104,6 +107,7 @@ export class TextView implements MinimapText {
     this.surface = this.#createSurface(api);
     this.#highlight = new Highlight(this.surface);
     this.#sought = new SoughtLine(this.surface);
+    this.#pages = new PageNumber(this.surface);
     this.#rows = wholeRows(new ServedLines(this.surface, null));
     this.#selection = new TextSelection(this.surface);
     this.list.onChange(() => this.#onListChange());
@@ -137,6 +141,9 @@ export class TextView implements MinimapText {
       },
       get sought() {
         return view.#sought;
+      },
+      get pages() {
+        return view.#pages;
       },
       get unsaved() {
         return view.#unsaved;
@@ -382,11 +389,11 @@ export class TextView implements MinimapText {
   }
 
   nextPage(): boolean {
-    return this.list.nextPage();
+    return this.#pages.turn(1, () => this.list.nextPage());
   }
 
   prevPage(): boolean {
-    return this.list.prevPage();
+    return this.#pages.turn(-1, () => this.list.prevPage());
   }
 
   /** Moves the text by pixels, which is what a key that scrolls means. */
@@ -395,7 +402,7 @@ export class TextView implements MinimapText {
   }
 
   pagination(): PageStatus {
-    return paginationOf(this.surface);
+    return this.#pages.status;
   }
 
   get progress(): number {

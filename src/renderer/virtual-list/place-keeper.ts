@@ -10,6 +10,7 @@ import {
   type BarRequest,
   barAt,
   bottomOf,
+  type DrawnRows,
   endOf,
   endPlace,
   fillsViewport,
@@ -312,6 +313,10 @@ export class PlaceKeeper {
     const height = heightOf(drawn, row);
     if (height === null || offset === null) return row === place.row ? Math.max(0, place.inside) : 0;
     return Math.max(0, Math.min(height, offset - drawn.edges[row - drawn.start]!));
+  }
+
+  get drawnRows(): DrawnRows {
+    return this.drawn;
   }
 
   /** The height of all rows in the page together, in px, none counted higher than `most`. */

@@ -10,6 +10,7 @@
 import { mayFail } from '../../core/app/faults.ts';
 import { OVERSCAN } from '../../core/text/large-file-limits.ts';
 import { lineOfPage, linesPerPage, pageOfLine, type WrapSample } from '../../core/text/page-count.ts';
+import type { DrawnRows } from '../../core/text/scroll-place.ts';
 import {
   computeWindow,
   lineOfProgress,
@@ -308,6 +309,11 @@ export class VirtualList<Item = string> implements ListGeometry {
     this.widest = 0;
     this.win.style.minWidth = '';
     this.host.scrollLeft = 0;
+  }
+
+  /** The rows in the page as they were measured last: another record whenever they are measured anew. */
+  get drawnRows(): DrawnRows {
+    return this.reader.drawnRows;
   }
 
   /** How many lines high the rows in the page are. A row taller than a screen counts as a screen. */
