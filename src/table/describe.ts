@@ -2,16 +2,19 @@
 
 import type { ColumnAnalysis, SpecCandidate, Verdict } from './cell-structures.ts';
 import { analyseValues, isRight, MAX_SAMPLE_PER_COLUMN } from './column-type.ts';
-import { columnName, columnSettings, fileSettings, isSettled, type TableFile } from './folder.ts';
+import { fileSettings, isSettled, type TableFile } from './folder.ts';
 import { type ColumnSpec, parseBy } from './grammar.ts';
 import { type DecimalMark, decimalMarkOf, numbersOf } from './numbers.ts';
 import type { CsvProfile } from './profile.ts';
 import { detectKeyColumn } from './references.ts';
 import { columnValues, shownNames, type TableSchema } from './schema.ts';
+import { columnName, type SettledColumn, settledColumns } from './settled-columns.ts';
 import { computeColumnWidths } from './widths.ts';
 
 export interface ColumnDescription {
   readonly name: string;
+  /** Under which the profile keeps what is settled about the column; absent where that is its name. */
+  readonly key?: string;
   readonly declaredType: string;
   /** Null for a column without values, and for one that a person wants as it stands. */
   readonly spec: ColumnSpec | null;
@@ -45,7 +48,10 @@ export interface TableDescription
   readonly keyColumn: number;
   /** Null: up to the key column. */
   readonly freezeCols: number | null;
-  /** What the frozen header shows. Never empty, though the file may have no header line. */
+  /**
+   * What the frozen header shows, by the lines of the file: one that only goes on with the names above it has no cells. Never
+   * empty, though the file may have no header line.
+   */
   readonly headerRows: readonly (readonly string[])[];
   readonly columns: readonly ColumnDescription[];
   readonly hasProfile: boolean;
@@ -59,13 +65,16 @@ export function describeTable(
   rel: string,
 ): TableDescription {
   const { delim, headerDepth, headerConfidence, headerReason, nameRowIndex, typeRowIndex } = schema;
-  const { declaredTypes, rows } = schema;
+  const { declaredTypes, header } = schema;
   const names = shownNames(schema);
   const allNames = namesOfAll(schema);
   const { keyColumn, freezeCols } = fileSettings(profile, rel);
   const widths = computeColumnWidths({ names: allNames, dataRows: schema.dataRows });
   const texts = textsByColumn(schema, widths.length);
-  const header = headerDepth === 0 ? [names] : rows.slice(0, headerDepth);
+  const headerRows: (readonly string[])[] = Array.from({ length: headerDepth }, () => []);
+  for (const { line, cells } of headerDepth === 0 ? [{ line: 0, cells: names }] : header) {
+    headerRows[line] = widths.map((_, col) => cells[col] ?? '');
+  }
   return {
     file,
     encoding,
@@ -82,10 +91,16 @@ export function describeTable(
     decimalMarks: texts.map((texts) => markOfNumbers(delim, texts)),
     keyColumn: detectKeyColumn({ names }, schema.dataRows, keyColumn),
     freezeCols: freezeCols ?? null,
-    headerRows: header.map((cells) => widths.map((_, col) => cells[col] ?? '')),
-    columns: allNames.map((name, col) =>
-      describeColumn(schema, profile, rel, columnName(name, col), col, texts[col]!),
-    ),
+    headerRows,
+    columns: settledColumns(profile, rel, schema, allNames).map((settled, col) => {
+      const name = columnName(allNames[col]!, col);
+      const declaredType = declaredTypes[col] ?? '';
+      const { key } = settled;
+      return {
+        ...{ name, declaredType, ...(key !== name && { key }) },
+        ...shapeOfColumn(settled, texts[col]!, delim),
+      };
+    }),
     hasProfile: Object.keys(profile.columns).length + Object.keys(profile.files).length > 0,
   };
 }
@@ -123,26 +138,19 @@ function markOfNumbers(delim: string, { sample, telling }: ColumnTexts): Decimal
   return numbersOf(sample, mark) && mark;
 }
 
-function describeColumn(
-  schema: TableSchema,
-  profile: CsvProfile,
-  rel: string,
-  name: string,
-  col: number,
+function shapeOfColumn(
+  settled: SettledColumn,
   { sample, telling }: ColumnTexts,
-): ColumnDescription {
-  const declaredType = schema.declaredTypes[col] ?? '';
-  const settings = columnSettings(profile, rel, name, schema, col);
-  if (settings.negated || sample.length === 0) return { name, declaredType, spec: null };
-  const confirmed = isSettled(settings);
-  if (settings.spec) {
-    return { name, declaredType, spec: settings.spec, verdict: 'confirmed', confirmed, candidates: [] };
-  }
-  const { defaultSpec: spec, verdict, recommended } = analyseValues(sample, telling, schema.delim);
+  delim: string,
+): Omit<ColumnDescription, 'name' | 'key' | 'declaredType'> {
+  if (settled.negated || sample.length === 0) return { spec: null };
+  const confirmed = isSettled(settled);
+  if (settled.spec) return { spec: settled.spec, verdict: 'confirmed', confirmed, candidates: [] };
+  const { defaultSpec: spec, verdict, recommended } = analyseValues(sample, telling, delim);
   const candidates = recommended
     .slice(0, MOST_CANDIDATES)
     .map(({ name, spec, disc, shape }) => ({ name, spec, disc, shape }));
-  return { name, declaredType, spec, verdict, confirmed, candidates };
+  return { spec, verdict, confirmed, candidates };
 }
 
 // The menu of one column

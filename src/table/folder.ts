@@ -7,15 +7,10 @@ import type { EncodingId } from '../core/text/encodings.ts';
 import type { ColumnAnalysis } from './cell-structures.ts';
 import { analyseValues, MAX_SAMPLE_PER_COLUMN } from './column-type.ts';
 import type { ColumnSpec } from './grammar.ts';
-import {
-  type CsvProfile,
-  type ResolvedColumn,
-  type ResolvedFile,
-  resolveColumn,
-  resolveFile,
-} from './profile.ts';
+import { type CsvProfile, type ResolvedColumn, type ResolvedFile, resolveFile } from './profile.ts';
 import { buildGraph, detectKeyColumn, extractKeySet, type ReferenceGraph } from './references.ts';
 import { columnValues, shownNames, type TableSchema } from './schema.ts';
+import { columnName, settledColumns } from './settled-columns.ts';
 
 export const TABLE_EXT = /\.[ct]sv$/i;
 
@@ -33,6 +28,8 @@ export interface ScanColumn {
   readonly table: string;
   readonly file: string;
   readonly column: string;
+  /** Under which the profile keeps what is settled about it. */
+  readonly key: string;
   readonly colIndex: number;
   readonly declaredType: string;
   /** The cells that are not blank, as they stand, and their lines in the file, from 1. */
@@ -51,9 +48,6 @@ export interface FolderTables {
   readonly graph: ReferenceGraph;
 }
 
-/** A column without a name is known by its place. */
-export const columnName = (name: string, col: number) => name || `#${col}`;
-
 export const tableName = (file: string) => file.replace(TABLE_EXT, '');
 
 /** Settings of a file: under its path in the project when there are any, else under its bare name. */
@@ -61,28 +55,6 @@ export function fileSettings(profile: CsvProfile, rel: string): ResolvedFile {
   const own = resolveFile(profile, rel);
   return own._hasFileOverride ? own : resolveFile(profile, baseOf(rel));
 }
-
-export function columnSettings(
-  profile: CsvProfile,
-  rel: string,
-  column: string,
-  { rows, nameRowIndex, names }: TableSchema,
-  col: number,
-): ResolvedColumn {
-  const own = settingsUnder(profile, rel, column);
-  if (nameRowIndex === 0 || isThere(own)) return own;
-  // Settings from when the first line named the columns, also where it was a title.
-  const before = columnName(rows[0]![col]?.trim() ?? '', col);
-  const older = settingsUnder(profile, rel, before);
-  return isThere(older) && !names.includes(before) ? older : own;
-}
-
-function settingsUnder(profile: CsvProfile, rel: string, column: string): ResolvedColumn {
-  const own = resolveColumn(profile, rel, column);
-  return isThere(own) ? own : resolveColumn(profile, baseOf(rel), column);
-}
-
-const isThere = ({ source, negated }: ResolvedColumn) => source !== null || negated;
 
 const baseOf = (rel: string) => rel.slice(rel.lastIndexOf('/') + 1);
 
@@ -127,15 +99,16 @@ function columnsOf({ file, schema }: TableFile, profile: CsvProfile, rel: string
       filled[col]?.lineNumbers.push(row + 1);
     }
   }
+  const settled = settledColumns(profile, rel, schema, names);
   return names.flatMap((name, colIndex): ScanColumn[] => {
     const { values, lineNumbers } = filled[colIndex]!;
     if (values.length === 0) return [];
-    const column = columnName(name, colIndex);
-    const settings = columnSettings(profile, rel, column, schema, colIndex);
+    const settings = settled[colIndex]!;
     const known = {
       table: tableName(file),
       file,
-      column,
+      column: columnName(name, colIndex),
+      key: settings.key,
       colIndex,
       declaredType: declaredTypes[colIndex] ?? '',
       values,

@@ -8,7 +8,7 @@ import { type DecimalMark, decimalMarkOf, isMissing, isWhole, readAmount } from 
 import { areTitles } from './titles.ts';
 
 /** Rows at the top of a table that are looked at for its header. */
-const HEADER_PROBE_ROWS = 12;
+export const HEADER_PROBE_ROWS = 12;
 /** The share of columns in which a row must look like the body to be its first row. */
 const HEADER_MATCH_THRESHOLD = 0.7;
 /** The rows that tell what the body looks like. */
@@ -64,9 +64,14 @@ interface BodyColumn {
   readonly isOfYears: boolean;
 }
 
-export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDepth {
+/** `continued`: lines that only go on with the row above them. The data begins at none of these. */
+export function inferHeaderDepth(
+  rows: readonly (readonly string[])[],
+  continued: ReadonlySet<number> = new Set(),
+): HeaderDepth {
+  const wholeRows = (depth: number): number => (continued.has(depth) ? wholeRows(depth + 1) : depth);
   const oneRow = (reason: string): HeaderDepth => ({
-    depth: 1,
+    depth: wholeRows(1),
     confidence: 0,
     reason: `${reason}，退回默认单行表头`,
   });
@@ -81,15 +86,15 @@ export function inferHeaderDepth(rows: readonly (readonly string[])[]): HeaderDe
   const width = body.reduce((most, row) => Math.max(most, row.length), 0);
   const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
   for (let row = 0; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
-    if (isBlankRow(rows[row]!)) continue;
+    if (isBlankRow(rows[row]!) || continued.has(row)) continue;
     const isBelowTitles = row > 0 && areTitles(rows.slice(0, row), width);
-    if (isBelowTitles && namesNumbersByYears(rows[row]!, columns)) return beginningAt(row + 1, 1);
+    if (isBelowTitles && namesNumbersByYears(rows[row]!, columns)) return beginningAt(wholeRows(row + 1), 1);
     const score = likeness(rows[row]!, columns, row === 0);
     const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, row === 0);
     if (!isLike && (row === 0 || !holdsValues(rows[row]!, columns))) continue;
     let depth = row;
     while (depth > 1 && isWithoutValues(rows[depth - 1]!, columns)) depth--;
-    return beginningAt(depth, score);
+    return beginningAt(wholeRows(depth), score);
   }
   return oneRow('未找到稳定数据区');
 }

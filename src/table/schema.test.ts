@@ -166,6 +166,12 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     2,
     ['ship,"tonnage', '(GRT)",fate', ...rowsOf(30, (n) => `S${n},${n * 100},sunk`)],
   ],
+  [
+    'half a name that looks like data',
+    ',',
+    2,
+    ['单位名称,"面', '积"', ...rowsOf(30, (n) => `${people[n % 5]},${n}.25`)],
+  ],
   ['one year', ',', 1, ['source,2005', ...rowsOf(30, (n) => `S${n},${n * 31}`)]],
   [
     'a series that begins with what may be a year',
@@ -248,6 +254,11 @@ it.each<readonly [string, string, readonly string[]]>([
   ['above types, though most have no name', 'id,,,', ['id,,,', 'int,int,int,int']],
   ['in groups', 'place,cases,,,', ['place,cases,,,', ',2019,2020,2021,2022']],
   ['in groups alone', ',cases,,', [',cases,,', 'place,2019,2020,2021']],
+  [
+    'of several lines',
+    'No.,单位名称,tons (GRT),地址',
+    ['Ships,,,', 'No.,"单位', '名称","tons', '(GRT)",地址', ',,t,'],
+  ],
   ['behind a line break', 'ship",tons,hands', ['"Name of the', 'ship",tons,hands']],
 ])('finds the names of the columns: %s', (_case, names, header) => {
   const body = rowsOf(30, (n) => `P${n},${n},${n * 9},${n}`);

@@ -2,7 +2,8 @@
 
 import { isBlankRow, splitRow } from './cells.ts';
 import { detectDelimiter } from './delimiter.ts';
-import { inferHeaderDepth } from './header-depth.ts';
+import { HEADER_PROBE_ROWS, inferHeaderDepth } from './header-depth.ts';
+import { continuedLinesOf, type HeaderRow, headerRowsOf } from './header-rows.ts';
 import { nameRowOf } from './titles.ts';
 
 /** The largest file that is read whole, and so shown as a table. */
@@ -24,7 +25,8 @@ export interface TableSchema {
   readonly headerDepth: number;
   readonly headerConfidence: number;
   readonly headerReason: string;
-  /** The line that names the columns, which titles may stand above. */
+  readonly header: readonly HeaderRow[];
+  /** The line at which the names of the columns begin. Titles may stand above. */
   readonly nameRowIndex: number;
   readonly names: readonly string[];
   readonly declaredTypes: readonly string[];
@@ -55,23 +57,24 @@ export function schemaOfLines(lines: readonly string[], override: SchemaOverride
   const delim = override.delim || detectDelimiter(lines);
   const rows = lines.map((line) => splitRow(line, delim));
   if (rows.some(({ length }) => length > MAX_TABLE_COLUMNS)) throw new TooManyColumns();
-  const inferred = inferHeaderDepth(rows);
+  const inferred = inferHeaderDepth(rows, continuedLinesOf(lines.slice(0, HEADER_PROBE_ROWS), delim));
   const isSet = override.headerRows != null;
   const headerDepth = override.headerRows ?? inferred.depth;
-  const header = rows.slice(0, headerDepth);
-  const found = header.findIndex(isTypeRow);
-  const typeRowIndex = override.typeRow === undefined ? (found < 0 ? null : found) : override.typeRow;
+  const header = headerRowsOf(lines.slice(0, headerDepth), delim);
+  const found = header.find(({ cells }) => isTypeRow(cells));
+  const typeRowIndex = override.typeRow === undefined ? (found?.line ?? null) : override.typeRow;
 
   const trimmed = (cells: readonly string[]) => cells.map((cell) => cell.trim());
-  const nameRowIndex = nameRowOf(header, typeRowIndex);
-  const names = trimmed(rows[nameRowIndex] ?? []);
+  const nameRow = nameRowOf(header, typeRowIndex) ?? { line: 0, cells: rows[0] ?? [] };
+  const names = trimmed(nameRow.cells);
   const types = typeRowIndex === null ? undefined : rows[typeRowIndex];
   return {
     delim,
     headerDepth,
     headerConfidence: isSet ? 1 : inferred.confidence,
     headerReason: isSet ? '档案指定' : inferred.reason,
-    nameRowIndex,
+    header,
+    nameRowIndex: nameRow.line,
     names,
     declaredTypes: types ? trimmed(types) : names.map(() => ''),
     typeRowIndex,

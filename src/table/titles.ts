@@ -1,6 +1,7 @@
 /** Titles and lines of settings above a table. They name no columns: the names are still to come below them. */
 
 import { isBlankRow } from './cells.ts';
+import type { HeaderRow } from './header-rows.ts';
 
 type Row = readonly string[];
 
@@ -11,16 +12,16 @@ export const areTitles = (rows: readonly Row[], columns: number): boolean =>
   rows.every((row) => filledIn(row) <= columns / 2);
 
 /**
- * The line of a header that names the columns: the first one below the titles. Names of groups of columns say as little as a
+ * The row of a header that names the columns: the first one below the titles. Names of groups of columns say as little as a
  * title does, but are no titles.
  */
-export function nameRowOf(header: readonly Row[], typeRow: number | null): number {
-  const named = header.map((row, at) => (at === typeRow ? 0 : filledIn(row)));
+export function nameRowOf(header: readonly HeaderRow[], typeRowIndex: number | null): HeaderRow | undefined {
+  const named = header.map(({ line, cells }) => (line === typeRowIndex ? 0 : filledIn(cells)));
   const most = named.reduce((most, count) => Math.max(most, count), 0);
   const found = named.findIndex((count) => count > most / 2);
-  const above = header.slice(0, Math.max(0, found));
+  const above = header.slice(0, Math.max(0, found)).map(({ cells }) => cells);
   const nearest = above.slice(above.findLastIndex(isBlankRow) + 1);
-  return nearest.every((row) => isTitle(row, most)) ? above.length : 0;
+  return header[nearest.every((row) => isTitle(row, most)) ? above.length : 0];
 }
 
 /** Groups stand over their columns. A title stands in the first one, or in a line that ends long before the table does. */

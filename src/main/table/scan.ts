@@ -94,8 +94,8 @@ function tableNamesIn(dir: string): string[] {
 const SAMPLES = 3;
 
 function ambiguousGroups({ columns }: FolderTables): AmbiguousGroup[] {
-  const open = columns.flatMap(({ file, column, analysis, values, confirmed }) =>
-    analysis?.verdict === 'ambiguous' && !confirmed ? [{ file, col: column, analysis, values }] : [],
+  const open = columns.flatMap(({ file, key, analysis, values, confirmed }) =>
+    analysis?.verdict === 'ambiguous' && !confirmed ? [{ file, col: key, analysis, values }] : [],
   );
   return groupColumns(open).map(({ members, ...group }) => ({
     ...group,

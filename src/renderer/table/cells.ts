@@ -152,7 +152,8 @@ export function renderTableHeader(
     [nameRowIndex]: 'col-name',
     ...(typeRowIndex !== null && { [typeRowIndex]: 'type-txt' }),
   };
-  const rows = headerRows.map((cells, row) => {
+  const rows = headerRows.flatMap((cells, row) => {
+    if (cells.length === 0) return [];
     const body = element('span', { className: 'line-body', role: 'row' });
     setCells(body, table, Math.max(cells.length, names.length), (cell, col) => {
       const text = shownText(cells[col]);

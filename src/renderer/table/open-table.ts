@@ -3,7 +3,7 @@
 import type { ReferenceFound, ShownTable } from '../../bridge/families/table.ts';
 import type { FileStamp } from '../../core/app/file-version.ts';
 import { createEdits, type TableEdits } from '../../table/edits.ts';
-import { columnName } from '../../table/folder.ts';
+import { columnName } from '../../table/settled-columns.ts';
 import { COL_MAX_WIDTH, COL_MIN_WIDTH, type ColumnWindow, visualWidth } from '../../table/widths.ts';
 import type { TextFile } from '../shell/open-file.ts';
 
@@ -48,9 +48,13 @@ export function createOpenTable(
 /** As many columns as the widest line has, of which the header may name but a few. */
 export const columnCount = ({ description }: OpenTable) => description.widths.length;
 
-/** What a column is known by, in the profile and in references. */
+/** What a column is known by, in references and mostly in the profile. */
 export const columnKey = ({ description }: OpenTable, col: number) =>
   columnName(description.names[col] ?? '', col);
+
+/** Under which the profile keeps what a person settles about it. */
+export const settledKey = (table: OpenTable, col: number) =>
+  table.description.columns[col]?.key ?? columnKey(table, col);
 
 /** What a person calls it. */
 export const columnLabel = ({ description }: OpenTable, col: number) =>

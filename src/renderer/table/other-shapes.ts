@@ -6,7 +6,7 @@ import { specName } from '../../table/grammar.ts';
 import { element } from '../dom/element.ts';
 import type { TablePage } from './current-table.ts';
 import type { Decisions } from './decisions.ts';
-import { columnKey, type OpenTable, specOf } from './open-table.ts';
+import { columnKey, type OpenTable, settledKey, specOf } from './open-table.ts';
 
 const MOST_OTHERS = 12;
 
@@ -22,6 +22,7 @@ export async function showOtherShapes(
   place.replaceChildren(group('正在分析…'));
   const { path } = table.file;
   const column = columnKey(table, col);
+  const key = settledKey(table, col);
   const menu = await koviReader.table
     .candidates(path, column)
     .catch((error) => ({ error: messageOf(error) }));
@@ -32,14 +33,14 @@ export async function showOtherShapes(
   const now = specName(specOf(table, col));
   const itemOf = (item: CandidateItem) =>
     candidateButton(item, item.name === now, () => {
-      const request = koviReader.table.confirmSpec(path, column, item.spec);
+      const request = koviReader.table.confirmSpec(path, key, item.spec);
       void decisions.keep(request, `已记住：${column} 按「${item.name}」解析`);
     });
   const recommended = new Set(menu.recommended.map(({ name }) => name));
   const others = menu.compatible.filter(({ name }) => !recommended.has(name)).slice(0, MOST_OTHERS);
   const asItIs = buttonOf('按原样显示，不做任何解析', '这列不是结构化的 —— 永久记住');
   asItIs.addEventListener('click', () => {
-    void decisions.keep(koviReader.table.negate(path, column), `已记住：${column} 按原样显示`);
+    void decisions.keep(koviReader.table.negate(path, key), `已记住：${column} 按原样显示`);
   });
   place.replaceChildren(
     ...(recommended.size > 0 ? [group(`推荐（${recommended.size}）`), ...menu.recommended.map(itemOf)] : []),

@@ -148,6 +148,14 @@ describe('comparing tables', () => {
     expect(() => rowsOf(table(['x', '"a', 'b"']), b)).toThrow(RecordsOverLines);
   });
 
+  it('compares rows below names of several lines, unless these differ', () => {
+    const below = (header: readonly string[], value: number) =>
+      table([...header, '1,5', `2,${value}`], { depth: 2, names: ['id', 'tons (GRT)'] });
+    const header = ['id,"tons', '(GRT)"'];
+    expect(rowsOf(below(header, 7), below(header, 8))).toEqual(['equal 2 2', 'changed 3 3', 1]);
+    expect(() => rowsOf(below(header, 7), below(['id,"sum', '(GRT)"'], 7))).toThrow(RecordsOverLines);
+  });
+
   it('takes the first column of a table without a header, where it tells the rows apart', () => {
     const headless = (...lines: string[]) => table(lines, { depth: 0 });
     expect(rowsOf(headless('1,a', '2,b'), headless('2,b', '1,c'))).toEqual(['equal 1 0', 'changed 0 1', 1]);

@@ -4,12 +4,13 @@ import { haveOtherEnds, type PassedOver } from '../../core/diff/passed-over.ts';
 import { type DiffRuns, RunWriter } from '../../core/diff/runs.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { commonForm, type DecimalMarks } from '../compare.ts';
+import { quotedLinesOf } from '../quotes.ts';
 import { cellsOfLine, compareRowCells, type DiffCompare, modeOf } from './cells.ts';
 import type { ColumnAlignment, MatchedColumn } from './columns.ts';
 import type { ColumnMarks } from './decimal-marks.ts';
 import type { TablePair } from './header.ts';
 import type { KeyedRows, PairedRows, RowTexts } from './key-column.ts';
-import { type ComparedTable, dataRowCount } from './table.ts';
+import { type ComparedTable, dataRowCount, RecordsOverLines } from './table.ts';
 
 export interface ComparedRows {
   readonly runs: DiffRuns;
@@ -55,6 +56,9 @@ export function rowTextsOf(
     },
   };
 }
+
+const hasNamesOverLines = ({ depth, delim, readLines }: ComparedTable) =>
+  quotedLinesOf(readLines(0, depth).map(withoutReturns), delim).length > 0;
 
 const quotesIn = (text: string) => text.split('"').length - 1;
 
@@ -136,6 +140,8 @@ export class RowComparison {
       return this.#countChanges(line, line) || (this.#haveSameColumns ? 0 : -1);
     });
     if (this.#haveSameColumns && lines.every((changes) => changes === 0)) return;
+    // The cells of a name that goes on over several lines are no cells of these columns.
+    if (this.#tables.some(hasNamesOverLines)) throw new RecordsOverLines();
     for (const [line, changes] of lines.entries()) {
       if (changes === 0) this.#write.equal(line, line);
       else this.#write.changed(line, line);

@@ -32,7 +32,7 @@ export interface DataLine {
 /** Some cells go on over several lines: these are no rows, and what stands first in them is no key. */
 export class RecordsOverLines extends Error {}
 
-/** Fails where a line isn't a record of its own. */
+/** Fails where a line of data isn't a record of its own. */
 export function* dataLines({
   depth,
   delim,
@@ -43,10 +43,11 @@ export function* dataLines({
   for (let start = 0; start < lineCount; start += LINES_AT_ONCE) {
     const texts = readLines(start, Math.min(LINES_AT_ONCE, lineCount - start));
     for (const [at, line] of texts.entries()) {
-      if (isInQuotes) throw new RecordsOverLines();
+      const isData = start + at >= depth;
+      if (isInQuotes && isData) throw new RecordsOverLines();
       const text = withoutReturns(line);
-      isInQuotes = endsInQuotes(text, delim);
-      if (start + at >= depth) yield { line: start + at, text, hasReturn: text.length < line.length };
+      isInQuotes = endsInQuotes(text, delim, isInQuotes);
+      if (isData) yield { line: start + at, text, hasReturn: text.length < line.length };
     }
   }
 }
