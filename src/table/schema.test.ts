@@ -259,6 +259,11 @@ it.each<readonly [string, string, readonly string[]]>([
     'No.,单位名称,tons (GRT),地址',
     ['Ships,,,', 'No.,"单位', '名称","tons', '(GRT)",地址', ',,t,'],
   ],
+  [
+    'below a title and the unit of all numbers',
+    'place,tons,hands',
+    ['Ships,,', ',,单位：万人', 'place,tons,hands'],
+  ],
   ['behind a line break', 'ship",tons,hands', ['"Name of the', 'ship",tons,hands']],
 ])('finds the names of the columns: %s', (_case, names, header) => {
   const body = rowsOf(30, (n) => `P${n},${n},${n * 9},${n}`);

@@ -10,8 +10,8 @@ it.each<[string, readonly string[], string, string]>([
   // Read line by line, "town" stood over the names of ships and "phone" over the towns.
   ['a name that stood over another column', header, 'town', 'name of ship'],
   ['a name that a column bears now', header, 'phone', 'town'],
-  ['a title', ['Ships,,,', 'id,name,town,phone'], 'Ships', 'id'],
-  ['a place below a title', ['Ships,,,', 'id,name,town,phone'], '#2', 'town'],
+  ['a title', ['Ships,,,', ',,,unit: t', 'id,name,town,phone'], 'Ships', 'id'],
+  ['a place below a title', ['Ships,,,', ',,,unit: t', 'id,name,town,phone'], '#2', 'town'],
   ['a value that was taken for a name', [], 'Wien', '#3'],
 ])('still counts what was settled under %s', (_case, header, settled, column) => {
   const rows = Array.from({ length: 9 }, (_, n) => `${n},ship ${n},Wien,138${n}`);

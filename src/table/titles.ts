@@ -24,5 +24,9 @@ export function nameRowOf(header: readonly HeaderRow[], typeRowIndex: number | n
   return header[nearest.every((row) => isTitle(row, most)) ? above.length : 0];
 }
 
-/** Groups stand over their columns. A title stands in the first one, or in a line that ends long before the table does. */
-const isTitle = (row: Row, columns: number) => filledIn(row.slice(1)) === 0 || row.length <= columns / 2;
+/**
+ * Groups stand over their columns. A title stands in the first one, or in a line that ends long before the table does, and the
+ * unit of all its numbers in the last one.
+ */
+const isTitle = (row: Row, columns: number) =>
+  filledIn(row.slice(1)) === 0 || filledIn(row.slice(0, -1)) === 0 || row.length <= columns / 2;
