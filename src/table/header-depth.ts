@@ -61,6 +61,7 @@ interface BodyColumn {
   readonly mark: DecimalMark;
   /** Every cell holds a digit, as in dates and phone numbers. */
   readonly hasDigits: boolean;
+  /** Most cells are years: 850 may stand among them, or 0 for an unknown one. */
   readonly isOfYears: boolean;
 }
 
@@ -146,8 +147,8 @@ function describeColumn(body: readonly (readonly string[])[], col: number): Body
   for (const each of cells.map((cell) => shapeOf(cell, mark))) counts.set(each, (counts.get(each) ?? 0) + 1);
   let shape: Shape = '_';
   for (const [each, count] of counts) if (count > (counts.get(shape) ?? 0)) shape = each;
-  const all = (is: (cell: string) => boolean) => cells.length > 0 && cells.every(is);
-  return { shape, mark, hasDigits: all((cell) => DIGIT.test(cell)), isOfYears: all(isYear) };
+  const hasDigits = cells.length > 0 && cells.every((cell) => DIGIT.test(cell));
+  return { shape, mark, hasDigits, isOfYears: cells.filter(isYear).length > cells.length / 2 };
 }
 
 /** The share of columns in which a row looks like the body; 0 for one that is nearly empty. */

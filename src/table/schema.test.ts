@@ -172,6 +172,12 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     2,
     ['单位名称,"面', '积"', ...rowsOf(30, (n) => `${people[n % 5]},${n}.25`)],
   ],
+  [
+    'years that others stand among',
+    ',',
+    0,
+    ['Bonn,b,1949', 'Wien,a,1137', ...rowsOf(30, (n) => `C${n},a,${n % 5 ? 1950 + n : 850}`)],
+  ],
   ['one year', ',', 1, ['source,2005', ...rowsOf(30, (n) => `S${n},${n * 31}`)]],
   [
     'a series that begins with what may be a year',
