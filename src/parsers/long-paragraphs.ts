@@ -71,12 +71,13 @@ function lookWithin(look: ParagraphLook, [from, next]: Stretch, length: number):
     items
       ?.filter(({ start, end }) => start < next && (end > from || start >= from))
       .map((item) => ({ ...item, start: place(item.start), end: place(item.end) }));
-  const { inset, breaks, spans, pictures, references } = look;
+  const { inset, breaks, spans, pictures, references, emptyCells } = look;
   return {
     ...(from === 0 ? look : inset && { inset }),
     ...(breaks && { breaks: placed(breaks)!.filter(({ at }) => at > 0 && at < length) }),
     ...(spans && { spans: clipped(spans)! }),
     ...(pictures && { pictures: placed(pictures)! }),
     ...(references && { references: clipped(references)! }),
+    ...(emptyCells && { emptyCells: placed(emptyCells)! }),
   };
 }

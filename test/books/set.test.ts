@@ -288,6 +288,30 @@ it('sets cells side by side, quotations in, scenes apart, and each script in its
   expect(arabic).toBe(38);
 });
 
+it('keeps the same room between all cells of a row, whether one is a sign, empty, or left blank', async () => {
+  await open(
+    ['付款 ☑', { spans: [{ start: 2, end: 3, kind: 'gap' }] }],
+    ['现金', { joins: 'cell' }],
+    ['500', { joins: 'cell', emptyCells: [true, false].map((hasDash) => ({ at: 0, hasDash })) }],
+  );
+  expect(await page.locator('#content .on p').allTextContents()).toEqual(['付款 ☑', '现金', '500']);
+  const rooms = await page.evaluate(() => {
+    const [paid, cash, amount] = [...document.querySelectorAll('#content .on p')];
+    const words = (node: Node) => {
+      const range = document.createRange();
+      range.selectNodeContents(node);
+      return range.getBoundingClientRect();
+    };
+    const emptyCells = [...amount!.querySelectorAll('.empty-cell')].map((cell) =>
+      cell.getBoundingClientRect(),
+    );
+    const cells = [paid!.firstChild!, paid!.lastChild!, cash!.firstChild!].map(words);
+    const all = [...cells, ...emptyCells, words(amount!.lastChild!)];
+    return all.slice(1).map(({ left }, at) => Math.round((left - all[at]!.right) / 2));
+  });
+  expect(rooms).toEqual([19, 19, 19, 19, 19]);
+});
+
 it('finds the page of a character that is not drawn', async () => {
   const text = `${'字'.repeat(3000)}(x)字`;
   await open([

@@ -79,3 +79,32 @@ it('takes a selection by keys over a heading to the next page', async () => {
   }
   expect(await page.evaluate(() => __reader.page)).toBeGreaterThan(0);
 });
+
+it('copies the rows of a table with a tab before every further cell', async () => {
+  const row = (...cells: readonly string[]) =>
+    `<w:tr>${cells.map((cell) => `<w:tc>${paragraph(cell)}</w:tc>`).join('')}</w:tr>`;
+  const box = '</w:t><w:sym w:font="Wingdings" w:char="F0FE"/><w:t>';
+  const table = `<w:tbl>${row('运费', '', '1', '500')}${row('', '付款', box, '现金')}</w:tbl>`;
+  const page = await app.open(write('table.docx', paragraph('价款'), table));
+  await page.locator('#content .on p').first().waitFor();
+  /** From the beginning of one paragraph to the end of another. */
+  const copied = (from: number, to: number) =>
+    page.evaluate(
+      ([from, to]) => {
+        const text = (at: number) => document.querySelector(`#content [data-p="${at}"]`)!.lastChild!;
+        document.getSelection()!.setBaseAndExtent(text(from), 0, text(to), text(to).textContent!.length);
+        let copied = '';
+        const take = ({ clipboardData }: ClipboardEvent) => {
+          copied = clipboardData!.getData('text/plain');
+        };
+        addEventListener('copy', take, { once: true });
+        document.execCommand('copy');
+        return copied;
+      },
+      [from, to] as const,
+    );
+  expect(await copied(0, 5)).toBe('价款\n运费\t\t1\t500\n\t付款\t☑\t现金');
+  expect(await copied(2, 3)).toBe('1\t500');
+  // The browser copies it.
+  expect(await copied(2, 2)).toBe('');
+});

@@ -62,10 +62,18 @@ export interface ParagraphLook {
   readonly pictures?: readonly TextPicture[];
   /** In their order. */
   readonly references?: readonly BookReference[];
+  /** The cells without text before others of a table's row, in their order. The last ones of a row are none. */
+  readonly emptyCells?: readonly EmptyCell[];
 }
 
 /** A character that no font has, or the sign of a note that nothing but the picture's own words say. */
 export type SignKind = 'character' | 'note';
+
+export interface EmptyCell {
+  readonly at: number;
+  /** A cell that goes on from the row above, or that holds what isn't shown, only keeps its place. */
+  readonly hasDash: boolean;
+}
 
 export interface LineBreak {
   /** Behind the blank that stands for it in the text. */
@@ -78,9 +86,10 @@ export interface LineBreak {
 
 /**
  * `ruby` holds a text with its reading (`rt`), and the brackets around that (`rp`), which nobody sees. `hidden` is what would
- * be said twice, or what the book hides.
+ * be said twice, or what the book hides. `gap` is the blank between two cells of a table's row, drawn as wide as between
+ * others, and `s` holds words that are struck out.
  */
-export type TextSpanKind = 'sup' | 'sub' | 'strong' | 'ruby' | 'rt' | 'rp' | 'math' | 'hidden';
+export type TextSpanKind = 'sup' | 'sub' | 'strong' | 's' | 'ruby' | 'rt' | 'rp' | 'math' | 'hidden' | 'gap';
 
 export interface TextSpan {
   readonly start: number;

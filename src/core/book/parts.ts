@@ -11,7 +11,7 @@ export const PART_LENGTH = 200_000;
 const LINE_LENGTH = 35;
 /** A raised character, a reading, a picture, a note's number: each takes the browser as long as so many characters. */
 const ITEM_LENGTH = 25;
-/** The most spans, and the most pictures, of one paragraph: where many follow each other, each takes longer. */
+/** The most spans, pictures and empty cells of one paragraph: where many follow each other, each takes longer. */
 const MOST_ITEMS = 2000;
 /** Elements in each other: of more, the browser takes seconds for each formula. */
 const DEEPEST_FORMULA = 50;
@@ -74,13 +74,18 @@ export function indexIn(part: Part, { chapter, paragraph }: ParagraphPlace): num
 
 /** What is drawn of all that a book wants of one paragraph. The rest is plain text, but what the book hides stays hidden. */
 export function drawnLook(look: ParagraphLook): ParagraphLook {
-  const { spans = [], pictures = [] } = look;
+  const { spans = [], pictures = [], emptyCells = [] } = look;
   let sources = 0;
   const drawn = spans.filter(({ kind, source = '' }, at) => {
     sources += source.length;
     return kind === 'hidden' || (at < MOST_ITEMS && sources <= PART_LENGTH && !isTooDeep(source));
   });
-  return { ...look, spans: drawn, pictures: pictures.slice(0, MOST_ITEMS) };
+  return {
+    ...look,
+    spans: drawn,
+    pictures: pictures.slice(0, MOST_ITEMS),
+    emptyCells: emptyCells.slice(0, MOST_ITEMS),
+  };
 }
 
 function isTooDeep(formula: string): boolean {
@@ -99,8 +104,8 @@ const chapterLength = (chapter: Chapter) =>
 
 /** The length of a paragraph, in characters that would take as long. */
 function lengthOf({ paragraphs, looks }: Chapter, at: number): number {
-  const { spans = [], pictures = [], references = [], breaks = [] } = looks?.[at] ?? {};
-  const items = spans.length + pictures.length + references.length;
+  const { spans = [], pictures = [], references = [], breaks = [], emptyCells = [] } = looks?.[at] ?? {};
+  const items = spans.length + pictures.length + references.length + emptyCells.length;
   const text = Math.max(paragraphs[at]!.length, LINE_LENGTH * (1 + breaks.length));
   return spans.reduce((sum, { source = '' }) => sum + source.length, text + ITEM_LENGTH * items);
 }

@@ -29,11 +29,12 @@ export function withPrefix(prefix: string, block: DocxBlock): DocxBlock {
   const shifted = <Place extends { readonly start: number; readonly end: number }>(
     places: readonly Place[],
   ) => places.map((each) => ({ ...each, start: each.start + by, end: each.end + by }));
-  const { breaks = [], spans = [] } = block.look ?? {};
+  const { breaks = [], spans = [], emptyCells = [] } = block.look ?? {};
   const look = block.look && {
     ...block.look,
     breaks: breaks.map((each) => ({ ...each, at: each.at + by })),
     spans: shifted(spans),
+    emptyCells: emptyCells.map((each) => ({ ...each, at: each.at + by })),
   };
   return { ...block, text: `${prefix}${block.text}`, look, notes: shifted(block.notes) };
 }
@@ -42,7 +43,7 @@ export function withPrefix(prefix: string, block: DocxBlock): DocxBlock {
 export function withHeading(block: DocxBlock, heading: DocxBlock): DocxBlock {
   if (!block.text) return { ...heading, level: block.level, look: { ...block.look, ...heading.look } };
   const { text, look, notes } = withPrefix(`${block.text}\n`, heading);
-  const { breaks = [], spans = [] } = block.look ?? {};
+  const { breaks = [], spans = [], emptyCells = [] } = block.look ?? {};
   const start = block.text.length + 1;
   return {
     ...block,
@@ -51,6 +52,7 @@ export function withHeading(block: DocxBlock, heading: DocxBlock): DocxBlock {
       ...block.look,
       breaks: [...breaks, { at: start, lines: 1, indent: 0 }, ...(look?.breaks ?? [])],
       spans: [...spans, { start, end: text.length, kind: 'strong' }, ...(look?.spans ?? [])],
+      emptyCells: [...emptyCells, ...(look?.emptyCells ?? [])],
     },
     notes: [...block.notes, ...notes],
   };

@@ -1,6 +1,13 @@
 /** A paragraph of a Word document while it is read. */
 
-import type { LineBreak, ParagraphLook, TextSpan } from '../../core/book/document.ts';
+import type {
+  EmptyCell,
+  LineBreak,
+  ParagraphLook,
+  TextSpan,
+  TextSpanKind,
+} from '../../core/book/document.ts';
+import type { CellStart } from '../table-row.ts';
 import type { DocxBlock, DocxReference } from './block.ts';
 import type { FormulaText } from './formulas.ts';
 
@@ -11,14 +18,18 @@ export class ParagraphDraft {
   style = '';
   outline = '';
   isList = false;
-  /** Stands in a further cell of a table's row. */
-  joins = false;
   /** There are words in it, seen or not. */
   hasWords = false;
   hasFormula = false;
   #text = '';
   #endsBlank = false;
+  /** Where the text begins that was read last: that of other paragraphs may stand before it. */
+  #last = 0;
+  #joins: ParagraphLook['joins'];
   readonly #spans: TextSpan[] = [];
+  readonly #emptyCells: EmptyCell[] = [];
+  /** Places behind a blank that ends a line. */
+  readonly #lines: number[] = [];
   #base = { start: 0, spans: 0 };
   readonly #notes: (DocxReference & { end: number })[] = [];
 
@@ -31,15 +42,20 @@ export class ParagraphDraft {
     return this.length === 0;
   }
 
-  /** Blanks in a row are one, and none begins the paragraph. */
-  add(text: string, raised?: TextSpan['kind']): void {
+  /** Something is seen of the paragraph that was read last. */
+  get isSeen(): boolean {
+    return this.#text.slice(this.#last).trim() !== '';
+  }
+
+  /** Blanks in a row are one, and none begins the paragraph. The outermost kind comes first. */
+  add(text: string, kinds: readonly TextSpanKind[] = []): void {
     const start = this.length;
     const single = text.replace(/[ \t]+/g, ' ');
     const added = start === 0 ? single.trimStart() : this.#endsBlank ? single.replace(/^ /, '') : single;
     if (!added) return;
     this.#text += added;
     this.#endsBlank = added.endsWith(' ');
-    if (raised) this.#spans.push({ start, end: this.length, kind: raised });
+    for (const kind of kinds) this.#spans.push({ start, end: this.length, kind });
   }
 
   addFormula(formula: FormulaText): void {
@@ -74,6 +90,26 @@ export class ParagraphDraft {
     if (last) last.end = this.length;
   }
 
+  /** What was read last is the first text of a cell, or stands below all before it. */
+  begin({ isFurther, emptyCells }: CellStart): void {
+    const at = this.#last;
+    if (at > 0) this.#part(at, isFurther);
+    else if (isFurther) this.#joins = 'cell';
+    for (const { hasDash } of emptyCells) this.#emptyCells.push({ at, hasDash });
+  }
+
+  /** Nothing of it is seen: what follows in its row stays in the line. */
+  joinLine(): void {
+    this.#joins ??= 'line';
+  }
+
+  /** The blank before this place stands between two cells, or ends a line. */
+  #part(at: number, isInRow: boolean): void {
+    if (this.#text[at - 1] !== ' ') return;
+    if (isInRow) this.#spans.push({ start: at - 1, end: at, kind: 'gap' });
+    else this.#lines.push(at);
+  }
+
   /** Puts another one behind it. */
   join(separator: string, other: ParagraphDraft): void {
     if (this.#text) this.#text += separator;
@@ -83,19 +119,23 @@ export class ParagraphDraft {
       start: each.start + by,
       end: each.end + by,
     });
+    if (by === 0) this.#joins = other.#joins ?? this.#joins;
+    else if (other.#joins === 'cell') this.#part(by, true);
     this.#text += other.#text;
     this.#endsBlank = other.#endsBlank;
     for (const span of other.#spans) this.#spans.push(placed(span));
     for (const note of other.#notes) this.#notes.push(placed(note));
+    for (const { at, hasDash } of other.#emptyCells) this.#emptyCells.push({ at: at + by, hasDash });
+    for (const at of other.#lines) this.#lines.push(at + by);
   }
 
   /** Becomes the next paragraph, which begins with what stands here: a text, or only notes. */
   goOn(separator: string): void {
     if (!this.isBlank) this.add(separator);
+    this.#last = this.length;
     this.style = '';
     this.outline = '';
     this.isList = false;
-    this.joins = false;
   }
 
   block(level: number): DocxBlock {
@@ -108,17 +148,24 @@ export class ParagraphDraft {
 
   /** The draft's text stands in the whole one from `start` on. */
   #look(text: string, start: number): ParagraphLook | null {
-    const breaks = Array.from(text.matchAll(/\n+/g), ({ 0: ends, index }): LineBreak => {
+    const ends = Array.from(text.matchAll(/\n+/g), ({ 0: ends, index }): LineBreak => {
       return { at: index + ends.length, lines: ends.length, indent: 0 };
     });
+    const lines = this.#lines.map((at): LineBreak => ({ at: start + at, lines: 1, indent: 0 }));
+    const breaks = [...ends, ...lines].sort((a, b) => a.at - b.at);
+    // An outer span stands before those in it, and stays there.
     const spans = this.#spans
       .map((span) => ({ ...span, start: start + span.start, end: Math.min(start + span.end, text.length) }))
-      .filter((span) => span.end > span.start);
-    if (!this.joins && breaks.length === 0 && spans.length === 0) return null;
-    return {
-      ...(this.joins && { joins: 'cell' }),
+      .filter((span) => span.end > span.start)
+      .sort((a, b) => a.start - b.start);
+    // The first ones stand before the dot of a list.
+    const emptyCells = this.#emptyCells.map(({ at, hasDash }) => ({ at: at && start + at, hasDash }));
+    const look = {
+      ...(this.#joins && { joins: this.#joins }),
       ...(breaks.length > 0 && { breaks }),
       ...(spans.length > 0 && { spans }),
+      ...(emptyCells.length > 0 && { emptyCells }),
     };
+    return Object.keys(look).length > 0 ? look : null;
   }
 }

@@ -109,3 +109,42 @@ it('leaves every paragraph with words its number', () => {
   expect(texts(body.join(''))).toEqual(['一', '', '', '二\n☑', '☑ 三', '四 ☑', '五']);
   expect(texts(p(box))).toEqual(['☑']);
 });
+
+/** Rows as the page shows them: "|" between two cells, "—" for an empty one and "_" for the room of one, "/" between lines. */
+function shownRows(body: string): string {
+  const lines = read(body).map(({ text, look }) => {
+    const { joins, spans = [], breaks = [], emptyCells = [] } = look ?? {};
+    const gaps = spans.filter(({ kind }) => kind === 'gap').map(({ start }) => [start, '|'] as const);
+    const blanks = new Map([...gaps, ...breaks.map(({ at }) => [at - 1, '/'] as const)]);
+    const cellsAt = (place: number) =>
+      emptyCells.map(({ at, hasDash }) => (at !== place ? '' : hasDash ? '—|' : '_|')).join('');
+    const line = Array.from(`${text} `, (character, at) => cellsAt(at) + (blanks.get(at) ?? character));
+    return `${joins === 'cell' ? '|' : joins ? '' : '/'}${line.join('').slice(0, -1)}`;
+  });
+  return lines.join('').slice(1);
+}
+
+const word = (text: string) => p(r(t(text)));
+const box = p(sign('Wingdings', 'F0FE'));
+const picture = p(r('<w:drawing/>'));
+const goesOn = '<w:tcPr><w:vMerge/></w:tcPr>';
+const begins = '<w:tcPr><w:vMerge w:val="restart"/></w:tcPr>';
+
+it.each<[what: string, rows: string, shown: string]>([
+  ['signs', row(word('付款'), box, word('现金'), box, word('转账')), '付款|☑|现金|☑|转账'],
+  ['signs that come first, and one beside words', row(box, word('同意'), word('不') + box), '☑|同意|不 ☑'],
+  ['signs alone', row(box, box) + row(word('甲')) + row(p(), box) + word('乙'), '☑|☑/甲/—|☑/乙'],
+  ['empty cells', row(word('运费'), p(), word('1'), p()) + row(p(), p(), word('2')), '运费|—|1/—|—|2'],
+  ['an empty cell before a sign', row(word('运费'), p(), box, p(), word('1')), '运费|—|☑|—|1'],
+  ['a cell that begins with an empty line', row(word('甲'), p() + word('乙')), '甲|乙'],
+  ['cells that go on', row(begins + p(), word('甲')) + row(goesOn + p(), word('乙')), '—|甲/_|乙'],
+  ['pictures', row(picture, word('甲'), picture, picture + word('乙')), '_|甲|_|乙'],
+  ['hidden words', row(p(hidden('甲')), word('乙'), p(hidden('丙')), word('丁')), '/—|乙|—|丁'],
+  [
+    'a table in a cell',
+    row(word('甲'), `<w:tbl>${row(word('乙'), p(), word('丙'))}</w:tbl>`, p(), word('丁')),
+    '甲/乙|—|丙|—|丁',
+  ],
+])('keeps the cells of a row apart: %s', (_, rows, shown) => {
+  expect(shownRows(rows)).toBe(shown);
+});

@@ -3,6 +3,7 @@
 import type { TextSpan } from '../../core/book/document.ts';
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, readTags, type Tag } from '../markup.ts';
+import { type CellStart, TableRow } from '../table-row.ts';
 import type { DocxBlock } from './block.ts';
 import { FormField } from './form-field.ts';
 import { FormulaText } from './formulas.ts';
@@ -65,6 +66,11 @@ const APART: ReadonlySet<string> = new Set(['w:tbl', 'w:tc', 'w:txbxcontent']);
  */
 const PASSED_OVER: ReadonlySet<string> = new Set(['mc:fallback', 'w:del', 'w:rprchange']);
 
+/** Nothing of them is shown but the text that a picture may have in it. */
+const PICTURES: ReadonlySet<string> = new Set(['w:drawing', 'w:pict', 'w:object']);
+
+const OUTSIDE_OF_ROWS: CellStart = { isFurther: false, emptyCells: [] };
+
 /** Characters that have elements of their own. */
 const CHARACTERS: ReadonlyMap<string, string> = new Map([
   ['w:tab', '\t'],
@@ -96,6 +102,8 @@ class BlockReader {
   #cells = 0;
   /** The paragraphs before the row of the table that is read. */
   #row = 0;
+  /** The rows around the text: a cell may have a table in it. */
+  readonly #rows: TableRow[] = [];
   /** Nothing stands before the paragraph in its cell or its box. */
   #isFirst = true;
 
@@ -110,6 +118,9 @@ class BlockReader {
     this.#inText = (name === 'w:t' || name === 'm:t') && step > 0;
     if (name === 'w:movefrom') this.#movedFrom += step;
     if (name === 'w:tc') this.#cells += step;
+    if (name === 'w:tr' && step > 0) this.#rows.push(new TableRow());
+    // The text of a table within a cell is the cell's.
+    if (name === 'w:tr' && step < 0 && this.#rows.pop()?.hasText) this.#rows.at(-1)?.beginText();
     if (APART.has(name)) this.#isFirst = true;
     if (name === 'm:omath') {
       this.#endFormula();
@@ -149,7 +160,10 @@ class BlockReader {
         this.#row = this.#drafts.length;
         break;
       case 'w:tc':
-        draft.joins = this.#drafts.length > this.#row;
+        this.#rows.at(-1)?.beginCell();
+        break;
+      case 'w:vmerge':
+        if (value() !== 'restart') this.#rows.at(-1)?.fillCell();
         break;
       case 'w:numpr':
         draft.isList = true;
@@ -171,6 +185,7 @@ class BlockReader {
         this.#field = new FormField();
         break;
       default:
+        if (PICTURES.has(name)) this.#rows.at(-1)?.fillCell();
         this.#field.take(name, attributes);
         takeProperty(this.#run, name, attributes);
     }
@@ -199,7 +214,7 @@ class BlockReader {
     if (this.#isUnseen) return;
     if (this.#formula) this.#formula.add(text);
     else if (this.#isReading) this.#reading += text;
-    else this.#draft.add(text, this.#run.raised);
+    else this.#draft.add(text, this.#run.raised ? [this.#run.raised] : []);
   }
 
   get #isUnseen(): boolean {
@@ -223,6 +238,7 @@ class BlockReader {
   #endParagraph(): void {
     this.#endFormula();
     const draft = this.#draft;
+    this.#placeInRow(draft);
     const before = this.#drafts.at(-1);
     const isInRow = this.#cells > 0;
     const isBehindText = before !== undefined && this.#levelOf(before) === 0;
@@ -238,6 +254,14 @@ class BlockReader {
       return;
     }
     this.#draft = new ParagraphDraft();
+  }
+
+  #placeInRow(draft: ParagraphDraft): void {
+    const row = this.#rows.at(-1);
+    if (draft.isSeen) {
+      const start = row ? row.beginText() : OUTSIDE_OF_ROWS;
+      if (start) draft.begin(start);
+    } else if (draft.hasWords && row?.hasText) draft.joinLine();
   }
 
   #levelOf({ style, outline }: ParagraphDraft): number {

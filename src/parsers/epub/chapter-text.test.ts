@@ -217,6 +217,15 @@ it.each<[what: string, body: string, looks: unknown[]]>([
     '<table><tr><td>a</td><td><p>b</p><p>c</p></td></tr><tr><td>d</td></tr></table>',
     [null, { joins: 'cell' }, null, null],
   ],
+  [
+    'empty cells before others',
+    '<table><tr><td/><th>a</th><td> </td><td>b</td><td/></tr><tr><td>c</td></tr></table>',
+    [
+      { emptyCells: [{ at: 0, hasDash: true }] },
+      { joins: 'cell', emptyCells: [{ at: 0, hasDash: true }] },
+      null,
+    ],
+  ],
 ])('tells how %s are set', (_, body, expected) => {
   expect(looks(body)).toEqual(expected);
 });

@@ -3,8 +3,9 @@
 import type { LineBreak, ParagraphKind, ParagraphLook } from '../../core/book/document.ts';
 import { textUnits } from '../../core/diff/long-lines.ts';
 import { attrOf, type Tag } from '../markup.ts';
+import { TableRow } from '../table-row.ts';
 
-const TAGS = new Set(['nav', 'ol', 'ul', 'li', 'table', 'tr', 'td', 'th']);
+const TAGS = new Set(['nav', 'ol', 'ul', 'li', 'table', 'tr']);
 
 interface List {
   /** The number of its next step; null in a list without numbers. */
@@ -29,10 +30,11 @@ export class Surroundings {
   /** The last paragraph is a stanza. */
   #isStanza = false;
   #isInRow = false;
-  /** The row that is read has text; a further cell has begun. */
-  #row = { hasText: false, isNextCell: false };
+  #row = new TableRow();
 
   take({ name, closing, selfClosing, attributes }: Tag): void {
+    // An empty cell may end in its own tag.
+    if ((name === 'td' || name === 'th') && !closing) this.#row.beginCell();
     if (selfClosing || !TAGS.has(name)) return;
     if (name === 'table' || name === 'tr') this.#isInRow = name === 'tr' && !closing;
     if (name === 'nav') this.#navs = Math.max(0, this.#navs + (closing ? -1 : 1));
@@ -40,8 +42,7 @@ export class Surroundings {
       if (closing) this.#lists.pop();
       else this.#lists.push(listOf(name, attributes));
     } else if (name === 'li') this.#marker = closing ? '' : this.#nextMarker(attributes);
-    else if (name === 'tr') this.#row = { hasText: false, isNextCell: false };
-    else if ((name === 'td' || name === 'th') && !closing) this.#row.isNextCell = this.#row.hasText;
+    else if (name === 'tr') this.#row = new TableRow();
   }
 
   /** Links there are rows of the contents. */
@@ -58,18 +59,17 @@ export class Surroundings {
     const isStanza = kind === 'p' && !this.#isInRow && breaks.length > 0 && isVerse(text, breaks);
     const isApart = (this.#isApart && kind !== 'h2' && kind !== 'h3') || (isStanza && this.#isStanza);
     const marker = this.#marker && !hasOwnMarker(text, this.#marker) ? this.#marker : '';
-    const { isNextCell } = this.#row;
+    const { isFurther = false, emptyCells = [] } = this.#row.beginText() ?? {};
     this.#marker = '';
     this.#isApart = false;
     this.#isStanza = isStanza;
     this.#isFirst = false;
-    this.#row.hasText = true;
-    this.#row.isNextCell = false;
-    if (!isApart && !marker && !isNextCell) return null;
+    if (!isApart && !marker && !isFurther && emptyCells.length === 0) return null;
     return {
-      ...(isNextCell && { joins: 'cell' as const }),
+      ...(isFurther && { joins: 'cell' as const }),
       ...(marker && { marker }),
       ...(isApart && { isApart }),
+      ...(emptyCells.length > 0 && { emptyCells: emptyCells.map((cell) => ({ at: 0, ...cell })) }),
     };
   }
 

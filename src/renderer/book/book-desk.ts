@@ -18,6 +18,7 @@ import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
 import { wireCloserLook } from './closer-look.ts';
 import { chapterRows, currentRow, titleToShow } from './contents.ts';
+import { wireRowCopy } from './copy-rows.ts';
 import { wireFollowing } from './following.ts';
 import { wireFootnotes } from './footnotes.ts';
 import { selectionKeys } from './key-selection.ts';
@@ -65,6 +66,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   ];
   const showFollowing = wireFollowing(reader);
   wireFootnotes(reader);
+  wireRowCopy(reader.content);
   wireCloserLook(reader);
 
   const isShown = () => !host.hidden;

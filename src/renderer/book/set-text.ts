@@ -1,10 +1,10 @@
 /**
- * Puts a paragraph's lines, raised characters, readings, formulas and pictures into its drawn text. They come between the
- * characters or around them and add none: places in the book are counted on what is there before. However much a book wants
- * of one paragraph, the page shows it at once.
+ * Puts a paragraph's lines, raised characters, readings, formulas, pictures and empty cells into its drawn text. They come
+ * between the characters or around them and add none: places in the book are counted on what is there before. However much a
+ * book wants of one paragraph, the page shows it at once.
  */
 
-import type { LineBreak, ParagraphLook, TextPicture, TextSpan } from '../../core/book/document.ts';
+import type { EmptyCell, LineBreak, ParagraphLook, TextPicture, TextSpan } from '../../core/book/document.ts';
 import { drawnLook } from '../../core/book/parts.ts';
 import { element } from '../dom/element.ts';
 import { formulaElement } from './formula.ts';
@@ -41,17 +41,19 @@ class Setting {
   readonly #spans: TextSpan[];
   readonly #breaks: LineBreak[];
   readonly #pictures: TextPicture[];
+  readonly #emptyCells: EmptyCell[];
   #at = 0;
 
   constructor(
     look: ParagraphLook,
     private readonly pictureOf: (picture: TextPicture) => HTMLElement,
   ) {
-    const { spans = [], breaks = [], pictures = [] } = drawnLook(look);
+    const { spans = [], breaks = [], pictures = [], emptyCells = [] } = drawnLook(look);
     // The next one last.
     this.#spans = spans.toReversed();
     this.#breaks = breaks.toReversed();
     this.#pictures = pictures.toReversed();
+    this.#emptyCells = emptyCells.toReversed();
   }
 
   add(piece: Node): void {
@@ -96,6 +98,7 @@ class Setting {
     while (this.#breaks.at(-1)?.at === this.#at) this.#endLine(this.#breaks.pop()!);
     while ((this.#open.at(-1)?.end ?? Number.POSITIVE_INFINITY) <= this.#at) this.#open.pop();
     while (this.#pictures.at(-1)?.at === this.#at) this.#append(piece, this.pictureOf(this.#pictures.pop()!));
+    while (this.#emptyCells.at(-1)?.at === this.#at) this.#append(piece, emptyCell(this.#emptyCells.pop()!));
     while (this.#spans.at(-1)?.start === this.#at) {
       const span = this.#spans.pop()!;
       if (this.#open.length < MOST_DEPTH) this.#begin(spanElement(span, piece), span.end);
@@ -124,12 +127,18 @@ class Setting {
       this.#spans.at(-1)?.start ?? Number.POSITIVE_INFINITY,
       this.#breaks.at(-1)?.at ?? Number.POSITIVE_INFINITY,
       this.#pictures.at(-1)?.at ?? Number.POSITIVE_INFINITY,
+      this.#emptyCells.at(-1)?.at ?? Number.POSITIVE_INFINITY,
     );
   }
 }
 
+/** The style sheet draws what stands in it. */
+const emptyCell = ({ hasDash }: EmptyCell) =>
+  element('span', { className: hasDash ? 'empty-cell' : 'empty-cell blank' });
+
 function spanElement(span: TextSpan, piece: Node): HTMLElement {
   if (span.kind === 'hidden') return element('span', { hidden: true });
+  if (span.kind === 'gap') return element('span', { className: 'gap' });
   // What marks and fog make of its characters, they make of the formula.
   if (span.kind === 'math') return formulaElement(span, piece instanceof Element ? piece.className : '');
   return document.createElement(span.kind);

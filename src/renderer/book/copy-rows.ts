@@ -1,0 +1,60 @@
+/**
+ * Copies rows of tables with a tab between their cells, which share a line of the page: the browser's own copy would join
+ * their numbers. Text without any row is left to the browser.
+ */
+
+import { textOffsetOf } from '../fog/hit.ts';
+
+const LINES = 'h2, .heading-line, .one-line, p';
+const CELLS = '.next-cell, .empty-cell';
+/** Holds the blank between two cells. */
+const GAP = '.gap';
+const UNSEEN = '[hidden], rp';
+
+export function wireRowCopy(content: HTMLElement): void {
+  document.addEventListener('copy', (event) => {
+    const selection = document.getSelection();
+    if (event.defaultPrevented || !selection || selection.isCollapsed) return;
+    const selected = selection.getRangeAt(0).cloneRange();
+    if (!content.contains(selected.commonAncestorContainer)) return;
+    if (!content.querySelector(`${CELLS}, ${GAP}`)) return;
+    takeEmptyCells(selected);
+    const text = textOf(selected);
+    if (!text.includes('\t')) return;
+    event.preventDefault();
+    event.clipboardData?.setData('text/plain', text);
+  });
+}
+
+/** Those before the first character of a line: who selects that selects the line from its beginning on. */
+function takeEmptyCells(selected: Range): void {
+  const { startContainer, startOffset, endContainer } = selected;
+  const line = lineOf(startContainer);
+  if (!line || textOffsetOf(line, startContainer, startOffset) !== 0) return;
+  const cell = startContainer.parentElement?.closest('p');
+  if (!cell?.contains(endContainer)) selected.setStart(line, 0);
+}
+
+const lineOf = (node: Node) =>
+  (node instanceof Element ? node : node.parentElement)?.closest('.flow > *') ?? null;
+
+/** Each line of the page that a paragraph or a break begins is one of the text. No tab stands there but those between cells. */
+function textOf(selected: Range): string {
+  const isInLine = lineOf(selected.commonAncestorContainer) !== null;
+  const nodes = document.createTreeWalker(selected.cloneContents());
+  let text = '';
+  while (nodes.nextNode()) {
+    const node = nodes.currentNode;
+    if (node instanceof Text) {
+      const { parentElement: parent, data } = node;
+      if (parent?.closest(GAP)) text += '\t';
+      else if (!parent?.closest(UNSEEN)) text += data.replace(/[ \t\r\n]+/g, ' ');
+    } else if (node instanceof Element) {
+      const beginsLine = !isInLine && node.matches(LINES) && !node.parentElement?.matches('.one-line');
+      if (node.matches('br') || (beginsLine && /[^\n]$/.test(text))) text += '\n';
+      // The first one that is selected has no cell before it.
+      if (node.matches('.empty-cell') || (text && node.matches('.next-cell'))) text += '\t';
+    }
+  }
+  return text.replace(/ *\n */g, '\n').trimEnd();
+}
