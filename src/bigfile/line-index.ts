@@ -284,6 +284,19 @@ export class LineIndex {
     return { grew: true, addedLines: this.lineCount - before, truncated: false };
   }
 
+  /**
+   * Whether the lines that another index knows begin at the same bytes here, going by every 256th of them and by their number.
+   * This index is complete.
+   */
+  hasLinesOf({ anchors, anchorCount, size, lineCount, complete }: LineIndex): boolean {
+    for (let i = 0; i < anchorCount; i++) if (anchors[i] !== this.anchors[i]) return false;
+    if (!complete || size === 0) return true;
+    if (size === this.size) return lineCount === this.lineCount;
+    // It has grown since: the last of those lines begins before their end, and the next one doesn't.
+    const [last, next] = [this.#lineStart(lineCount - 1), this.#lineStart(lineCount)];
+    return last >= 0 && last < size && (next < 0 || next >= size);
+  }
+
   /** Reads nothing: lines begin at the same bytes in every encoding that is taken. */
   setEncoding(encoding: EncodingId): boolean {
     if (encoding === this.encoding) return false;

@@ -97,7 +97,6 @@ export type SaveFailureCode =
   | 'busy'
   | 'not-open'
   | 'not-editable'
-  | 'index-not-ready'
   | 'base-mismatch'
   | 'invalid-ops'
   | 'stamp-mismatch'

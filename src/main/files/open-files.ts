@@ -172,9 +172,14 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
 
   function startBuild(session: BigFileSession): void {
     const { path } = session;
+    const { lines } = session.reading;
     session
       .buildIndex((progress) => sendToViewsOf(path, 'bigfile:index-progress', { path, ...progress }))
-      .then((result) => sendToViewsOf(path, 'bigfile:index-done', { path, ...result }))
+      .then((result) => {
+        // Taken for the old ones, they have turned out to be others.
+        if (session.reading.lines !== lines) tellReplaced(path);
+        sendToViewsOf(path, 'bigfile:index-done', { path, ...result });
+      })
       .catch((error) => {
         if (error instanceof IndexClosedError) return;
         ctx.logError(`[bigfile] 建索引失败：${messageOf(error)}`);

@@ -108,6 +108,8 @@ export class BigFileSession {
   readonly #onGrown: (() => void) | undefined;
   #version: ReadVersion;
   #reading: Reading;
+  /** The index of the lines that these are taken for, until they are counted. */
+  #takenFor: LineIndex | null = null;
   /** Another file was found at the path. That holds even if appends make it look like this one, grown. */
   #outdated = false;
   #indexDone: Promise<IndexBuildResult> | null = null;
@@ -156,20 +158,19 @@ export class BigFileSession {
   }
 
   /** This session takes the place of one that has read the same lines. In another encoding they make another reading. */
-  goOnFrom(reading: Reading): void {
-    if (reading.encoding === this.encoding) this.#reading = reading;
-    else this.goOnWithEditsOf(reading);
+  goOnFrom(old: BigFileSession): void {
+    if (old.encoding === this.encoding) this.#reading = old.reading;
+    else this.#reading = newReading(this.encoding, old.reading.lines);
+    this.#takenFor = old.#takenFor;
   }
 
-  /** The lines count as others, but what was edited of these still fits. */
-  goOnWithEditsOf({ lines }: Reading): void {
-    this.#reading = newReading(this.encoding, lines);
-  }
-
-  /** What was edited before fits no line any more. */
-  refuseEdits(): void {
-    this.#reading = newReading(this.encoding);
-    this.#onChanged?.();
+  /**
+   * The lines count as others, but what was edited of the old ones still fits. Of a large file only parts were compared: should
+   * the lines turn out to have moved once they are counted, it fits no more.
+   */
+  goOnWithEditsOf(old: BigFileSession): void {
+    this.#reading = newReading(this.encoding, old.reading.lines);
+    this.#takenFor = old.#takenFor ?? old.index;
   }
 
   get building(): boolean {
@@ -260,6 +261,7 @@ export class BigFileSession {
           throw new Error('文件在建立行索引时变短了，请重新打开');
         }
       }
+      if (index === this.index) this.#compareLines();
     } finally {
       if (index === this.index) this.#slice = null;
     }
@@ -269,6 +271,15 @@ export class BigFileSession {
       ms: performance.now() - started,
       memoryBytes: index.memoryBytes(),
     };
+  }
+
+  /** A space in place of a line feed leaves the size as it was, and moves all lines below. */
+  #compareLines(): void {
+    const takenFor = this.#takenFor;
+    this.#takenFor = null;
+    if (!takenFor || this.index.hasLinesOf(takenFor)) return;
+    this.#reading = newReading(this.encoding);
+    this.#onChanged?.();
   }
 
   /** Waits until the index under way knows where a line begins: a read would count through gigabytes in one go. */
@@ -340,6 +351,7 @@ export class BigFileSession {
     this.close();
     this.#indexDone = null;
     this.#outdated = false;
+    this.#takenFor = null;
     this.index = new LineIndex(this.path, { encoding: this.encoding });
     if (known) this.index.takeOver(known);
     this.#version = readVersionOf(this.index.fd!, this.index.size);

@@ -107,8 +107,8 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       file.session = open(path, encoding);
       // Closed before its time: the application itself has written the file.
       const isAnother = old.closed || old.fate() === 'replaced';
-      if (!isAnother) file.session.goOnFrom(old.reading);
-      else if (old.canTakeEdits) file.session.goOnWithEditsOf(old.reading);
+      if (!isAnother) file.session.goOnFrom(old);
+      else if (old.canTakeEdits) file.session.goOnWithEditsOf(old);
       old.close();
       if (isAnother) for (const tell of [...file.holders]) tell({ linesMoved: true });
       if (file.session.reading !== old.reading) changed.send(path);

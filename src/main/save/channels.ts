@@ -33,7 +33,8 @@ export function registerEditChannels(ctx: EditContext, registry: FileRegistry): 
     if (refusal) return failure('not-editable', refusal);
     const obstacle = await obstacleAt(path);
     if (obstacle) return failure('not-editable', `${OBSTACLES[obstacle]}，不能编辑`);
-    if (!registry.sessionFor(path).index.complete) {
+    // Whoever has lines already waits for the others.
+    if (!request.encoding && !registry.sessionFor(path).index.complete) {
       return failure('index-not-ready', '索引尚未建完，请稍候再进入编辑');
     }
     if (!(await takeUpGrowth(registry, path))) {

@@ -12,7 +12,7 @@ import {
   versionAt,
   versionOfOpen,
 } from '../../bigfile/file-version.ts';
-import { IndexClosedError } from '../../bigfile/line-index.ts';
+import { IndexClosedError, type LineIndex } from '../../bigfile/line-index.ts';
 import { endsWithLineFeed, restOf } from '../../bigfile/reads.ts';
 import type { FileRegistry } from '../files/open-files.ts';
 import type { BigFileSession } from '../files/session.ts';
@@ -22,6 +22,7 @@ import { changedMeanwhile, Refusal } from './refusal.ts';
 export type GrowingFiles = Pick<FileRegistry, 'sessionFor' | 'extend' | 'rebuildSession'>;
 
 const MOST_ATTEMPTS = 3;
+const LOOK_MS = 100;
 /** More would hold up every window. */
 const MOST_APPENDED_BYTES = 16 * 1024 * 1024;
 
@@ -36,9 +37,10 @@ async function askLatest<Answer>(
   for (;;) {
     const session = sessionFor(path);
     try {
-      return await ask(session);
+      const answer = await ask(session);
+      if (sessionFor(path) === session) return answer;
     } catch (error) {
-      if (!(error instanceof IndexClosedError) || sessionFor(path) === session) throw error;
+      if (!(error instanceof IndexClosedError)) throw error;
     }
   }
 }
@@ -50,35 +52,35 @@ export const indexedSession = (files: OpenFiles, path: string): Promise<BigFileS
     return session;
   });
 
-/** False: the lines at the path are others, and each window goes on with those that it shows. */
+/**
+ * Answers once all lines of the file are counted. False: those at the path are others, and each window goes on with those that it
+ * shows.
+ */
 export async function takeUpGrowth(files: GrowingFiles, path: string): Promise<boolean> {
   // One that was deleted meanwhile can be written again.
-  if (versionAt(path) === null) return true;
-  const [session, fate] = await askLatest(
-    files,
-    path,
-    async (session) => [session, await session.settledFate()] as const,
-  );
+  if (versionAt(path) === null) return (await indexedSession(files, path)).index.complete;
+  const fate = await askLatest(files, path, (session) => session.settledFate());
   if (fate !== 'replaced') return !(await askLatest(files, path, () => files.extend(path))).truncated;
-  if (!session.canTakeEdits) return false;
+  const { reading, canTakeEdits } = files.sessionFor(path);
+  if (!canTakeEdits) return false;
   // Of a large file only samples are alike: all that is read and copied from now on comes from the one that is there.
-  const { reading, index } = session;
   files.rebuildSession(path, { keepEncoding: true });
-  const anew = await indexedSession(files, path);
-  // A space in place of a line feed leaves the size as it was, and moves all lines below.
-  if (anew.index.lineCount !== index.lineCount) anew.refuseEdits();
-  return anew.reading.lines === reading.lines;
+  return (await indexedSession(files, path)).reading.lines === reading.lines;
 }
 
-/** Saves again when the file was written to meanwhile, unless its lines are others: another window may know of it already. */
+/**
+ * Saves again when the file was written to meanwhile, unless its lines are others: another window may know of it already.
+ * `whileCounting` is called again and again until all lines are counted; what it throws ends the save.
+ */
 export async function saveGrowing<Result>(
   files: GrowingFiles,
   hold: Hold,
+  whileCounting: (index: LineIndex) => void,
   save: (isLast: boolean) => Promise<Result>,
 ): Promise<Result> {
   for (let left = MOST_ATTEMPTS - 1; ; left--) {
-    const { path, index } = hold.session;
-    if (index.complete && !(await takeUpGrowth(files, path))) throw changedMeanwhile();
+    const counted = takeUpGrowth(files, hold.session.path);
+    if (!(await during(counted, () => whileCounting(hold.session.index)))) throw changedMeanwhile();
     try {
       return await save(left === 0);
     } catch (error) {
@@ -86,6 +88,21 @@ export async function saveGrowing<Result>(
       if (!isLate || left === 0) throw error;
     }
   }
+}
+
+/** Waits for the work, and looks at it meanwhile. A look that fails ends the wait. */
+function during<Result>(work: Promise<Result>, look: () => void): Promise<Result> {
+  let timer: NodeJS.Timeout;
+  const given = new Promise<never>((_, fail) => {
+    timer = setInterval(() => {
+      try {
+        look();
+      } catch (error) {
+        fail(error);
+      }
+    }, LOOK_MS);
+  });
+  return Promise.race([work, given]).finally(() => clearInterval(timer));
 }
 
 /**

@@ -105,7 +105,12 @@ export function createSaves(ctx: SavesContext): Saves {
       try {
         const attempt = (isLast: boolean) =>
           new Save(ctx, replaced, hold, page, request, linesStay, () => run.canceled, isLast).run();
-        return await saveGrowing(ctx.registry, hold, attempt);
+        const whileCounting = ({ indexedBytes: bytes, size: total, complete }: LineIndex) => {
+          if (run.canceled) throw new Refusal('canceled', '已取消');
+          const progress = { path, stage: 'rebuilding', bytes, total, ratio: bytes / total } as const;
+          if (!complete) ctx.registry.sendToViewsOf(path, 'book:save-progress', progress);
+        };
+        return await saveGrowing(ctx.registry, hold, whileCounting, attempt);
       } catch (error) {
         return failureOf(error);
       } finally {
@@ -203,7 +208,8 @@ class Save {
     const refusal = whyNotEditable(this.#hold.session);
     if (refusal) throw new Refusal('not-editable', refusal);
     const { complete, lineCount } = this.#index;
-    if (!complete) throw new Refusal('index-not-ready', '索引尚未建完，请稍候再保存');
+    // Another window has had the file read anew at this very moment: the next attempt waits for its lines.
+    if (!complete) throw changedMeanwhile();
     const fits = !expectStamp || haveSameLines(expectStamp, this.#stamp);
     const hasGrown = expectStamp && fits && baseLineCount < lineCount;
     if (Number.isInteger(baseLineCount) && baseLineCount !== lineCount && !hasGrown) {

@@ -30,6 +30,7 @@ import {
   isWindows,
   replaceAsOthersDo,
 } from '../../bigfile/test-system.ts';
+import type { KoviReader } from '../../bridge/api.ts';
 import type { EditWindow, SavedInPlace } from '../../bridge/families/edit.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
 import type { LineOp } from '../../core/edit/operations.ts';
@@ -154,15 +155,61 @@ describe('a save', () => {
     expect(await test.save(window, [edit(600)])).toMatchObject({ code: 'stamp-mismatch' });
     expect(await test.save(window, [edit(601)])).toMatchObject({ saved: true });
     expect(readFileSync(path, 'utf8')).toBe(theirs.with(601, 'mine').join('\n'));
+  });
 
-    // Equal lines would hide that all have moved.
-    const rows = test.write('b.csv', ',\n'.repeat(500_000));
-    const table = await test.begin(rows);
-    putCopy(rows, `${',\n'.repeat(50_000)}\n\n${',\n'.repeat(449_999)}`);
-    const equal = { ...replace(400_000, 'mine'), was: lineHash(',') };
+  it.each<[string, (window: KoviReader, path: string) => unknown]>([
+    ['', () => {}],
+    [', also once a window has read it again', (window, path) => window.reload(path)],
+    [
+      ', also while a window counts its lines',
+      (window, path) => {
+        void window.reload(path);
+        void window.reload(path);
+      },
+    ],
+  ])('never goes into a line that has moved there, however alike%s', async (_, read) => {
+    const test = setUp();
+    const lines = Array<string>(10_000_000).fill(',');
+    const path = test.write('a.csv', `${lines.join('\n')}\n`);
+    const window = await test.begin(path);
+    // The same size, and in the parts that are compared of a large file the same bytes.
+    const theirs = `${lines.toSpliced(50_000, 1, '', '').join('\n')}\n`;
+    putCopy(path, theirs);
+    await read(test.window(), path);
+    const edit = { ...replace(9_000_000, 'mine'), was: lineHash(',') };
     for (const _ of ['the first time', 'again']) {
-      expect(await test.save(table, [equal])).toMatchObject({ ok: false });
+      const refused = { ok: false, code: expect.stringMatching(/^(stamp|base)-mismatch$/) };
+      expect(await test.save(window, [edit])).toMatchObject(refused);
     }
+    expect(readFileSync(path, 'utf8') === theirs).toBe(true);
+  });
+
+  it('waits until the lines of a large file are counted that was only touched, and can be cancelled meanwhile', async () => {
+    const test = setUp();
+    const content = 'x\n'.repeat(20_000_000);
+    const path = test.write('a.txt', content);
+    const window = await test.begin(path);
+    const other = test.window();
+    const saveWhileCounting = () => {
+      utimesSync(path, 1, 1);
+      void other.reload(path);
+      return test.save(window, [replace(5, 'y')]);
+    };
+    const saving = saveWhileCounting();
+    expect(await test.page.cancelSave(path)).toEqual({ ok: true });
+    expect(await saving).toMatchObject({ code: 'canceled' });
+    expect(await saveWhileCounting()).toMatchObject({ saved: true });
+
+    // A window has it read anew at the very moment in which they are counted.
+    const { stamp } = await test.begin(path);
+    utimesSync(path, 2, 2);
+    void other.reload(path);
+    const { registry } = test.files;
+    const readAnew = () => registry.rebuildSession(path, { keepEncoding: true });
+    const counted = registry.sessionFor(path).buildIndex().then(readAnew);
+    const cells = test.page.table.saveCells(path, [{ row: 1, line: 'z' }], stamp);
+    await counted;
+    expect(await cells).toMatchObject({ ok: true });
   });
 
   it('can be cancelled until it replaces the file', async () => {
