@@ -338,6 +338,36 @@ describe('a text that is edited', () => {
     await showsLine(page, '170');
   });
 
+  it('begins with what was selected on the page, and never with lines that the page had hidden', async () => {
+    const log = await app.open(write('a 1\na 2\nb 3\na 4\n'));
+    const json = await app.open(write('{"a":[1,2],"b":3}', '.json'));
+    /** Marks a page's rows from the middle of one to that of another, and tells what is marked once they are edited. */
+    async function markAndEdit(page: Page, first: string, last: string): Promise<string> {
+      const body = (text: string) => page.locator('#text-view .line-body', { hasText: text }).first();
+      await body(first).hover({ position: { x: 2, y: 5 } });
+      await page.mouse.down();
+      await body(last).hover({ position: { x: 200, y: 5 } });
+      await page.mouse.up();
+      await page.keyboard.press('Control+e');
+      await page.locator('#edit-input:focus:read-write').waitFor();
+      const marked = await page.evaluate(() => {
+        const field = document.querySelector<HTMLTextAreaElement>('#edit-input')!;
+        return field.value.slice(field.selectionStart, field.selectionEnd);
+      });
+      const place = await saying(page, 'cursor');
+      await page.keyboard.press('Escape');
+      await page.locator('#edit-view').waitFor({ state: 'hidden' });
+      return `${place}: ${marked}`;
+    }
+    await settled(log);
+    expect(await markAndEdit(log, 'a 2', 'a 4')).toBe('第 4 行 第 4 列: a 2\nb 3\na 4');
+    await log.evaluate(() => (window as unknown as ShellWindow).__textView.applyFilter('a'));
+    expect(await markAndEdit(log, 'a 1', 'a 2')).toBe('第 2 行 第 4 列: a 1\na 2');
+    expect(await markAndEdit(log, 'a 2', 'a 4')).toBe('第 2 行 第 1 列: ');
+    await json.locator('#view-mode-seg [data-mode="json"]').click();
+    expect(await markAndEdit(json, '"a"', '"b"')).toBe('第 1 行 第 1 列: ');
+  });
+
   it('keeps the filter of the page, however soon it ends after a save', async () => {
     // Long enough for the lines to be chosen anew meanwhile.
     const text = numbered(1_000_000).join('\n');

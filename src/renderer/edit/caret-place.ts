@@ -9,20 +9,30 @@ export interface PagePlace {
   readonly end: Caret;
 }
 
-/** What is selected in the text, or where it was clicked; null when that is elsewhere. */
+/**
+ * What is selected in the text, or where it was clicked; null when that is elsewhere. Only what the file has as the page shows it
+ * is selected there, too: else the caret alone is taken along.
+ */
 export function selectionInPage(textView: TextView): PagePlace | null {
   const range = document.getSelection()?.rangeCount ? document.getSelection()!.getRangeAt(0) : null;
-  const { list, host } = textView;
+  const { list, host, viewMode } = textView;
   if (!range || !host.contains(range.startContainer) || !host.contains(range.endContainer)) return null;
-  const caretOf = (node: Node, offset: number): Caret | null => {
+  const placeOf = (node: Node, offset: number): (TextPoint & Caret) | null => {
     if (!(node instanceof Element ? node : node.parentElement)?.closest('.line')) return null;
-    const { row, offset: column }: TextPoint = textPointOf(list.win, { node, offset }, list.totalLines - 1);
-    const line = textView.originalLineOf(row);
-    return line === null ? null : { line, column };
+    const point = textPointOf(list.win, { node, offset }, list.totalLines - 1);
+    const line = textView.originalLineOf(point.row);
+    return line === null ? null : { ...point, line, column: point.offset };
   };
-  const start = caretOf(range.startContainer, range.startOffset);
-  const end = caretOf(range.endContainer, range.endOffset);
-  return start && end && { start, end };
+  const start = placeOf(range.startContainer, range.startOffset);
+  const end = placeOf(range.endContainer, range.endOffset);
+  if (!start || !end) return null;
+  if (viewMode === 'json') {
+    const lineStart = { line: start.line, column: 0 };
+    return { start: lineStart, end: lineStart };
+  }
+  // Between two rows of a filtered text may lie lines that it hides.
+  const hidesNone = end.line - start.line === end.row - start.row;
+  return { start, end: hidesNone ? end : start };
 }
 
 /** How far below the upper edge of the page a line of the file stands, in px; undefined when it isn't in sight. */
