@@ -7,7 +7,7 @@ import { type ChangedPart, changedPart } from '../core/edit/changed-part.ts';
 import { lineHash } from '../core/edit/line-hash.ts';
 import type { EditPlan, LineOp } from '../core/edit/operations.ts';
 import { bomBytesOf, type EncodingId } from '../core/text/encodings.ts';
-import { breaksLine, withoutReturns } from '../core/text/line-ends.ts';
+import { breaksLine, changesEnding, withoutReturns } from '../core/text/line-ends.ts';
 import { MAX_LOST_SAMPLES } from '../core/text/text-codec.ts';
 import { bytePositions } from './character-bytes.ts';
 import { decode, encode } from './decoder.ts';
@@ -91,7 +91,8 @@ export function encodeEdits(
   let firstBroken: number | undefined;
   for (const op of plan.ops) {
     if (op.kind === 'delete') continue;
-    if (breaksLine(op.text) && breaksLine(op.text, textBefore(op, lineOf))) {
+    // A line may get returns back that it had before an earlier save.
+    if (breaksLine(op.text) && (op.kind === 'insert' || changesEnding(op.text, lineOf(op.base)))) {
       const message = '待写回的行文本里包含换行 —— 一行会变成两行，已拒绝写入';
       throw new RewriteError('newline', message, {}, op.base);
     }

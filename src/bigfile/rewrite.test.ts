@@ -228,12 +228,20 @@ describe('a new text', () => {
     encodeEdits(planFor([{ kind: 'replace', base: 0, text }], 1), encoding);
 
   it.each<[string, EncodingId, object]>([
-    ['a\rb', 'utf8', { code: 'newline' }],
+    ['a\nb', 'utf8', { code: 'newline' }],
+    ['a\r', 'utf8', { code: 'newline' }],
     ['a\ufffdb', 'utf8', { code: 'replacement-char' }],
     ['好😀好😀', 'gbk', { code: 'encoding', details: { lost: 2, samples: ['😀'] } }],
     ['a', 'big5', { message: '不支持转换为 Big5（繁体中文）' }],
   ])('%j is refused in %s', (text, encoding, error) => {
     expect(refusal(text, encoding)).toThrow(expect.objectContaining(error));
+  });
+
+  it('may hold a return in a line that it replaces, but in no new one', () => {
+    const encoded = (kind: 'replace' | 'insert') => () =>
+      encodeEdits(planFor([{ kind, base: 0, text: 'a\rb' }], 1), 'utf8');
+    expect(encoded('replace')).not.toThrow();
+    expect(encoded('insert')).toThrow(expect.objectContaining({ code: 'newline' }));
   });
 
   it('is not asked of a line that only goes', () => {

@@ -99,6 +99,17 @@ it('forgets what is no longer unsaved when the lines may say something else', ()
   expect(edits.pending.size).toBe(0);
 });
 
+it('brings a cell back as it stood in the file, also after the save that took it away', () => {
+  const edits = createEdits(',');
+  const step = change(0, 0, 'a\rb', '');
+  edits.apply(step, () => '"a\rb","c"');
+  edits.saved(new Map(edits.pending));
+  edits.apply(change(0, 1, 'c', 'd'), () => '');
+  edits.undo();
+  edits.undo();
+  expect([...edits.pending]).toEqual([[0, '"a\rb","c"']]);
+});
+
 it('keeps what was changed while a save ran, and can undo across it', () => {
   const edits = createEdits(',');
   edits.apply(change(1, 1, 'a', 'x'), textOf);

@@ -52,6 +52,8 @@ export const UNDO_LIMIT = 200;
 
 interface EditedLine {
   readonly text: string;
+  /** What the line said before the first save: an undo brings its cells back with their quotes. */
+  readonly first: string;
   /** The cells of the text, once they were needed. */
   cells?: readonly string[];
   /** By column, the values that differ from the text's. */
@@ -98,7 +100,7 @@ export function createEdits(delim: string): TableEdits {
   return {
     apply(step, textOf) {
       for (const { row, col, before, after } of step) {
-        if (!lines.has(row)) lines.set(row, { text: textOf(row), values: new Map() });
+        if (!lines.has(row)) lines.set(row, newLine(textOf(row)));
         put(row, col, before, after);
       }
       done = [...done, step].slice(-UNDO_LIMIT);
@@ -138,7 +140,7 @@ export function createEdits(delim: string): TableEdits {
         const cells = splitRow(text, delim);
         dirtyCount -= line.values.size;
         dirty.delete(row);
-        lines.set(row, { text, cells, values: new Map() });
+        lines.set(row, { ...newLine(text), cells, first: line.first });
         for (const [col, value] of now.entries()) put(row, col, cells[col]!, value);
       }
     },
@@ -163,8 +165,11 @@ export function createEdits(delim: string): TableEdits {
   };
 }
 
-function lineOf({ text, values }: EditedLine, delim: string): string {
+const newLine = (text: string): EditedLine => ({ text, first: text, values: new Map() });
+
+function lineOf({ text, first, values }: EditedLine, delim: string): string {
   const pieces = splitPieces(text, delim);
-  for (const [col, value] of values) pieces[col] = pieceOf(value, pieces[col]!, delim);
+  const before = first === text ? pieces : splitPieces(first, delim);
+  for (const [col, value] of values) pieces[col] = pieceOf(value, before[col]!, delim);
   return pieces.join(delim);
 }

@@ -14,11 +14,12 @@ export function withoutReturns(line: string): string {
  * Whether a text that takes the place of another would end its line in the middle. Carriage returns that stood alone within
  * the old one were text and stay it; a further one, or one that comes to stand at the end, would not.
  */
-export function breaksLine(text: string, before = ''): boolean {
-  if (!/[\r\n]/.test(text)) return false;
-  const endsAnew = text.endsWith('\r') && !before.endsWith('\r');
-  return text.includes('\n') || endsAnew || countReturns(text) > countReturns(before);
-}
+export const breaksLine = (text: string, before = ''): boolean =>
+  changesEnding(text, before) || countReturns(text) > countReturns(before);
+
+/** Whether such a text would make two lines of one, or its end a part of the line's ending. */
+export const changesEnding = (text: string, before = ''): boolean =>
+  text.includes('\n') || (text.endsWith('\r') && !before.endsWith('\r'));
 
 const countReturns = (text: string) => text.split('\r').length - 1;
 

@@ -429,7 +429,7 @@ describe('a save', () => {
       code: 'base-mismatch',
     });
     expect(await save(window, [replace(1, 'x')])).toMatchObject({ code: 'invalid-ops' });
-    expect(await save(window, [replace(0, 'x\ry')])).toMatchObject({ code: 'newline' });
+    expect(await save(window, [replace(0, 'x\ny')])).toMatchObject({ code: 'newline' });
     expect(await save(window, [])).toEqual({ ok: true, noop: true, changed: false, lineCount: 1 });
     expect(await page.saveInPlace('/none', [], null, 0)).toMatchObject({ code: 'not-open' });
   });
