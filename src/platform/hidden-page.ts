@@ -47,7 +47,8 @@ export function createHiddenPages(connection: Connection, pageDir: string): Hidd
     });
     const { sessionId } = await browser.call('Target.attachToTarget', { targetId, flatten: true });
     const session = connection.page(sessionId);
-    session.on('Inspector.targetCrashed', () => session.failCalls('the page has crashed'));
+    // What is asked of it from then on would never be answered.
+    session.on('Inspector.targetCrashed', end);
     // Disposed of earlier, its page would go on.
     session.onEnd(() => {
       browser.call('Target.disposeBrowserContext', { browserContextId }).catch(mayFail);
