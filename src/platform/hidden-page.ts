@@ -30,13 +30,13 @@ export function createHiddenPages(connection: Connection, pageDir: string): Hidd
     return complaint.includes('hidden');
   }
 
-  async function pageProcesses(): Promise<readonly number[]> {
+  async function pageProcesses() {
     const { processInfo } = await browser.call('SystemInfo.getProcessInfo');
-    return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
+    return processInfo.filter(({ type }) => type === 'renderer');
   }
 
   async function open(script: string): Promise<HiddenPage> {
-    const others = new Set(await pageProcesses());
+    const others = new Set((await pageProcesses()).map(({ id }) => id));
     const { browserContextId } = await browser.call('Target.createBrowserContext', { disposeOnDetach: true });
     contexts.add(browserContextId);
     const { targetId } = await browser.call('Target.createTarget', {
@@ -73,8 +73,19 @@ export function createHiddenPages(connection: Connection, pageDir: string): Hidd
       await session.call('Runtime.runIfWaitingForDebugger');
       await ask(`${await readFile(path.join(pageDir, script), 'utf8')}\n;null`);
       // A window that has opened meanwhile may be among them.
-      const own = (await pageProcesses()).filter((id) => !others.has(id));
-      return { ask, end, memory: async () => residentBytes(own) ?? liveBytes() };
+      const own = (await pageProcesses()).map(({ id }) => id).filter((id) => !others.has(id));
+      return {
+        ask,
+        end,
+        memory: async () => residentBytes(own) ?? liveBytes(),
+        async processorTime() {
+          const all = await pageProcesses();
+          return all.reduce((sum, { id, cpuTime }) => sum + (own.includes(id) ? 1000 * cpuTime : 0), 0);
+        },
+        async collectGarbage() {
+          await session.call('HeapProfiler.collectGarbage');
+        },
+      };
     } catch (error) {
       end();
       throw error;

@@ -117,6 +117,9 @@ export interface HiddenPage {
   ask(expression: string): Promise<unknown>;
   /** Bytes that its process takes. Where the system doesn't tell: those of its live objects, once it isn't busy. */
   memory(): Promise<number>;
+  /** Milliseconds that processors have spent on it, however long they were busy with others. */
+  processorTime(): Promise<number>;
+  collectGarbage(): Promise<void>;
   end(): void;
 }
 

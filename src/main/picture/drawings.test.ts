@@ -3,56 +3,88 @@ import { expect, it } from 'vitest';
 import type { HiddenPage } from '../../platform/types.ts';
 import { createDrawings } from './drawings.ts';
 
-const NEVER = /endless|slow/;
+const MB = 2 ** 20;
+const PATIENCE = { quick: { processorMs: 50, clockMs: 300 }, longest: { processorMs: 200, clockMs: 500 } };
 
-/** Pages that take what a drawing is called for what it does. */
+/** Pages that take what a drawing is called for what it does, and for the megabytes that it needs. */
 function hiddenPages({ are = 'there' } = {}) {
-  const drawn: string[][] = [];
+  const drawn: string[] = [];
+  let opened = 0;
   const openHiddenPage = async (): Promise<HiddenPage | null> => {
     if (are === 'missing') return null;
-    const names: string[] = [];
-    drawn.push(names);
+    opened++;
     let memory = 0;
-    let last: Promise<unknown> = Promise.resolve();
+    let garbage = 0;
+    let busySince = Number.POSITIVE_INFINITY;
     let end = () => {};
     const ended = new Promise<never>((_, reject) => {
       end = () => reject(new Error('ended'));
     });
     ended.catch(() => {});
+
+    async function draw(name: string): Promise<unknown> {
+      drawn.push(name);
+      const needs = Number(/\d+/.exec(name) ?? 0) * MB;
+      memory += needs;
+      garbage += needs;
+      if (name === 'endless') busySince = performance.now();
+      if (name === 'crashing') end();
+      if (['endless', 'crashing', 'held up for ever'].includes(name)) await ended;
+      if (name === 'held up') await sleep(250);
+      return name === 'broken' ? null : { width: 1, height: 1 };
+    }
     return {
-      memory: async () => memory,
+      memory: async () => memory + garbage,
+      processorTime: async () => Math.max(0, performance.now() - busySince),
+      collectGarbage: async () => {
+        garbage = 0;
+      },
       end: () => end(),
       ask(expression) {
-        const name = Buffer.from(/'(.*)'/.exec(expression)![1]!, 'base64').toString();
-        last = last.then(async () => {
-          names.push(name);
-          if (name === 'large') memory += 2 ** 30;
-          if (name === 'slow' && drawn.length > 1) await sleep(60);
-          else if (NEVER.test(name) || name === 'large') await ended;
-          memory += 2 ** 21;
-          return name === 'broken' ? null : { width: 1, height: 1 };
-        });
-        return Promise.race([last, ended]);
+        const drawing = /'(.*)'/.exec(expression);
+        if (!drawing) return Promise.resolve(false);
+        const name = Buffer.from(drawing[1]!, 'base64').toString();
+        return Promise.race([name.startsWith('<svg') ? { width: 1, height: 1 } : draw(name), ended]);
       },
     };
   };
-  const drawings = createDrawings({ openHiddenPage }, { quick: 50, longest: 500 });
-  return { drawn, ask: (name: string) => drawings.try(Buffer.from(name)) };
+  const drawings = createDrawings({ openHiddenPage }, PATIENCE);
+  return {
+    drawn,
+    opened: () => opened,
+    bytesOf: (names: readonly string[]) =>
+      Promise.all(names.map(async (name) => (await drawings.try(Buffer.from(name)))?.bytes ?? null)),
+  };
 }
 
-it('draws the quick ones first, in a new page after each that had to be ended, and none twice', async () => {
-  const { drawn, ask } = hiddenPages();
-  const names = ['a', 'slow', 'b', 'large', 'broken', 'endless', 'c', 'a'];
-  const isShown = async () => (await Promise.all(names.map(ask))).map((memory) => memory !== null);
-  const expected = [true, true, true, false, false, false, true, true];
+it('refuses for good what takes too much of its own, and what the machine holds up only for now', async () => {
+  const { drawn, bytesOf } = hiddenPages();
+  const shown = ['a', 'held up', 'b', 'c', 'a'];
+  const refused = ['endless', '999 MB', 'broken'];
+  const undecided = ['held up for ever', 'crashing'];
+  const all = [...refused, ...undecided, ...shown];
+  const isShown = async () => (await bytesOf(all)).map((bytes) => bytes !== null);
+  const expected = all.map((name) => shown.includes(name));
   expect(await isShown()).toEqual(expected);
-  const pages = drawn.length;
+  // Those that take long come after all others.
+  expect(drawn.indexOf('c')).toBeLessThan(drawn.lastIndexOf('endless'));
+  drawn.length = 0;
   expect(await isShown()).toEqual(expected);
-  expect(drawn.length).toBe(pages);
-  expect([drawn[0], drawn.at(-1)]).toEqual([['a', 'slow'], ['endless']]);
+  expect(new Set(drawn)).toEqual(new Set(undecided));
+});
+
+it('counts for each drawing what it keeps itself, and goes on in a fresh page before one keeps too much', async () => {
+  const { opened, bytesOf } = hiddenPages();
+  const small = Array.from({ length: 50 }, (_, i) => `1 MB, ${i}`);
+  const names = ['20 MB, first', ...small, '20 MB', 'check mark', '100 MB', '90 MB', '80 MB'];
+  const bytes = await bytesOf(names);
+  expect(bytes.map((each) => Math.round(each! / MB))).toEqual(
+    names.map((name) => Number.parseInt(name, 10) || 0),
+  );
+  expect(opened()).toBe(2);
 });
 
 it('shows none where the browser has no such page, and asks again', async () => {
-  const { ask } = hiddenPages({ are: 'missing' });
-  expect([await ask('a'), await ask('a')]).toEqual([null, null]);
+  const { bytesOf } = hiddenPages({ are: 'missing' });
+  expect([await bytesOf(['a']), await bytesOf(['a'])]).toEqual([[null], [null]]);
 });

@@ -54,6 +54,7 @@ export interface Calls {
     },
     Nothing,
   ];
+  'HeapProfiler.collectGarbage': [undefined, Nothing];
   'Page.close': [undefined, Nothing];
   'Page.enable': [undefined, Nothing];
   'Page.getLayoutMetrics': [undefined, { cssVisualViewport: { zoom?: number } }];
@@ -82,7 +83,11 @@ export interface Calls {
   ];
   'Runtime.releaseObject': [{ objectId: string }, Nothing];
   'Runtime.runIfWaitingForDebugger': [undefined, Nothing];
-  'SystemInfo.getProcessInfo': [undefined, { processInfo: readonly { type: string; id: number }[] }];
+  'SystemInfo.getProcessInfo': [
+    undefined,
+    /** `cpuTime`: in seconds, since the process began. */
+    { processInfo: readonly { type: string; id: number; cpuTime: number }[] },
+  ];
   'Target.activateTarget': [{ targetId: TargetId }, Nothing];
   'Target.attachToTarget': [{ targetId: TargetId; flatten: true }, { sessionId: SessionId }];
   'Target.closeTarget': [{ targetId: TargetId }, Nothing];

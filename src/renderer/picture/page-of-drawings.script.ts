@@ -1,6 +1,6 @@
 /**
- * Runs in a page that nobody sees, and that is ended when this takes too long: draws each drawing as a window would, as large
- * as it may stand there.
+ * Runs in a page that nobody sees, and that is ended when this takes too much: draws each drawing as a window would, as large
+ * as it may stand there. `main/picture/trial-page.ts` asks for each step and watches it.
  */
 
 import { textToBytes } from '../bridge/byte-text.ts';
@@ -13,35 +13,42 @@ const SHARPNESS = 2;
 
 /** What has come of the next drawing's bytes. */
 let text = '';
-let last: Promise<Size | null> = Promise.resolve(null);
+/** What is still to be drawn of the last one; a window shows what comes last. */
+let looks: (() => Promise<HTMLImageElement>)[] = [];
+/** As windows keep them. The next drawing would take the room of one that had gone, and seem to need none. */
+const kept: HTMLImageElement[] = [];
 
-/** The drawing's own size once it is drawn, null for what is none. They are drawn in the order in which they come. */
-function take(piece: string, isWhole: boolean): typeof last | null {
+/** The drawing's own size, null for what is none. */
+async function take(piece: string, isWhole: boolean): Promise<Size | null> {
   text += piece;
   if (!isWhole) return null;
   const drawing = textToBytes(text);
   text = '';
-  last = last.then(() => tryDrawing(drawing)).catch(() => null);
-  return last;
-}
-
-async function tryDrawing(drawing: Uint8Array<ArrayBuffer>): Promise<Size> {
-  const image = await load(drawing);
+  const image = await load(drawing).catch(() => null);
+  if (!image) return null;
   const size = { width: image.naturalWidth, height: image.naturalHeight };
   const light = standStill(drawing, size, 'only light');
   if (light.bytes === drawing) {
-    draw(image, light);
-    return size;
+    looks = [async () => draw(image, light)];
+  } else {
+    // Only these may ask which paper they are on.
+    const stills = [standStill(drawing, size, 'only dark'), light];
+    looks = stills.map((still) => async () => draw(await load(still.bytes), still));
   }
-  // Only these may ask which paper they are on.
-  for (const still of [light, standStill(drawing, size, 'only dark')]) draw(await load(still.bytes), still);
   return size;
+}
+
+/** Whether there is more to draw. */
+async function drawNext(): Promise<boolean> {
+  const image = await looks.shift()!();
+  if (looks.length === 0) kept.push(image);
+  return looks.length > 0;
 }
 
 // This process draws on it, and not before somebody reads what is there.
 const context = document.createElement('canvas').getContext('2d', { willReadFrequently: true })!;
 
-function draw(image: HTMLImageElement, { isSizeless }: StillDrawing): void {
+function draw(image: HTMLImageElement, { isSizeless }: StillDrawing): HTMLImageElement {
   const { naturalWidth, naturalHeight } = image;
   const fitting = LONGEST_SIDE / Math.max(naturalWidth, naturalHeight, 1);
   const scale = isSizeless ? fitting : Math.min(SHARPNESS, fitting);
@@ -51,6 +58,7 @@ function draw(image: HTMLImageElement, { isSizeless }: StillDrawing): void {
   context.drawImage(image, 0, 0, canvas.width, canvas.height);
   context.getImageData(0, 0, 1, 1);
   canvas.width = canvas.height = 0;
+  return image;
 }
 
-Object.assign(globalThis, { take });
+Object.assign(globalThis, { take, drawNext });
