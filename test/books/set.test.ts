@@ -231,6 +231,26 @@ it('draws a picture smaller where it nearly fits the rest of its page, and no ot
   expect(await seen()).toEqual([2, 320]);
 });
 
+it('keeps a picture on one page with its caption, below it or above', async () => {
+  await open(['甲']);
+  const lines = await page.evaluate(() => document.querySelector('#content')!.clientHeight / 32);
+  const picture = ['', {}, '300x320'] as const;
+  const caption = [`圖 1-2 ${'渡口的船家。'.repeat(20)}`] as const;
+  /** Of the picture, its caption and what else there is, with so many lines left below the text. */
+  const columns = async (left: number, ...rows: readonly (typeof picture | readonly [string])[]) => {
+    const text = Array.from({ length: lines - 6 - left }, () => ['甲'] as const);
+    await open(...text, ...rows);
+    await page.locator('.on img[src]').first().waitFor();
+    return (await boxes('p')).slice(text.length).map((box) => box.left);
+  };
+  for (let left = 8; left < 14; left++) {
+    const [one, below] = await columns(left, picture, caption);
+    expect(below, `${left} lines left`).toBe(one);
+    const [first, second, third, fourth] = await columns(left, ['圖 1'], picture, ['圖 2'], picture);
+    expect([first, third], `${left} lines left`).toEqual([second, fourth]);
+  }
+});
+
 it('sets signs in their line whatever their files hold, veils and marks them with its text, and shows their notes', async () => {
   const sign = (sign: 'character' | 'note') => ({ joins: 'line', sign }) as const;
   await open(

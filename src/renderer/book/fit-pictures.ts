@@ -1,8 +1,9 @@
 /**
  * A picture that finds no room below the text begins another column, and the rest of the one before stays empty. Where it
- * nearly fits there, it is drawn so much smaller that it does.
+ * nearly fits there, it is drawn so much smaller that it does. Its caption stays with it.
  */
 
+import { beginsAsCaption } from '../../parsers/epub/headings.ts';
 import type { Paper } from './paper.ts';
 import type { PartBox } from './part-box.ts';
 
@@ -25,6 +26,7 @@ const places = new WeakMap<Element, Place>();
 export function fitPictures({ element, flow }: PartBox, paper: Paper): void {
   const figures = [...flow.querySelectorAll<HTMLElement>(':scope > .fig')];
   for (const figure of figures) if (places.get(figure)?.paper !== paper) drawWhole(figure);
+  keepCaptions(figures);
   if (!paper.isPaged) return;
   const edge = element.getBoundingClientRect().top;
   let changes = 0;
@@ -38,6 +40,27 @@ export function fitPictures({ element, flow }: PartBox, paper: Paper): void {
     if (place || isTried) changes += 1;
   }
 }
+
+/** Some books have the captions above their pictures. */
+function keepCaptions(figures: readonly HTMLElement[]): void {
+  let last: Element | null = null;
+  for (const figure of figures) {
+    const { previousElementSibling: before, nextElementSibling: after } = figure;
+    const above: HTMLElement | null = before !== last && isCaption(before) ? before : null;
+    // Between two pictures it belongs to the second one where the first has its own above it.
+    const isOfNext: boolean = above !== null && after?.nextElementSibling?.matches('.fig') === true;
+    last = isCaption(after) && !isOfNext ? after : null;
+    if (above) above.style.breakAfter = 'avoid';
+    figure.style.breakAfter = last ? 'avoid' : 'auto';
+  }
+}
+
+const isCaption = (element: Element | null): element is HTMLElement =>
+  element?.matches('.fig-cap') === true ||
+  (element?.matches('p:not(.fig, .chapter, .sec)') === true && beginsAsCaption(element.textContent));
+
+const staysWithNext = (element: Element) =>
+  element.matches('.chapter, .sec') || (element as HTMLElement).style.breakAfter === 'avoid';
 
 const topOf = (figure: HTMLElement, edge: number) => figure.getBoundingClientRect().top - edge;
 
@@ -60,10 +83,10 @@ function drawSmaller(figure: HTMLElement, edge: number, paper: Paper): boolean {
   const end =
     [...before.getClientRects()].at(-1)!.bottom + Number.parseFloat(getComputedStyle(first).marginTop);
   const room = edge + height - end;
-  const next = figure.nextElementSibling;
-  const last = next?.matches('.fig-cap') ? next : figure;
+  // Of a caption below it, the first line.
+  const bottom = figure.getBoundingClientRect().bottom + (staysWithNext(figure) ? paper.lineHeight : 0);
   // The browser reads back fractions of a px where the display is scaled.
-  const missing = Math.ceil((last.getBoundingClientRect().bottom - top - room - 1) / paper.lineHeight);
+  const missing = Math.ceil((bottom - top - room - 1) / paper.lineHeight);
   // It takes whole lines, and what these have beyond it stands above it.
   const { marginTop, marginBottom } = getComputedStyle(wrap);
   const spare = Number.parseFloat(marginTop) - Number.parseFloat(marginBottom);
@@ -76,9 +99,10 @@ function drawSmaller(figure: HTMLElement, edge: number, paper: Paper): boolean {
   return true;
 }
 
-/** Headings above a picture go with it. */
+/** Headings above a picture go with it, and so does a caption. */
 function firstWith(figure: HTMLElement): Element {
   let first: Element = figure;
-  while (first.previousElementSibling?.matches('.chapter, .sec')) first = first.previousElementSibling;
+  while (first.previousElementSibling && staysWithNext(first.previousElementSibling))
+    first = first.previousElementSibling;
   return first;
 }
