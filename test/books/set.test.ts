@@ -308,6 +308,21 @@ it('sets cells side by side, quotations in, scenes apart, and each script in its
   expect(arabic).toBe(38);
 });
 
+it('strikes words out, and no stroke is seen through the fog', async () => {
+  await open(['租金 30008000 元', { spans: [{ start: 3, end: 7, kind: 's' }] }]);
+  const struck = page.locator('#content .on s');
+  expect(await struck.allTextContents()).toEqual(['3000']);
+  await page.evaluate(() => book.view.setOptions({ fog: 'on', fogGrain: 'char' }));
+  await page.evaluate(() => book.view.revealAt(0, 0, 0, 5));
+  const strokes = await struck.evaluateAll((all) =>
+    all.map((each) => [each.textContent, getComputedStyle(each).textDecorationColor === 'rgba(0, 0, 0, 0)']),
+  );
+  expect(strokes).toEqual([
+    ['30', false],
+    ['00', true],
+  ]);
+});
+
 it('keeps the same room between all cells of a row, whether one is a sign, empty, or left blank', async () => {
   await open(
     ['付款 ☑', { spans: [{ start: 2, end: 3, kind: 'gap' }] }],

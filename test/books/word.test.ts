@@ -80,6 +80,16 @@ it('takes a selection by keys over a heading to the next page', async () => {
   expect(await page.evaluate(() => __reader.page)).toBeGreaterThan(0);
 });
 
+it('draws struck words so, also in a heading', async () => {
+  const strike = (text: string) => text.replaceAll('<w:r>', '<w:r><w:rPr><w:strike/></w:rPr>');
+  const clause = [paragraph('第二条　保密', 1), paragraph('双方应当保密。')].map(strike);
+  const file = write('struck.docx', paragraph('第一条　租金', 1), paragraph('8000 元'), ...clause);
+  const page = await app.open(file);
+  await page.locator('#content .on p').first().waitFor();
+  const struck = await page.locator('#content .on s').allTextContents();
+  expect(struck.join('').replace(/\s/g, ' ')).toBe('第二条 保密双方应当保密。');
+});
+
 it('copies the rows of a table with a tab before every further cell', async () => {
   const row = (...cells: readonly string[]) =>
     `<w:tr>${cells.map((cell) => `<w:tc>${paragraph(cell)}</w:tc>`).join('')}</w:tr>`;

@@ -18,6 +18,8 @@ export interface Chapter {
   readonly title: string;
   /** The book has no title for it: this one is made up, and tells nothing of what the book says. */
   readonly isUntitled?: boolean;
+  /** The stretches of the title that are struck out, in their order. */
+  readonly struckTitle?: readonly TextStretch[];
   /** The text of the chapter before goes on here, under the same title: no heading, and no row in the contents. */
   readonly continues?: boolean;
   readonly paragraphs: readonly string[];
@@ -91,9 +93,12 @@ export interface LineBreak {
  */
 export type TextSpanKind = 'sup' | 'sub' | 'strong' | 's' | 'ruby' | 'rt' | 'rp' | 'math' | 'hidden' | 'gap';
 
-export interface TextSpan {
+export interface TextStretch {
   readonly start: number;
   readonly end: number;
+}
+
+export interface TextSpan extends TextStretch {
   readonly kind: TextSpanKind;
   /** The MathML of a formula as the book has it. It is drawn in place of the characters. */
   readonly source?: string;

@@ -3,6 +3,7 @@
 import type { Chapter, DocumentModel } from '../book/document.ts';
 import { headingsOf } from '../book/title.ts';
 import { inOneLine } from '../text/short-title.ts';
+import { tellStruckWords } from './struck-words.ts';
 
 export interface BookLines {
   readonly lines: readonly string[];
@@ -14,7 +15,7 @@ export interface BookLines {
 export function bookLines({ chapters }: DocumentModel): BookLines {
   const all = chapters.flatMap((chapter) => [
     ...headingsAbove(chapter).map((text) => ({ text: text.trim(), isTitle: true })),
-    ...chapter.paragraphs.map((text, at) => ({ text, isTitle: isTitle(chapter, at) })),
+    ...chapter.paragraphs.map((_, at) => ({ text: wordsOf(chapter, at), isTitle: isTitle(chapter, at) })),
   ]);
   const shown = all.filter(({ text }) => text !== '');
   return { lines: shown.map(({ text }) => text), isTitle: shown.map(({ isTitle }) => isTitle) };
@@ -22,9 +23,14 @@ export function bookLines({ chapters }: DocumentModel): BookLines {
 
 const isTitle = ({ looks }: Chapter, paragraph: number) => looks?.[paragraph]?.isTitle === true;
 
+function wordsOf({ paragraphs, looks }: Chapter, at: number): string {
+  const struck = looks?.[at]?.spans?.filter(({ kind }) => kind === 's') ?? [];
+  return tellStruckWords(paragraphs[at]!, struck);
+}
+
 /** None where the book has none, or a paragraph says the same title. */
 function headingsAbove(chapter: Chapter): readonly string[] {
-  const { title, isUntitled, continues, paragraphs } = chapter;
+  const { title, struckTitle = [], isUntitled, continues, paragraphs } = chapter;
   const isSaid = paragraphs.some((text, at) => isTitle(chapter, at) && inOneLine(text) === title);
-  return isUntitled || continues || isSaid ? [] : headingsOf(title);
+  return isUntitled || continues || isSaid ? [] : headingsOf(tellStruckWords(title, struckTitle));
 }

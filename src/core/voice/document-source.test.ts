@@ -19,19 +19,22 @@ test('sentences of a book know their place', () => {
   expect(units.map(({ index }) => index)).toEqual([0, 1, 2, 3, 4]);
 });
 
-test('numbers of notes and readings beside the text are passed over', () => {
+test('numbers of notes, readings beside the text and struck words are passed over', () => {
   const note = { chapter: 0, from: 1, to: 2 };
   const look = {
     references: [{ start: 2, end: 3, note }],
-    spans: [{ start: 5, end: 9, kind: 'rt' as const }],
+    spans: [
+      { start: 5, end: 9, kind: 'rt' as const },
+      { start: 10, end: 12, kind: 's' as const },
+    ],
   };
   const spoken = buildDocUnits([
-    { title: '', paragraphs: ['春眠1不觉xiǎo晓。', '注'], looks: [look, null] },
+    { title: '', paragraphs: ['春眠1不觉xiǎo晓夜来。', '注'], looks: [look, null] },
     { title: '', paragraphs: ['处处[1]闻。', '[1] 注'] },
     { title: '', paragraphs: ['船家的话'], looks: [{ sign: 'note' }] },
   ]);
   expect(spoken.map(({ text, start, end }) => [text.replace(/ +/g, ' '), start, end])).toEqual([
-    ['春眠 不觉 晓。', 0, 11],
+    ['春眠 不觉 晓 。', 0, 13],
     ['注', 0, 1],
     ['处处 闻。', 0, 7],
     ['[1] 注', 0, 5],

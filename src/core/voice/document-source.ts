@@ -18,8 +18,8 @@ export interface DocSpeechUnit extends SpeechUnit, DocAnchor {
   readonly end: number;
 }
 
-/** What a reader would pass over: readings of characters that are read themselves, and what isn't seen. */
-const UNSPOKEN: ReadonlySet<TextSpanKind> = new Set(['rt', 'rp', 'hidden']);
+/** What a reader would pass over: readings of characters that are read themselves, what is struck out, what isn't seen. */
+const UNSPOKEN: ReadonlySet<TextSpanKind> = new Set(['rt', 'rp', 's', 'hidden']);
 
 /** Blanks out stretches of a text, which keeps its length. */
 function silenced(text: string, stretches: readonly Pick<TextSpan, 'start' | 'end'>[]): string {

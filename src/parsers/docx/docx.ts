@@ -17,6 +17,7 @@ import { type DocxBlock, withHeading, withPrefix } from './block.ts';
 import { readBlocks, readNotes } from './paragraphs.ts';
 import { partsOf } from './parts.ts';
 import { readStyles } from './styles.ts';
+import { struckInTitle } from './title-strokes.ts';
 
 const NOTES_TITLE = '注释';
 
@@ -52,7 +53,13 @@ function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
     const referred = [...headings, ...blocks].flatMap((block) => block.notes.map(({ note }) => note));
     const known = referred.filter((note) => notes.has(note));
     const chapter = known.length > 0 ? withNotes(title, blocks, known, index, notes) : plain(title, blocks);
-    return { ...chapter, ...(isUntitled && { isUntitled }), ...(continues && { continues }) };
+    const struckTitle = struckInTitle(headings);
+    return {
+      ...chapter,
+      ...(struckTitle.length > 0 && { struckTitle }),
+      ...(isUntitled && { isUntitled }),
+      ...(continues && { continues }),
+    };
   });
 }
 

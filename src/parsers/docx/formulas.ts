@@ -44,11 +44,12 @@ export class FormulaText {
   /** The name of a function was the last: it stands apart from another name and from a number. */
   #isBehindName = false;
 
-  add(text: string): void {
+  add(text: string, kinds: readonly TextSpan['kind'][] = []): void {
     if (!text) return;
     if (this.#isBehindName && /^[\p{L}\p{N}]/u.test(text)) this.#pieces.push(' ');
     this.#isBehindName = false;
-    this.#pieces.push(text);
+    const to = this.#pieces.push(text);
+    for (const kind of kinds) this.#spans.push({ kind, from: to - 1, to });
     const part = this.#open.at(-1);
     if (part && !SINGLE.test(text.trim())) part.isCompound = true;
   }

@@ -95,6 +95,27 @@ it('hides what a style hides, or one that it is based on', () => {
   expect(texts(styled('a') + styled('b') + styled('c') + byCharacter, styles)).toEqual(['', '', 'c', 'y']);
 });
 
+it('tells which words are struck out', () => {
+  const styles = `<w:style w:styleId="a"><w:rPr><w:strike/></w:rPr></w:style>
+    <w:style w:styleId="b"><w:basedOn w:val="a"/></w:style>`;
+  const words = [
+    r(t('3000'), '<w:strike/>'),
+    r(t('8000'), '<w:strike w:val="0"/>'),
+    r(t('元'), '<w:strike w:val="0"/><w:dstrike/>'),
+    r(t('月'), '<w:rStyle w:val="b"/>'),
+    r(t('2'), '<w:vertAlign w:val="superscript"/><w:strike/>'),
+    `<m:oMath><m:r><w:rPr><w:strike/></w:rPr><m:t>x</m:t></m:r></m:oMath>`,
+  ];
+  const struck = (paragraph: string) =>
+    read(paragraph, styles).map(({ text, look }) =>
+      look?.spans?.map(({ kind, start, end }) => `${kind} ${text.slice(start, end)}`),
+    );
+  expect(struck(p(...words))).toEqual([['s 3000', 's 元', 's 月', 's 2', 'sup 2', 's x']]);
+  expect(
+    struck(p('<w:pPr><w:pStyle w:val="b"/></w:pPr>', r(t('全')), r(t('部'), '<w:strike w:val="0"/>'))),
+  ).toEqual([['s 全']]);
+});
+
 it('leaves every paragraph with words its number', () => {
   const box = sign('Wingdings', 'F0FE');
   const body = [

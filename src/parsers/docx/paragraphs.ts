@@ -8,7 +8,7 @@ import type { DocxBlock } from './block.ts';
 import { FormField } from './form-field.ts';
 import { FormulaText } from './formulas.ts';
 import { ParagraphDraft } from './paragraph-draft.ts';
-import { type DocxStyles, isOn } from './styles.ts';
+import { type DocxStyles, type Switch, type Switches, takeSwitch } from './styles.ts';
 import { signOf, textIn } from './symbol-fonts.ts';
 
 const NOTE_TAGS = ['footnote', 'endnote'] as const;
@@ -43,14 +43,14 @@ export function readBlocks(tags: Iterable<Tag>, styles: DocxStyles): DocxBlock[]
 /** What the properties of a run of characters say, up to the next one. */
 interface Run {
   raised?: TextSpan['kind'] | undefined;
-  isHidden?: boolean;
+  readonly switches: Switches;
   style: string;
   font: string;
   /** Its text is the number or the sign of the last note. */
   hasOwnMark: boolean;
 }
 
-const newRun = (): Run => ({ style: '', font: '', hasOwnMark: false });
+const newRun = (): Run => ({ switches: {}, style: '', font: '', hasOwnMark: false });
 
 const RAISED: ReadonlyMap<string, TextSpan['kind']> = new Map([
   ['superscript', 'sup'],
@@ -212,15 +212,22 @@ class BlockReader {
 
   #add(text: string): void {
     if (this.#isUnseen) return;
-    if (this.#formula) this.#formula.add(text);
+    const { raised } = this.#run;
+    const struck = this.#has('w:strike') || this.#has('w:dstrike') ? (['s'] as const) : [];
+    if (this.#formula) this.#formula.add(text, struck);
     else if (this.#isReading) this.#reading += text;
-    else this.#draft.add(text, this.#run.raised ? [this.#run.raised] : []);
+    else this.#draft.add(text, raised ? [...struck, raised] : struck);
   }
 
   get #isUnseen(): boolean {
-    const { isHidden, style } = this.#run;
-    const isHiddenBy = (id: string) => this.styles.get(id)?.isHidden === true;
-    return this.#movedFrom > 0 || (isHidden ?? (isHiddenBy(style) || isHiddenBy(this.#draft.style)));
+    return this.#movedFrom > 0 || this.#has('w:vanish');
+  }
+
+  /** What the run itself doesn't say, its styles do. */
+  #has(property: Switch): boolean {
+    const { switches, style } = this.#run;
+    const isOnBy = (id: string) => this.styles.get(id)?.switches[property] === true;
+    return switches[property] ?? (isOnBy(style) || isOnBy(this.#draft.style));
   }
 
   #refer(note: string, attributes: string): void {
@@ -277,10 +284,9 @@ const SIGN_FONT = /symbol|dings/i;
 
 function takeProperty(run: Run, name: string, attributes: string): void {
   if (name === 'w:vertalign') run.raised = RAISED.get(attrOf(attributes, 'w:val') ?? '');
-  else if (name === 'w:vanish') run.isHidden = isOn(attributes);
   else if (name === 'w:rstyle') run.style = attrOf(attributes, 'w:val') ?? '';
   // A font of the theme counts before one that is named.
   else if (name === 'w:rfonts' && SIGN_FONT.test(attributes) && attrOf(attributes, 'w:asciitheme') === null) {
     run.font = attrOf(attributes, 'w:ascii') ?? attrOf(attributes, 'w:hansi') ?? '';
-  }
+  } else takeSwitch(run.switches, name, attributes);
 }

@@ -198,7 +198,7 @@ export class Chapters {
     flow.append(...rows);
     const title = from === 0 ? drawnTitle(contents, chapter) : '';
     if (title) {
-      const heading = headingElement(title, chapter);
+      const heading = headingElement(title, chapter, title === contents.title ? contents.struckTitle : []);
       narrowApostrophes(heading);
       heading.classList.toggle('chapter-number', title !== contents.title);
       flow.insertBefore(heading, rows.find((row) => !row.matches('.chapter-number')) ?? null);

@@ -11,6 +11,7 @@ import type {
   ParagraphLook,
   ParagraphPlace,
   TextPicture,
+  TextStretch,
 } from '../../core/book/document.ts';
 import { hasDensePunctuation } from '../../core/book/length.ts';
 import { LINE_PICTURE_PX } from '../../core/book/signs.ts';
@@ -41,20 +42,40 @@ const LONGEST_HEADING = 2000;
 /** So many lines have room above a chapter: the outermost ones of more are left out. */
 const MOST_HEADINGS = 1000;
 
-export function headingElement(title: string, chapter: number): HTMLElement {
+/** `struck` are the stretches of the title that are struck out. */
+export function headingElement(
+  title: string,
+  chapter: number,
+  struck: readonly TextStretch[] = [],
+): HTMLElement {
   const made = element('h2', { className: 'chapter', dir: 'auto' });
   made.dataset.ch = String(chapter);
   const headings = headingsOf(title).slice(-MOST_HEADINGS);
+  /** Where the heading begins in the title. */
+  let from = title.length - headings.join('\n').length;
   for (const [at, whole] of headings.entries()) {
     const heading = beginningOf(whole, LONGEST_HEADING);
     const [number = ''] = NUMBERED_TITLE.exec(heading) ?? [];
     const line = headings.length > 1 ? element('span', { className: 'heading-line', dir: 'auto' }) : made;
     if (number) line.append(element('span', { className: 'chapter-number' }, number));
     line.append(heading.slice(number.length));
+    strikeOut(line, struck, from, from + whole.length);
+    from += whole.length + 1;
     if (at > 0) made.append('\n');
     if (line !== made) made.append(line);
   }
   return made;
+}
+
+/** `from` and `to` are the line's places in the title. */
+function strikeOut(line: HTMLElement, struck: readonly TextStretch[], from: number, to: number): void {
+  const spans = struck
+    .filter(({ start, end }) => start >= from && end <= to)
+    .map(({ start, end }) => ({ start: start - from, end: end - from, kind: 's' as const }));
+  if (spans.length === 0) return;
+  const words = document.createDocumentFragment();
+  words.append(...line.childNodes);
+  line.append(setText(words, { spans }, glyphElement));
 }
 
 /** A line of nothing but ornaments. Dots are none: they can be all that somebody says. */

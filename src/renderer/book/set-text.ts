@@ -43,6 +43,8 @@ class Setting {
   readonly #pictures: TextPicture[];
   readonly #emptyCells: EmptyCell[];
   #at = 0;
+  /** So far, words are struck out. Each piece has a stroke of its own, which fog blurs with it. */
+  #struckTo = 0;
 
   constructor(
     look: ParagraphLook,
@@ -62,7 +64,8 @@ class Setting {
     for (let from = 0; from < text.length; ) {
       this.#settle(piece);
       const to = Math.min(text.length, from + this.#next() - this.#at);
-      this.#append(piece, text.slice(from, to));
+      const words = text.slice(from, to);
+      this.#append(piece, this.#at < this.#struckTo ? element('s', {}, words) : words);
       this.#at += to - from;
       from = to;
     }
@@ -101,7 +104,8 @@ class Setting {
     while (this.#emptyCells.at(-1)?.at === this.#at) this.#append(piece, emptyCell(this.#emptyCells.pop()!));
     while (this.#spans.at(-1)?.start === this.#at) {
       const span = this.#spans.pop()!;
-      if (this.#open.length < MOST_DEPTH) this.#begin(spanElement(span, piece), span.end);
+      if (span.kind === 's') this.#struckTo = span.end;
+      else if (this.#open.length < MOST_DEPTH) this.#begin(spanElement(span, piece), span.end);
     }
   }
 
@@ -126,6 +130,7 @@ class Setting {
       this.#open.at(-1)?.end ?? Number.POSITIVE_INFINITY,
       this.#spans.at(-1)?.start ?? Number.POSITIVE_INFINITY,
       this.#breaks.at(-1)?.at ?? Number.POSITIVE_INFINITY,
+      this.#at < this.#struckTo ? this.#struckTo : Number.POSITIVE_INFINITY,
       this.#pictures.at(-1)?.at ?? Number.POSITIVE_INFINITY,
       this.#emptyCells.at(-1)?.at ?? Number.POSITIVE_INFINITY,
     );
