@@ -98,6 +98,27 @@ it('fades a scrolled book at its own edge, whatever text was read before', async
   expect(fade).toEqual({ top: '0px', height: '12px' });
 });
 
+it('has the same last page again after a scroll, in which the window was larger for a while', async () => {
+  const page = await app.open(path.join(folder, 'other.epub'));
+  const setPaging = (paging: string) =>
+    page.evaluate((paging) => (window as unknown as ShellWindow).__setOption('paging', paging), paging);
+  await setPaging('on');
+  await page.keyboard.press('End');
+  const left = await bookShown(page);
+  const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
+  const lines = () => page.evaluate(() => __reader.content.style.getPropertyValue('--height'));
+  const linesBefore = await lines();
+  await setPaging('off');
+  for (const more of [100, 0]) {
+    const before = await lines();
+    await page.setViewportSize({ width, height: height + more });
+    await expect.poll(lines).not.toBe(before);
+  }
+  await setPaging('on');
+  expect(await lines()).toBe(linesBefore);
+  expect(await bookShown(page)).toEqual(left);
+});
+
 /** What a search has led to, and whether it is on the page. */
 const foundWords = (page: Page) =>
   page.evaluate(() => {

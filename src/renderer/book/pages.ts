@@ -47,9 +47,14 @@ export class BookPages {
 
   /** For another room, another size of text or other wishes. */
   relayout(): void {
+    if (!this.isShown) return;
+    // Before the paper is fitted: that may turn a scroll into pages, in which the place can't be found.
+    const place = this.holdPlace();
     const paper = this.fitPaper();
-    if (!this.isShown || JSON.stringify(paper) === JSON.stringify(this.paper)) return;
-    this.keepPlace(() => this.layOut(paper));
+    if (JSON.stringify(paper) === JSON.stringify(this.paper)) return;
+    this.layOut(paper);
+    this.flow.show(place);
+    this.settle();
   }
 
   /** Makes a change that may move text, and leads back to the place. */
@@ -107,14 +112,16 @@ export class BookPages {
     return this.viewport.clientWidth > 0;
   }
 
+  /** Pages have room that a scroll leaves to the reading bar and to its own: so the viewport has to be theirs already. */
   private fitPaper(): Paper {
+    const wish = this.wishNow();
+    this.viewport.dataset.flow = wish.isPaged ? 'paged' : 'scroll';
     const { clientWidth: width, clientHeight: height } = this.viewport;
-    return fitPaper({ width, height }, this.wishNow());
+    return fitPaper({ width, height }, wish);
   }
 
   private layOut(paper: Paper): void {
     this.paper = paper;
-    this.viewport.dataset.flow = paper.isPaged ? 'paged' : 'scroll';
     applyPaper(this.chapters.content, paper);
     this.chapters.layOut(paper);
     this.flow = this.createFlow();
@@ -127,7 +134,11 @@ export class BookPages {
   }
 
   private hasScrolled(): boolean {
-    return !this.paper.isPaged && Math.abs(this.viewport.scrollTop - this.scrolledTo) >= 1;
+    if (this.paper.isPaged) return false;
+    const { scrollTop, scrollHeight, clientHeight } = this.viewport;
+    // In a taller window the end of the book is pushed down, and nobody has moved.
+    const left = Math.min(this.scrolledTo, scrollHeight - clientHeight);
+    return Math.abs(scrollTop - left) >= 1;
   }
 
   private scrolled(): void {
