@@ -67,9 +67,9 @@ interface Written {
   readonly facts: Pick<SavedInPlace, 'lineCount' | 'bytesWritten' | 'stamp'>;
 }
 
-/** The room that must be free beyond the size of the copy. */
-const SPACE_MARGIN_BYTES = 64 * 1024 * 1024;
 const MIB = 1024 * 1024;
+/** The room that must be free beyond the size of the copy: as much again, and of a large file no more than this. */
+const MOST_SPACE_MARGIN_BYTES = 64 * MIB;
 
 /** Why the file's text can't be edited at all; undefined when it can. */
 export function whyNotEditable({ detected }: BigFileSession): string | undefined {
@@ -230,7 +230,8 @@ class Save {
   async #refuseFullDisk(): Promise<void> {
     const { freeBytes = freeBytesOf } = this.#ctx;
     const folder = dirname(this.#request.path);
-    const needed = this.#index.size + SPACE_MARGIN_BYTES;
+    const { size } = this.#index;
+    const needed = size + Math.min(size, MOST_SPACE_MARGIN_BYTES);
     const hasRoom = (free: number | null) => free === null || free >= needed;
     // The copy goes where the last one stood.
     this.#replaced.letGo(this.#request.path);

@@ -411,7 +411,7 @@ describe('a save', () => {
   });
 
   it('is refused before it begins', async () => {
-    const test = setUp({ freeBytes: async () => 100 * 1024 * 1024 });
+    const test = setUp({ freeBytes: async () => 90 * 1024 * 1024 });
     const path = test.write('a.txt', 'a\n');
     const window = await test.begin(path);
     truncateSync(test.write('b.txt', ''), 50 * 1024 * 1024);
@@ -423,7 +423,7 @@ describe('a save', () => {
     const { save, page } = test;
     expect(await other.saveInPlace(big, [replace(0, 'x')], null, bigWindow.totalLines)).toMatchObject({
       code: 'no-space',
-      error: '磁盘空间不足：需要约 114MB，当前可用约 100MB',
+      error: '磁盘空间不足：需要约 100MB，当前可用约 90MB',
     });
     expect(await save({ ...window, totalLines: 2 }, [replace(0, 'x')])).toMatchObject({
       code: 'base-mismatch',
