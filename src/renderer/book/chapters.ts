@@ -228,7 +228,7 @@ function createBox(part: Part): PartBox {
 function measure(box: PartBox, paper: Paper): void {
   // The style sheet keeps it from being laid out while it is out of sight.
   box.element.style.contentVisibility = 'visible';
-  fitFormulas(box.flow);
+  fitFormulas(box.flow, paper);
   pullUpLastCharacters(box.paragraphs!, paper.fontSize);
   fitPictures(box, paper);
   const start = box.element.getBoundingClientRect();

@@ -8,6 +8,7 @@ import createSanitiser, { type Config } from 'dompurify';
 import type { TextSpan } from '../../core/book/document.ts';
 import { LINE_LENGTH } from '../../core/paper/line-length.ts';
 import { element } from '../dom/element.ts';
+import type { Paper } from './paper.ts';
 
 const sanitiser = createSanitiser(window);
 
@@ -25,19 +26,23 @@ interface Size {
 
 interface Drawing {
   readonly content: DocumentFragment;
-  /** Null until it was laid out for the first time. */
+  /** The largest that it has had; null until it is laid out for the first time. */
   size: Size | null;
+  /** The last one on which it was fitted. */
+  paper: Paper | null;
 }
 
 /** A low window may have no room for a higher one. */
 const TALL = 15;
+/** Times that a formula may be larger than its room: the style sheet leaves more than that free. */
+const SLACK = 1.002;
 
 /** Marks and fog draw a paragraph again and again. */
 const drawings = new WeakMap<TextSpan, Drawing>();
 const drawn = new WeakMap<Element, Drawing>();
 
 export function formulaElement(span: TextSpan, className: string): HTMLElement {
-  const drawing = drawings.get(span) ?? { content: draw(span.source ?? ''), size: null };
+  const drawing = drawings.get(span) ?? { content: draw(span.source ?? ''), size: null, paper: null };
   drawings.set(span, drawing);
   return hostOf(drawing, className);
 }
@@ -55,23 +60,32 @@ function hostOf(drawing: Drawing, className: string): HTMLElement {
   return host;
 }
 
-/** Has those that are laid out for the first time fit into their column. Reads them all before it changes any. */
-export function fitFormulas(text: HTMLElement): void {
-  const parts = document.createRange();
-  const fresh = [...text.querySelectorAll('.formula')].flatMap((host) => {
-    const drawing = drawn.get(host);
-    const formula = host.shadowRoot?.querySelector('math');
-    if (!drawing || !formula || drawing.size) return [];
-    // One between two lines is itself as wide as the column.
-    parts.selectNodeContents(formula);
-    const character = Number.parseFloat(getComputedStyle(host).fontSize);
-    const { width, height } = parts.getBoundingClientRect();
-    return [{ host, drawing, size: { width: width / character, height: height / character } }];
-  });
-  for (const { host, drawing, size } of fresh) {
-    drawing.size = size;
-    setSize(host as HTMLElement, size);
+/** Has those that are new on this paper fit into their column. Reads them all before it changes any. */
+export function fitFormulas(text: HTMLElement, paper: Paper): void {
+  let hosts = [...text.querySelectorAll<HTMLElement>('.formula')].filter(
+    (host) => drawn.get(host)!.paper !== paper,
+  );
+  // The room between signs doesn't shrink as they do: drawn smaller, a formula may take more characters than before.
+  while (hosts.length > 0) {
+    const sizes = hosts.map(sizeOf);
+    hosts = hosts.filter((host, at) => {
+      const drawing = drawn.get(host)!;
+      const { width, height } = drawing.size ?? { width: 0, height: 0 };
+      const size = { width: Math.max(width, sizes[at]!.width), height: Math.max(height, sizes[at]!.height) };
+      Object.assign(drawing, { size, paper });
+      setSize(host, size);
+      return size.width > SLACK * width || size.height > SLACK * height;
+    });
   }
+}
+
+function sizeOf(host: HTMLElement): Size {
+  const parts = document.createRange();
+  // One between two lines is itself as wide as the column.
+  parts.selectNodeContents(host.shadowRoot!.querySelector('math') ?? host.shadowRoot!);
+  const character = Number.parseFloat(getComputedStyle(host).fontSize);
+  const { width, height } = parts.getBoundingClientRect();
+  return { width: width / character, height: height / character };
 }
 
 function setSize(host: HTMLElement, { width, height }: Size): void {
