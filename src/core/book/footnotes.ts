@@ -13,8 +13,9 @@ export interface NoteReference extends BookReference {
 type References = ReadonlyMap<number, readonly NoteReference[]>;
 
 const REFERENCE = /[[［〔【][注註]?\s?\d{1,3}[\]］〕】]/g;
-/** The number or sign with which a note begins. */
-const NUMBER = /^[\s[(（［〔【]*(?:[注註]\s*)?(\d{1,4}|[*＊†‡§①-⑳])(?=[\s\])）］〕】.．、:：])/;
+/** The number or sign with which a note begins. Letters are a number only in brackets. */
+const NUMBER =
+  /^[\s[(（［〔【]*(?:[注註]\s*)?(\d{1,4}|[*＊†‡§①-⑳]|(?<=\[)[ivxlcdm]+(?=\]))(?=[\s\])）］〕】.．、:：])/;
 
 const known = new WeakMap<Chapter, References>();
 

@@ -7,6 +7,7 @@ const BOOK = {
   chapters: [
     { title: '一', paragraphs: ['水，水，，水', '不要关闭', 'œuvre & 水'] },
     { title: '二', paragraphs: ['不要走', '走', '只有这里'] },
+    { title: '三', paragraphs: ['[1] 人民币', '[2] 人民币', '[ii] 含税', '* 附件'] },
   ],
 };
 
@@ -19,6 +20,11 @@ it.each<[text: string, at: [chapter: number, paragraph: number, start: number], 
   ['走', [0, 0, 0], null],
   ['无', [0, 0, 0], null],
   ['&oelig;uvre &amp; 水', [0, 2, 3], [0, 2, 0]],
+  // The numbers of notes have changed, and another one has the same words.
+  ['[1] 人民币', [2, 1, 0], [2, 1, 4]],
+  ['[2] 含', [2, 2, 0], [2, 2, 5]],
+  ['[3] * 附件', [2, 3, 0], [2, 3, 0]],
+  ['[4] 含税', [0, 0, 0], [2, 2, 5]],
 ])('finds %j, marked at %j, at %j', (text, [chapter, paragraph, start], found) => {
   const end = start + text.length;
   const annotation = createAnnotation({ chapter, paragraph, start, end, type: 'note', text });

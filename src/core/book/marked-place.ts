@@ -1,11 +1,13 @@
 /**
  * Where the words of stored annotations stand in the book as it is read today. A record says where they stood when it was made;
- * a book that was read by an older version may have more paragraphs now, or characters where it had their names.
+ * a book that was read by an older version may have more paragraphs now, characters where it had their names, or other
+ * numbers before its notes.
  */
 
 import { decodeEntities } from '../text/entities.ts';
 import { type Annotation, isAnchorValid } from './annotation.ts';
 import type { BookRange, DocumentModel, ParagraphPlace } from './document.ts';
+import { withoutNoteNumber } from './note-number.ts';
 import { findWords } from './word-places.ts';
 
 type Places = Map<Annotation, BookRange>;
@@ -25,17 +27,34 @@ export function markedPlaces(
   const moved: Wanted[] = [];
   for (const annotation of annotations) {
     const { chapter, paragraph, start, end, text } = annotation;
-    if (isAnchorValid(annotation, doc)) places.set(annotation, { chapter, paragraph, start, end });
+    const place = isAnchorValid(annotation, doc)
+      ? { chapter, paragraph, start, end }
+      : placeInNote(annotation, doc);
+    if (place) places.set(annotation, place);
     else if (text) moved.push([annotation, text]);
   }
   findInBook(moved, doc, places);
-  const named = moved.map(([annotation, text]): Wanted => [annotation, decodeEntities(text)]);
-  findInBook(
-    named.filter(([annotation, words]) => words !== annotation.text && !places.has(annotation)),
-    doc,
-    places,
-  );
+  for (const changed of [decodeEntities, withoutNoteNumber]) {
+    const left = moved.map(([annotation, text]): Wanted => [annotation, changed(text)]);
+    findInBook(
+      left.filter(([annotation, words]) => words && words !== annotation.text && !places.has(annotation)),
+      doc,
+      places,
+    );
+  }
   return places;
+}
+
+/** For a mark that begins with the number of its note: that has another one by now, and another note may have the old one. */
+function placeInNote(
+  { chapter, paragraph, start, text = '' }: Annotation,
+  doc: DocumentModel,
+): BookRange | null {
+  const words = withoutNoteNumber(text);
+  if (start > 0 || words === text || words === '') return null;
+  const whole = doc.chapters[chapter]?.paragraphs[paragraph] ?? '';
+  const note = withoutNoteNumber(whole);
+  return note.startsWith(words) ? rangeOf({ chapter, paragraph }, whole.length - note.length, words) : null;
 }
 
 function findInBook(wanted: readonly Wanted[], doc: DocumentModel, places: Places): void {

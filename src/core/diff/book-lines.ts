@@ -1,6 +1,7 @@
 /** A book as it is compared: its titles and paragraphs, each a line. */
 
 import type { Chapter, DocumentModel } from '../book/document.ts';
+import { withoutNoteNumber } from '../book/note-number.ts';
 import { headingsOf } from '../book/title.ts';
 import { inOneLine } from '../text/short-title.ts';
 import { tellStruckWords } from './struck-words.ts';
@@ -12,10 +13,15 @@ export interface BookLines {
 }
 
 /** Titles have lines of their own, so a new chapter doesn't look like changed sentences. */
-export function bookLines({ chapters }: DocumentModel): BookLines {
+export function bookLines({ chapters, chaptersSharePages }: DocumentModel): BookLines {
   const all = chapters.flatMap((chapter) => [
     ...headingsAbove(chapter).map((text) => ({ text: text.trim(), isTitle: true })),
-    ...chapter.paragraphs.map((_, at) => ({ text: wordsOf(chapter, at), isTitle: isTitle(chapter, at) })),
+    ...chapter.paragraphs.map((_, at) => {
+      const text = wordsOf(chapter, at);
+      // Where notes are counted through all chapters, a new one changes the numbers of all behind it, and none of their words.
+      const isCounted = chaptersSharePages && chapter.kinds?.[at] === 'note';
+      return { text: isCounted ? withoutNoteNumber(text) : text, isTitle: isTitle(chapter, at) };
+    }),
   ]);
   const shown = all.filter(({ text }) => text !== '');
   return { lines: shown.map(({ text }) => text), isTitle: shown.map(({ isTitle }) => isTitle) };

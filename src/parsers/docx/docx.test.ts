@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { noteReferences } from '../../core/book/footnotes.ts';
 import { parseDocx } from './docx.ts';
 
 const p = (text: string, properties = '') => `<w:p w:rsidR="1"><w:pPr>${properties}</w:pPr>${r(text)}</w:p>`;
@@ -199,43 +200,47 @@ it('knows the numbered headings of localised documents by the names of their sty
   expect(read(titled, styles)).toEqual([['租赁 合同'], ['租赁 合同', '租赁\n合同', '甲方'], ['第一条', 'a']]);
 });
 
-it('keeps footnotes and endnotes behind their chapter, and where the text refers to them', () => {
+it('keeps footnotes and endnotes behind their chapter, numbered as in the whole document', () => {
   const reference = (kind: string, id: number, own = '') =>
-    `<w:r><w:${kind}Reference ${own && 'w:customMarkFollows="1" '}w:id="${id}"/>${own && `<w:t>${own}</w:t>`}</w:r>`;
-  const note = (kind: string, id: number, body: string) => `<w:${kind} w:id="${id}">${body}</w:${kind}>`;
-  // The title's own note stands with the first chapter.
-  const title = p('书', '<w:pStyle w:val="Heading1"/>').replace(
-    '</w:p>',
-    `${reference('footnote', 4)}</w:p>`,
-  );
-  const body = `${title}${heading(2, '一')}<w:p>${r('甲')}${reference('footnote', 2)}${r('乙')}${reference('endnote', 2, '*')}</w:p>
-    ${heading(2, '二')}<w:p>${reference('footnote', 3)}</w:p>${p('丙')}`;
+    `<w:r><w:${kind}Reference ${own && 'w:customMarkFollows="1" '}w:id="${id}"/>${own}</w:r>`;
+  const star = '<w:t>*</w:t>';
+  const dagger = '<w:sym w:font="Arial" w:char="2020"/>';
+  const notes = (kind: string, ...texts: readonly string[]) =>
+    texts.map((text, at) => `<w:${kind} w:id="${at + 2}">${text}</w:${kind}>`).join('');
+  const titled = heading(1, '书').replace('</w:p>', `${reference('footnote', 4)}</w:p>`);
+  const body = `${titled}${heading(2, '一')}<w:p>${r('甲')}${reference('footnote', 2)}${r('乙')}${reference('endnote', 2, star)}</w:p>
+    ${heading(2, '二')}<w:p>${reference('footnote', 3)}</w:p>${p('丙')}<w:p>${r('丁')}${reference('endnote', 3)}${reference('footnote', 5, dagger)}</w:p>
+    <w:p>${reference('endnote', 4)}</w:p>`;
   const line = '<w:footnote w:type="separator" w:id="2"><w:p><w:r><w:separator/></w:r></w:p></w:footnote>';
   const { chapters } = parseDocx(
     new Map([
       ['word/document.xml', `<w:body>${body}</w:body>`],
-      [
-        'word/footnotes.xml',
-        line +
-          note('footnote', 2, p('注一') + p('续')) +
-          note('footnote', 3, p('注三')) +
-          note('footnote', 4, p('题注')),
-      ],
-      ['word/endnotes.xml', note('endnote', 2, p('注二'))],
+      ['word/footnotes.xml', line + notes('footnote', p('注一') + p('续'), p('注三'), p('题注'), p('† 剑'))],
+      ['word/endnotes.xml', notes('endnote', p('* 星'), p('尾注'), p('末注'))],
     ]),
   );
+  // The title's own note stands with the first chapter.
   expect(chapters.map(({ paragraphs }) => paragraphs)).toEqual([
-    ['甲乙*', '注释', '[1] 题注', '[2] 注一', '续', '[3] 注二'],
-    ['丙', '注释', '[1] 注三'],
-  ]);
-  expect(chapters.map(({ looks }) => looks![0]!.references)).toEqual([
-    [
-      { start: 1, end: 1, note: { chapter: 0, from: 3, to: 5 } },
-      { start: 2, end: 3, note: { chapter: 0, from: 5, to: 6 } },
-    ],
-    [{ start: 0, end: 0, note: { chapter: 1, from: 2, to: 3 } }],
+    ['甲乙*', '注释', '[1] 题注', '[2] 注一', '续', '* 星'],
+    ['丙', '丁†', '注释', '[3] 注三', '[i] 尾注', '† 剑', '[ii] 末注'],
   ]);
   expect(chapters[0]!.kinds).toEqual(['p', 'h3', 'note', 'note', 'note', 'note']);
+  // Only the first notes have their line seen above them.
+  expect(chapters.map(({ looks }, at) => looks![at + 1]?.isHidden)).toEqual([undefined, true]);
+  const references = chapters.flatMap((_, chapter) =>
+    [...noteReferences({ title: '', chapters }, chapter)].flatMap(([paragraph, found]) =>
+      found.map(({ start, end, mark, note }) => [chapter, paragraph, start, end, mark, note.from, note.to]),
+    ),
+  );
+  expect(references).toEqual([
+    [0, 0, 1, 1, '2', 3, 5],
+    [0, 0, 2, 3, '', 5, 6],
+    [1, 0, 0, 0, '3', 3, 4],
+    [1, 1, 1, 1, 'i', 4, 5],
+    [1, 1, 1, 2, '', 5, 6],
+    // It stands alone in the last paragraph.
+    [1, 1, 2, 2, 'ii', 6, 7],
+  ]);
 });
 
 it('fails with a reason', () => {

@@ -13,13 +13,19 @@ import {
 import { inOneLine } from '../../core/text/short-title.ts';
 import { cutLongParagraphs } from '../long-paragraphs.ts';
 import { readTags } from '../markup.ts';
-import { type DocxBlock, withHeading, withPrefix } from './block.ts';
+import { type DocxBlock, withHeading } from './block.ts';
+import { type Notes, numbered } from './notes.ts';
 import { readBlocks, readNotes } from './paragraphs.ts';
 import { partsOf } from './parts.ts';
 import { readStyles } from './styles.ts';
 import { struckInTitle } from './title-strokes.ts';
 
-const NOTES_TITLE = '注释';
+const NOTES_TITLE: DocxBlock = { level: 0, text: '注释', look: null, notes: [] };
+/** It has its place above the notes of each chapter, and is seen only above the first ones. */
+const UNSEEN_NOTES_TITLE: DocxBlock = {
+  ...NOTES_TITLE,
+  look: { isHidden: true, spans: [{ start: 0, end: NOTES_TITLE.text.length, kind: 'hidden' }] },
+};
 
 /** Fails with a sentence for the person. */
 export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '未命名'): DocumentModel {
@@ -30,13 +36,11 @@ export function parseDocx(files: ReadonlyMap<string, string>, fallbackTitle = '�
     notes: [],
   }));
   const notes = new Map(parts.notes.flatMap((name) => [...readNotes(files.get(name) ?? '', styles)]));
-  const chapters = chaptersOf(blocks, notes);
+  const chapters = chaptersOf(blocks, numbered(notes, blocks));
   if (!blocks.some(({ text }) => text)) throw new Error('.docx 中未提取到正文');
   const title = blocks.find(({ level, isTitle, text }) => (isTitle || level === 1) && text);
   return { title: title ? inOneLine(title.text) : fallbackTitle, chapters, chaptersSharePages: true };
 }
-
-type Notes = ReadonlyMap<string, readonly DocxBlock[]>;
 
 interface ChapterDraft {
   /** Those above the text, from the outermost on. None where a hidden one parts it from the text before. */
@@ -46,13 +50,16 @@ interface ChapterDraft {
 
 function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
   let title = BODY_TITLE;
+  let notesTitle = NOTES_TITLE;
   return draftsOf(blocks).map(({ headings, blocks }, index) => {
     const continues = index > 0 && headings.length === 0;
     const isUntitled = index === 0 && headings.length === 0;
     if (headings.length > 0) title = headings.map(({ text }) => inOneLine(text)).join('\n');
     const referred = [...headings, ...blocks].flatMap((block) => block.notes.map(({ note }) => note));
     const known = referred.filter((note) => notes.has(note));
-    const chapter = known.length > 0 ? withNotes(title, blocks, known, index, notes) : plain(title, blocks);
+    const own = new Map(known.map((note) => [note, notes.get(note)!]));
+    const chapter = own.size > 0 ? withNotes(title, blocks, index, notesTitle, own) : plain(title, blocks);
+    if (own.size > 0) notesTitle = UNSEEN_NOTES_TITLE;
     const struckTitle = struckInTitle(headings);
     return {
       ...chapter,
@@ -108,20 +115,19 @@ function plain(title: string, blocks: readonly DocxBlock[]): Chapter {
   };
 }
 
-/** Puts the notes behind the last paragraph, each with its number. */
+/** Puts the notes behind the last paragraph. */
 function withNotes(
   title: string,
   blocks: readonly DocxBlock[],
-  referred: readonly string[],
   chapter: number,
+  notesTitle: DocxBlock,
   notes: Notes,
 ): Chapter {
-  const behind: DocxBlock[] = [{ level: 0, text: NOTES_TITLE, look: null, notes: [] }];
+  const behind = [notesTitle];
   const places = new Map<string, BookReference['note']>();
-  for (const note of new Set(referred)) {
+  for (const [note, paragraphs] of notes) {
     const from = blocks.length + behind.length;
-    const [first, ...rest] = notes.get(note)!;
-    behind.push(withPrefix(`[${places.size + 1}] `, first!), ...rest);
+    behind.push(...paragraphs);
     places.set(note, { chapter, from, to: blocks.length + behind.length });
   }
   const text = blocks.map((block) => {

@@ -134,6 +134,8 @@ class BlockReader {
 
   finish(): DocxBlock[] {
     if (!this.#draft.isBlank) this.#drafts.push(this.#draft);
+    // The number of a note may stand alone in the last paragraph.
+    else this.#drafts.at(-1)?.join('', this.#draft);
     return this.#drafts.map((draft) => {
       const block = draft.block(this.#levelOf(draft));
       return this.styles.get(draft.style)?.isTitle ? { ...block, isTitle: true } : block;
@@ -207,7 +209,6 @@ class BlockReader {
     if (this.#formula) this.#draft.hasFormula ||= hasText;
     else this.#draft.hasWords ||= hasText;
     this.#add(textIn(this.#run.font, text));
-    if (this.#run.hasOwnMark) this.#draft.endMark();
   }
 
   #add(text: string): void {
@@ -217,6 +218,7 @@ class BlockReader {
     if (this.#formula) this.#formula.add(text, struck);
     else if (this.#isReading) this.#reading += text;
     else this.#draft.add(text, raised ? [...struck, raised] : struck);
+    if (this.#run.hasOwnMark) this.#draft.endMark();
   }
 
   get #isUnseen(): boolean {
