@@ -36,16 +36,19 @@ export function wireFindBox(viewNow: () => PdfView | null): FindBox {
     show(text);
   }
 
+  const tellNone = async (view: PdfView) =>
+    (await view.isWithoutText()) ? '文件里没有文字，可能是扫描件' : '无结果';
+
   async function countPages(view: PdfView, query: string): Promise<string> {
     if (query.trim() === '') return '';
     const pages = await view.findAll(query);
-    return pages.length > 0 ? `${pages.length} 页命中` : '无结果';
+    return pages.length > 0 ? `${pages.length} 页命中` : tellNone(view);
   }
 
   async function step(view: PdfView, query: string, back: boolean): Promise<string> {
     if (query.trim() === '') return '';
     const match = await (back ? view.prevMatch(query) : view.nextMatch(query));
-    if (!match) return '无结果';
+    if (!match) return tellNone(view);
     const { page, matchOnPage, totalOnPage } = match;
     const pages = await view.findAll(query);
     // A word that runs on in the next line has no piece of its own.

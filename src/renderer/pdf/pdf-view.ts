@@ -256,6 +256,11 @@ export class PdfView extends FoggedPictures {
     return pages;
   }
 
+  /** Whether there was nothing to look through: none of the pages that were searched has any text. */
+  isWithoutText(): Promise<boolean> {
+    return this.#texts.areEmpty();
+  }
+
   /** Both go round the end of the file. −1 when no page holds the query. */
   findNextPage = (query: string): Promise<number> => this.#findPage(query, 1);
   findPrevPage = (query: string): Promise<number> => this.#findPage(query, -1);
@@ -514,7 +519,7 @@ export class PdfView extends FoggedPictures {
     const { page, query } = this.#found;
     if (query === '') return [];
     const pieces = this.#boxes.get(page)?.pieces ?? [];
-    return pieces.filter(({ textContent }) => textContent.toLowerCase().includes(query));
+    return pieces.filter(({ textContent }) => normalized(textContent).includes(query));
   }
 
   #mark(reveal: boolean): number {
