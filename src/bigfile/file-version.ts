@@ -5,11 +5,12 @@
  */
 
 import { createHash } from 'node:crypto';
-import { type BigIntStats, closeSync, fstatSync, statSync } from 'node:fs';
+import { type BigIntStats, closeSync, fstat, fstatSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import type { FileVersion } from '../core/app/file-version.ts';
-import { type FilePart, openToRead, readAt } from './reads.ts';
+import { type FilePart, openToRead, readAt, readInto } from './reads.ts';
 
 export type Fate = 'same' | 'grown' | 'replaced';
 
@@ -45,6 +46,12 @@ export function versionOfOpen(fd: number): FileVersion {
   return versionOf(fstatSync(fd, { bigint: true }));
 }
 
+const statOpen = promisify(fstat);
+
+/** As `versionOfOpen`, with the event loop going on meanwhile. */
+export const versionOfOpenSoon = (fd: number): Promise<FileVersion> =>
+  statOpen(fd, { bigint: true }).then(versionOf);
+
 function versionOf({ dev, ino, mtimeNs, size }: BigIntStats): FileVersion {
   return { device: dev, inode: ino, modified: mtimeNs, size: Number(size) };
 }
@@ -70,6 +77,10 @@ export function fateOfOpen(fd: number, before: ReadVersion): Fate {
 /** Whether the bytes that were read are the beginning of this file. */
 export const beginsWith = (fd: number, { size, sample }: ReadVersion): boolean =>
   fstatSync(fd).size >= size && sampleOf(fd, size) === sample;
+
+/** As `beginsWith`, with the event loop going on meanwhile. */
+export const beginsWithSoon = async (fd: number, { size, sample }: ReadVersion): Promise<boolean> =>
+  (await versionOfOpenSoon(fd)).size >= size && (await sampleSoon(fd, size)) === sample;
 
 /**
  * The version of an open file that still has the bytes that were read: a later one when it was only touched, or written again
@@ -111,6 +122,16 @@ function sampleOf(fd: number, size: number): string {
   const part = Buffer.allocUnsafe(Math.min(PART_BYTES, size));
   for (const { position, length } of sampledParts(size)) {
     hash.update(part.subarray(0, readAt(fd, part, 0, length, position)));
+  }
+  return hash.digest('base64');
+}
+
+/** As `sampleOf`, with the event loop going on meanwhile. */
+export async function sampleSoon(fd: number, size: number): Promise<string> {
+  const hash = createHash('sha1');
+  const part = Buffer.allocUnsafe(Math.min(PART_BYTES, size));
+  for (const { position, length } of sampledParts(size)) {
+    hash.update(part.subarray(0, await readInto(fd, [part.subarray(0, length)], position)));
   }
   return hash.digest('base64');
 }

@@ -4,7 +4,7 @@
  * gives the same lines. The index never writes to the file and assumes that indexed bytes don't change.
  */
 
-import { close, closeSync, fstatSync } from 'node:fs';
+import { closeSync, fstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DEFAULT_ENCODING, type EncodingId, isLfSafe } from '../core/text/encodings.ts';
 import {
@@ -14,6 +14,7 @@ import {
   SCAN_CHUNK_BYTES,
 } from '../core/text/large-file-limits.ts';
 import { withoutReturns } from '../core/text/line-ends.ts';
+import { closeInTurn } from './disk-turns.ts';
 import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
 import { type LongLine, readLongLine } from './long-line.ts';
@@ -96,6 +97,7 @@ export class LineIndex {
   /** Holds while `complete`; true for an empty file. */
   endsWithNewline = true;
 
+  readonly #device: bigint;
   #borrowers = 0;
   /** The line start found last by `approach`. */
   #approached: { readonly line: number; readonly position: number } | null = null;
@@ -103,7 +105,9 @@ export class LineIndex {
   constructor(path: string, { encoding = DEFAULT_ENCODING }: { readonly encoding?: EncodingId } = {}) {
     this.path = path;
     this.fd = openToRead(path);
-    this.size = this.#sizeOnDisk();
+    const { dev, size } = fstatSync(this.fd, { bigint: true });
+    this.#device = dev;
+    this.size = Number(size);
     this.encoding = encoding;
   }
 
@@ -328,14 +332,18 @@ export class LineIndex {
     this.#borrowers++;
     let isLent = true;
     const giveBack = () => {
-      if (isLent && --this.#borrowers === 0 && this.fd === null) letGo(fd);
+      if (isLent && --this.#borrowers === 0 && this.fd === null) closeInTurn(this.#device, fd);
       isLent = false;
     };
     return { fd, size, giveBack };
   }
 
   close(): void {
-    if (this.fd !== null && this.#borrowers === 0) closeSync(this.fd);
+    if (this.fd !== null && this.#borrowers === 0) {
+      // Windows lets nobody replace a file that is still open.
+      if (process.platform === 'win32') closeSync(this.fd);
+      else closeInTurn(this.#device, this.fd);
+    }
     this.fd = null;
   }
 
@@ -481,11 +489,6 @@ export class LineIndex {
     walkLines(source, collect, { fromByte, fromLine, encoding: this.encoding });
     return lines;
   }
-}
-
-/** A large file that has no name any more goes with this, which takes long. */
-function letGo(fd: number): void {
-  close(fd, () => {});
 }
 
 /** A text cut inside a character ends with a replacement character that the file doesn't hold. */

@@ -16,7 +16,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-const [one, two] = [1, 2] as PageId[] as [PageId, PageId];
+const [one, two, three] = [1, 2, 3] as PageId[] as [PageId, PageId, PageId];
 
 function fileCalled(name: string): string {
   const file = path.join(folder, name);
@@ -24,15 +24,18 @@ function fileCalled(name: string): string {
   return file;
 }
 
-/** `delays`: answers about these files come only when they are sent. */
-function watchWith(delays: readonly string[] = []) {
+const onSlowDisk = (file: string) => ({ ...versionAt(file)!, device: 0n });
+
+/** `slow`: answers about these files come only when they are sent. */
+function watchWith(slow: readonly string[] = []) {
   const push = vi.fn();
   const looks: string[] = [];
   const late: (() => void)[] = [];
   const watch = createFileWatch(push, undefined, async (file) => {
     looks.push(path.basename(file));
-    const version = versionAt(file);
-    if (delays.includes(file)) await new Promise<void>((answer) => late.push(answer));
+    if (!slow.includes(file)) return versionAt(file);
+    const version = onSlowDisk(file);
+    await new Promise<void>((answer) => late.push(answer));
     return version;
   });
   return {
@@ -97,9 +100,10 @@ it('looks at the file that a window shows, and at the one on its way to it', asy
 });
 
 it('waits for no slow disk, and drops an answer that a save or a reload has overtaken', async () => {
-  const [slow, quick] = ['slow', 'quick'].map(fileCalled) as [string, string];
-  const { watch, push, looks, news, answerLate } = watchWith([slow]);
-  watch.watchFileFor(one, slow);
+  const [slow, beside, quick] = ['slow', 'beside', 'quick'].map(fileCalled) as [string, string, string];
+  const { watch, push, looks, news, answerLate } = watchWith([slow, beside]);
+  watch.watchFileFor(one, slow, onSlowDisk(slow));
+  watch.watchFileFor(three, beside, onSlowDisk(beside));
   watch.watchFileFor(two, quick);
   appendFileSync(slow, 'by another program');
   expect(await looks()).toEqual(['quick', 'slow']);
@@ -108,11 +112,12 @@ it('waits for no slow disk, and drops an answer that a save or a reload has over
   expect(await looks()).toEqual(['quick']);
 
   appendFileSync(slow, 'by us');
-  watch.rebaseWatch(slow);
+  watch.rebaseWatch(slow, onSlowDisk(slow));
   push.mockClear();
   await answerLate();
   expect(push).not.toHaveBeenCalled();
-  await looks();
+  // Only then it is asked about its next file.
+  expect(await looks()).toEqual(['quick']);
   await answerLate();
   expect(push).not.toHaveBeenCalled();
 });

@@ -3,6 +3,7 @@
  * that changes or the files do; only what was asked for last is ever told.
  */
 
+import { inTurn } from '../../bigfile/disk-turns.ts';
 import { versionAt, versionSoon } from '../../bigfile/file-version.ts';
 import { IndexClosedError } from '../../bigfile/line-index.ts';
 import { yieldToLoop } from '../../bigfile/scan/pass.ts';
@@ -275,7 +276,8 @@ export class Comparison {
     const before = this.#versions;
     if (!shown || this.#isOpening || this.#isLooking) return [];
     this.#isLooking = true;
-    const now = [await versionSoon(this.paths[0]), await versionSoon(this.paths[1])] as const;
+    const look = (side: 0 | 1) => inTurn(before[side]?.device, () => versionSoon(this.paths[side]));
+    const now = [await look(0), await look(1)] as const;
     this.#isLooking = false;
     // They may be compared anew by now.
     if (this.shown !== shown || this.#isOpening) return [];

@@ -190,7 +190,7 @@ class Save {
         onWritten: () => sendToViewsOf(path, 'book:old-file-written', { path }),
       });
       const result = await this.#finish(plan, written.facts);
-      takeOver();
+      await takeOver();
       return result;
     } catch (error) {
       // Another window has had the file read anew: the next attempt copies from there.
@@ -234,9 +234,9 @@ class Save {
     const needed = size + Math.min(size, MOST_SPACE_MARGIN_BYTES);
     const hasRoom = (free: number | null) => free === null || free >= needed;
     // The copy goes where the last one stood.
-    this.#replaced.letGo(this.#request.path);
+    await this.#replaced.letGo(this.#version.device, this.#request.path);
     if (hasRoom(await freeBytes(folder))) return;
-    this.#replaced.letGo();
+    await this.#replaced.letGo(this.#version.device);
     const free = await freeBytes(folder);
     if (hasRoom(free)) return;
     const figures = `需要约 ${Math.ceil(needed / MIB)}MB，当前可用约 ${Math.floor(free! / MIB)}MB`;

@@ -1,0 +1,25 @@
+/**
+ * Node.js asks the disks with four threads, and a share that hangs keeps each one that asks it. Whatever looks at files by itself, or
+ * only closes them, waits here for its turn: one a disk at a time, so that such a share leaves the other threads to everybody else.
+ */
+
+import { close } from 'node:fs';
+import { mayFail } from '../core/app/faults.ts';
+
+/** What was asked of each disk last. It never fails. */
+const last = new Map<bigint | undefined, Promise<unknown>>();
+
+/** `disk`: the device of a file's version. Files of which none is known share their turns. */
+export function inTurn<Found>(disk: bigint | undefined, ask: () => Promise<Found>): Promise<Found> {
+  const found = (last.get(disk) ?? Promise.resolve()).then(ask);
+  const settled = found.catch(mayFail).then(() => {
+    if (last.get(disk) === settled) last.delete(disk);
+  });
+  last.set(disk, settled);
+  return found;
+}
+
+/** Nobody waits for it: a file that has no name any more goes with this, which takes long where it is large. */
+export function closeInTurn(disk: bigint, fd: number): void {
+  void inTurn(disk, () => new Promise<void>((closed) => close(fd, () => closed())));
+}

@@ -1,0 +1,153 @@
+/**
+ * The watch over one file whose place a save has taken, for as long as a program may go on writing there. It looks at the disk
+ * when it is that disk's turn, holds up nobody, and ends with the disk.
+ */
+
+import { constants } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { inTurn } from '../../bigfile/disk-turns.ts';
+import type { Fate, ReadVersion } from '../../bigfile/file-version.ts';
+import type { LentFile } from '../../bigfile/line-index.ts';
+import { removeOld } from '../../bigfile/replace-file.ts';
+import { mayFail } from '../../core/app/faults.ts';
+import { type TakenOver, takeOver } from './take-over.ts';
+import type { Writer } from './writers.ts';
+
+export interface ReplacedFile {
+  readonly path: string;
+  readonly old: LentFile;
+  /** Where it is now, on Windows. It stands there as long as anybody has it open, and its folder can't be deleted. */
+  readonly aside: string | null;
+  /** The old file as it was copied, and what has taken its place. */
+  readonly before: ReadVersion;
+  readonly saved: ReadVersion;
+  readonly writerOf: (fd: number) => Promise<Writer>;
+  /** What a program writes there may be lost. Called once at most. */
+  readonly onWritten: () => void;
+}
+
+interface OpenFile {
+  readonly fd: number;
+  close(): Promise<void>;
+}
+
+/** After each thing that was taken over, the time begins anew. */
+const WATCHED_MS = 60_000;
+const LOOK_MS = 1000;
+/** To Node.js for Windows: opens only what nobody else has open. */
+const ALONE = 0x10000000;
+
+export class OldFileWatch {
+  readonly #file: ReplacedFile;
+  readonly #onEnd: () => void;
+  readonly #timer: NodeJS.Timeout;
+  #old: OpenFile;
+  /** The old file, as far as it was taken over. */
+  #known: ReadVersion;
+  #looksLeft = WATCHED_MS / LOOK_MS;
+  #last: Fate = 'same';
+  #isAsking = false;
+  #isTold = false;
+  #isOver = false;
+
+  constructor(file: ReplacedFile, onEnd: () => void) {
+    this.#file = file;
+    this.#onEnd = onEnd;
+    // Closed when it is the disk's turn again.
+    this.#old = { fd: file.old.fd, close: async () => file.old.giveBack() };
+    this.#known = file.before;
+    this.#timer = setInterval(() => void this.#lookAgain(), LOOK_MS).unref();
+  }
+
+  get path(): string {
+    return this.#file.path;
+  }
+
+  get device(): bigint {
+    return this.#known.device;
+  }
+
+  lookAtOnce(): Promise<void> {
+    return this.#inTurn(async () => {
+      await this.#takeOver();
+      await this.#endWhereAlone();
+    });
+  }
+
+  end(): Promise<void> {
+    return this.#inTurn(() => this.#end());
+  }
+
+  async #lookAgain(): Promise<void> {
+    if (this.#isAsking) return;
+    this.#isAsking = true;
+    await this.#inTurn(() => this.#look());
+    this.#isAsking = false;
+  }
+
+  /** Never fails. From a disk that is gone nothing is left to be taken over. */
+  #inTurn(ask: () => Promise<void>): Promise<void> {
+    return inTurn(this.device, async () => {
+      if (!this.#isOver) await ask();
+    }).catch((error) => {
+      mayFail(error);
+      return this.#close();
+    });
+  }
+
+  async #look(): Promise<void> {
+    const before = this.#last;
+    const { fate } = await this.#takeOver();
+    if (fate === 'grown') this.#looksLeft = WATCHED_MS / LOOK_MS;
+    // Whoever writes a file over empties it first, and may be at it still.
+    const isLost = fate === 'replaced' && before === 'replaced';
+    if (--this.#looksLeft === 0 || isLost) await this.#end();
+    else await this.#endWhereAlone();
+    if (fate === 'grown' && !this.#isOver) await this.#tellWriter();
+  }
+
+  async #takeOver(): Promise<TakenOver> {
+    const taken = await takeOver(this.#old.fd, this.#known, this.#file.path, this.#file.saved);
+    this.#known = taken.known;
+    this.#last = taken.fate;
+    return taken;
+  }
+
+  /** Where no other program has the old file open, nothing is written there any more. Only Windows tells. */
+  async #endWhereAlone(): Promise<void> {
+    const { aside } = this.#file;
+    if (aside === null) return;
+    await this.#old.close();
+    const alone = await open(aside, constants.O_RDONLY | ALONE).catch(mayFail);
+    const old = alone ?? (await open(aside, constants.O_RDONLY).catch(mayFail));
+    if (old !== null) this.#old = old;
+    if (alone !== null) await this.#end();
+    else if (old === null) await this.#close();
+  }
+
+  /** Most are done by then. */
+  async #tellWriter(): Promise<void> {
+    if (this.#isTold) return;
+    if ((await this.#file.writerOf(this.#old.fd).catch(mayFail)) !== null) this.#tell();
+  }
+
+  #tell(): void {
+    if (!this.#isTold) this.#file.onWritten();
+    this.#isTold = true;
+  }
+
+  async #end(): Promise<void> {
+    const { fate, isRestLeft } = await this.#takeOver();
+    if (fate === 'replaced' || isRestLeft) this.#tell();
+    await this.#close();
+  }
+
+  async #close(): Promise<void> {
+    if (this.#isOver) return;
+    this.#isOver = true;
+    clearInterval(this.#timer);
+    await this.#old.close().catch(mayFail);
+    if (this.#file.aside !== null) removeOld(this.#file.aside);
+    this.#onEnd();
+  }
+}

@@ -1,0 +1,98 @@
+/**
+ * What a program appends to a file whose place a save has taken goes behind the file that is there now. Asks the disk without
+ * holding up anybody, and fails only where the old file can't be read any more.
+ */
+
+import { constants } from 'node:fs';
+import { type FileHandle, open } from 'node:fs/promises';
+import {
+  beginsWithSoon,
+  type Fate,
+  type ReadVersion,
+  sampleSoon,
+  versionOfOpenSoon,
+} from '../../bigfile/file-version.ts';
+import { readAsync } from '../../bigfile/reads.ts';
+import { mayFail } from '../../core/app/faults.ts';
+
+export interface TakenOver {
+  /**
+   * What the old file has become. "grown": some of that stands in the saved file now. "replaced": it was written over, or the
+   * saved file is no longer there to take anything.
+   */
+  readonly fate: Fate;
+  /** The old file, as far as it was taken over. */
+  readonly known: ReadVersion;
+  /** The disk was full: the rest can be taken over later. */
+  readonly isRestLeft: boolean;
+}
+
+const PIECE_BYTES = 1024 * 1024;
+
+/** `old`: open, and known as far as it was taken over. `saved`: what stands at the path. */
+export async function takeOver(
+  old: number,
+  known: ReadVersion,
+  path: string,
+  saved: ReadVersion,
+): Promise<TakenOver> {
+  const now = await versionOfOpenSoon(old);
+  const stays = { known, isRestLeft: false };
+  if (now.size === known.size && now.modified === known.modified) return { fate: 'same', ...stays };
+  if (!(await beginsWithSoon(old, known))) return { fate: 'replaced', ...stays };
+  // Touched, or written again with the same bytes.
+  if (now.size === known.size) return { fate: 'same', ...stays, known: { ...now, sample: known.sample } };
+  const file = await openToAppend(path, saved);
+  if (file === null) return { fate: 'replaced', ...stays };
+  try {
+    const end = await appendRest(file, old, known);
+    if (end === null) return { fate: 'replaced', ...stays };
+    const isRestLeft = end < now.size;
+    if (end === known.size) return { fate: 'same', known, isRestLeft };
+    return { fate: 'grown', known: { ...now, size: end, sample: await sampleSoon(old, end) }, isRestLeft };
+  } finally {
+    await file.close().catch(mayFail);
+  }
+}
+
+/** Into other lines a program may be writing at this moment, and ours would stand between its own: then null. */
+async function openToAppend(path: string, saved: ReadVersion): Promise<FileHandle | null> {
+  const flags = constants.O_RDWR | constants.O_APPEND | (constants.O_NONBLOCK ?? 0);
+  const file = await open(path, flags).catch(mayFail);
+  if (file === null) return null;
+  const isSaved = async () => {
+    const { device, inode } = await versionOfOpenSoon(file.fd);
+    return device === saved.device && inode === saved.inode && (await beginsWithSoon(file.fd, saved));
+  };
+  if (await isSaved().catch(mayFail)) return file;
+  await file.close().catch(mayFail);
+  return null;
+}
+
+/**
+ * Puts what is behind the known part of the old file behind the other one. Answers how much of it is taken over then, in which a
+ * disk that gets full may leave a piece in part; null where the old file was written over meanwhile.
+ */
+export async function appendRest(
+  file: Pick<FileHandle, 'write'>,
+  old: number,
+  known: ReadVersion,
+): Promise<number | null> {
+  const piece = Buffer.allocUnsafe(PIECE_BYTES);
+  for (let end = known.size; ; ) {
+    const { bytesRead } = await readAsync(old, piece, 0, piece.length, end);
+    if (bytesRead === 0) return end;
+    // What was read may be a piece of another text.
+    if (!(await beginsWithSoon(old, known))) return null;
+    for (let at = 0; at < bytesRead; ) {
+      try {
+        const { bytesWritten } = await file.write(piece, at, bytesRead - at);
+        at += bytesWritten;
+        end += bytesWritten;
+      } catch (error) {
+        mayFail(error);
+        return end;
+      }
+    }
+  }
+}
