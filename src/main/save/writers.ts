@@ -3,10 +3,12 @@
  * writing there, where nobody will ever read it.
  */
 
-import { type BigIntStats, fstatSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { versionOfOpen } from '../../bigfile/file-version.ts';
 import { mayFail } from '../../core/app/faults.ts';
+import type { FileVersion } from '../../core/app/file-version.ts';
 
 /** Null: nobody writes. "unknown": some programs let nobody see what they have open. */
 export type Writer = { readonly name: string } | 'unknown' | null;
@@ -17,7 +19,7 @@ const ACCESS_MODE = 3;
 
 /** Only Linux tells. Looks at one program after the other, and lets others through in between. */
 export async function writerOf(fd: number): Promise<Writer> {
-  const file = fstatSync(fd, { bigint: true });
+  const file = { ...versionOfOpen(fd), number: openFile('/proc/self', `${fd}`)?.number };
   const processes = await readdir('/proc').catch(mayFail);
   if (!processes) return 'unknown';
   let isCertain = true;
@@ -39,12 +41,32 @@ export async function writerOf(fd: number): Promise<Writer> {
 const OWN = String(process.pid);
 const ENDED: readonly unknown[] = ['ENOENT', 'ESRCH'];
 
-function writes(process: string, { dev, ino }: BigIntStats): boolean {
+interface SoughtFile extends FileVersion {
+  readonly number: string | undefined;
+}
+
+function writes(process: string, { device, inode, number }: SoughtFile): boolean {
   return readdirSync(`${process}/fd`).some((open) => {
+    const facts = openFile(process, open);
+    if (!facts?.isWritten || facts.number !== number) return false;
     const found = statSync(`${process}/fd/${open}`, { bigint: true, throwIfNoEntry: false });
-    if (found?.ino !== ino || found.dev !== dev) return false;
-    const facts = readFileSync(`${process}/fdinfo/${open}`, 'latin1');
-    const mode = Number.parseInt(/^flags:\s*(\d+)/m.exec(facts)?.[1] ?? '0', 8) & ACCESS_MODE;
-    return mode === WRITE_ONLY || mode === READ_AND_WRITE;
+    return found?.ino === inode && found.dev === device;
   });
+}
+
+/**
+ * What the system itself knows of an open file, without asking the file's disk: a share that hangs would hold up the save of any
+ * other file. Null for what is no file, and for one that was closed just now. `number`: that of the inode; old systems don't tell.
+ */
+function openFile(process: string, open: string) {
+  try {
+    if (!readlinkSync(`${process}/fd/${open}`).startsWith('/')) return null;
+    const facts = readFileSync(`${process}/fdinfo/${open}`, 'utf8');
+    const mode = Number.parseInt(/^flags:\s*(\d+)/m.exec(facts)?.[1] ?? '0', 8) & ACCESS_MODE;
+    const isWritten = mode === WRITE_ONLY || mode === READ_AND_WRITE;
+    return { isWritten, number: /^ino:\s*(\d+)/m.exec(facts)?.[1] };
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    return null;
+  }
 }
