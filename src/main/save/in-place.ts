@@ -174,7 +174,7 @@ class Save {
 
   async run(): Promise<InPlaceSaveResult> {
     const { path } = this.#request;
-    const { sendToViewsOf } = this.#ctx.registry;
+    const { isOpen, sendToViewsOf } = this.#ctx.registry;
     const plan = this.#plan();
     const source = this.#index.lend();
     /** Its end is left to others once the file is replaced. */
@@ -187,6 +187,7 @@ class Save {
       const takeOver = this.#replaced.watch({
         ...{ path, old: source, aside: this.#aside, before: this.#version, saved: written.version },
         writerOf: this.#writerOf,
+        isOpen: () => isOpen(path),
         onWritten: () => sendToViewsOf(path, 'book:old-file-written', { path }),
       });
       const result = await this.#finish(plan, written.facts);
@@ -233,8 +234,6 @@ class Save {
     const { size } = this.#index;
     const needed = size + Math.min(size, MOST_SPACE_MARGIN_BYTES);
     const hasRoom = (free: number | null) => free === null || free >= needed;
-    // The copy goes where the last one stood.
-    await this.#replaced.letGo(this.#version.device, this.#request.path);
     if (hasRoom(await freeBytes(folder))) return;
     await this.#replaced.letGo(this.#version.device);
     const free = await freeBytes(folder);

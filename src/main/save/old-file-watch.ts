@@ -22,7 +22,9 @@ export interface ReplacedFile {
   readonly before: ReadVersion;
   readonly saved: ReadVersion;
   readonly writerOf: (fd: number) => Promise<Writer>;
-  /** What a program writes there may be lost. Called once at most. */
+  /** Whether any window has the path open. */
+  readonly isOpen: () => boolean;
+  /** What a program writes there may be lost. */
   readonly onWritten: () => void;
 }
 
@@ -44,9 +46,13 @@ export class OldFileWatch {
   #old: OpenFile;
   /** The old file, as far as it was taken over. */
   #known: ReadVersion;
+  /** What stands at the path now. */
+  #saved: ReadVersion;
   #looksLeft = WATCHED_MS / LOOK_MS;
   #last: Fate = 'same';
   #isAsking = false;
+  #isEarlier = false;
+  #hasGrown = false;
   #isTold = false;
   #isOver = false;
 
@@ -56,6 +62,7 @@ export class OldFileWatch {
     // Closed when it is the disk's turn again.
     this.#old = { fd: file.old.fd, close: async () => file.old.giveBack() };
     this.#known = file.before;
+    this.#saved = file.saved;
     this.#timer = setInterval(() => void this.#lookAgain(), LOOK_MS).unref();
   }
 
@@ -65,6 +72,28 @@ export class OldFileWatch {
 
   get device(): bigint {
     return this.#known.device;
+  }
+
+  /** The room that the old file takes. */
+  get size(): number {
+    return this.#known.size;
+  }
+
+  /** Whether the file that took its place has been replaced as well. */
+  get isEarlier(): boolean {
+    return this.#isEarlier;
+  }
+
+  /** What is appended to the old file belongs behind this one from now on. */
+  follow(saved: ReadVersion): void {
+    this.#saved = saved;
+    this.#isEarlier = true;
+    this.#last = 'same';
+  }
+
+  /** Whoever has a newer file on the screen hears of the writer too. */
+  tellAgain(): void {
+    if (this.#isTold) this.#file.onWritten();
   }
 
   lookAtOnce(): Promise<void> {
@@ -101,15 +130,18 @@ export class OldFileWatch {
     if (fate === 'grown') this.#looksLeft = WATCHED_MS / LOOK_MS;
     // Whoever writes a file over empties it first, and may be at it still.
     const isLost = fate === 'replaced' && before === 'replaced';
-    if (--this.#looksLeft === 0 || isLost) await this.#end();
+    // A disk can't be taken out while anything on it is open.
+    const isForNobody = !this.#hasGrown && !this.#file.isOpen();
+    if (--this.#looksLeft === 0 || isLost || isForNobody) await this.#end();
     else await this.#endWhereAlone();
     if (fate === 'grown' && !this.#isOver) await this.#tellWriter();
   }
 
   async #takeOver(): Promise<TakenOver> {
-    const taken = await takeOver(this.#old.fd, this.#known, this.#file.path, this.#file.saved);
+    const taken = await takeOver(this.#old.fd, this.#known, this.#file.path, this.#saved);
     this.#known = taken.known;
     this.#last = taken.fate;
+    this.#hasGrown ||= taken.fate === 'grown';
     return taken;
   }
 

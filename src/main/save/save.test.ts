@@ -332,9 +332,16 @@ describe('a save', () => {
       onTestFinished(close);
       test.rebaseWatch.mockImplementationOnce(() => atOnce(old, path));
       expect(await test.save(window, [replace(0, 'mine')])).toMatchObject({ saved: true });
-      const isTold = () => test.pushes.some(({ channel }) => channel === 'book:old-file-written');
-      return { path, old, close, isTold, text: () => readFileSync(path, 'utf8') };
+      const news = () => test.pushes.map(({ channel }) => channel).filter((each) => NEWS.includes(each));
+      return {
+        ...{ path, old, close },
+        /** Since the last save. */
+        isTold: () => news().at(-1) === 'book:old-file-written',
+        text: () => readFileSync(path, 'utf8'),
+        saveAgain: async () => test.save(await test.begin(path), [replace(0, 'again')]),
+      };
     }
+    const NEWS = ['book:content-replaced', 'book:old-file-written'];
     const append = (file: number, text: string) => writeSync(file, text, fstatSync(file).size);
 
     it('leaves nothing beside the saved file once it has closed the old one', async () => {
@@ -362,6 +369,12 @@ describe('a save', () => {
       await expect.poll(log.isTold).toBe(true);
       append(log.old, 'd\n');
       await expect.poll(log.text).toBe('mine\nb\nc\nd\n');
+
+      // Another save takes the place of the one that these lines went to, and its news the warning.
+      expect(await log.saveAgain()).toMatchObject({ saved: true });
+      expect(log.isTold()).toBe(true);
+      append(log.old, 'e\n');
+      await expect.poll(log.text).toBe('again\nb\nc\nd\ne\n');
     });
 
     it.each<[string, (old: number, path: string) => void]>([
