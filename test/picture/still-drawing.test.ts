@@ -62,6 +62,12 @@ const BADGE = drawing(
   'width="98.4" height="20"',
 );
 
+const PLAIN = {
+  badge: BADGE,
+  'what names another encoding and its program': `<?xml version="1.0" encoding="us-ascii"?><?diagram 1?>${BADGE}`,
+  'UTF-16': `\ufeff<?xml version="1.0" encoding="UTF-16"?>${BADGE}`,
+};
+
 /** How each looks in the end beside the same one that moves, and whether the page shows the very file. */
 async function shown(sources: Readonly<Record<string, string>>): Promise<unknown> {
   const page = await markup.open();
@@ -71,9 +77,11 @@ async function shown(sources: Readonly<Record<string, string>>): Promise<unknown
       context.drawImage(image, 0, 0);
       return context.getImageData(0, 0, 120, 80).data;
     };
+    const utf16 = (text: string) =>
+      new Uint8Array(Uint16Array.from(text, (letter) => letter.charCodeAt(0)).buffer);
     const files = Object.entries(sources).map(([name, source]) => ({
       name,
-      bytes: new TextEncoder().encode(source),
+      bytes: source.startsWith('\ufeff') ? utf16(source) : new TextEncoder().encode(source),
     }));
     const moving = await Promise.all(files.map(({ bytes }) => drawings.load(bytes)));
     // Movements wait until they are seen.
@@ -91,8 +99,12 @@ async function shown(sources: Readonly<Record<string, string>>): Promise<unknown
 }
 
 it('shows a drawing as it is once nothing moves any more', async () => {
-  const alike = Object.fromEntries(Object.keys(MOVING).map((name) => [name, 'alike']));
-  expect(await shown({ ...MOVING, badge: BADGE })).toEqual({ ...alike, badge: 'alike, the file' });
+  const all = (sources: object, look: string) =>
+    Object.fromEntries(Object.keys(sources).map((name) => [name, look]));
+  expect(await shown({ ...MOVING, ...PLAIN })).toEqual({
+    ...all(MOVING, 'alike'),
+    ...all(PLAIN, 'alike, the file'),
+  });
 });
 
 it('frames what may change later, in another size or on another paper', async () => {

@@ -31,8 +31,7 @@ async function take(piece: string, isWhole: boolean): Promise<Size | null> {
   if (light.bytes === drawing) {
     looks = [async () => draw(image, light)];
   } else {
-    // Only these may ask which paper they are on.
-    const stills = [standStill(drawing, size, 'only dark'), light];
+    const stills = [...(light.hasDarkLook ? [standStill(drawing, size, 'only dark')] : []), light];
     looks = stills.map((still) => async () => draw(await load(still.bytes), still));
   }
   return size;

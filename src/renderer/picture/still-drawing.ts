@@ -22,13 +22,25 @@ export interface Size {
 }
 
 const DRAWING_TYPE = 'image/svg+xml';
-const SVG = 'http://www.w3.org/2000/svg';
+export const SVG = 'http://www.w3.org/2000/svg';
 const XLINK = 'http://www.w3.org/1999/xlink';
 
-const OTHER_ENCODING = /^<\?xml[^>]*\sencoding\s*=\s*["'](?!utf-8["'])/i;
+/** The first two bytes, and what they say. */
+const UTF_16 = new Map([
+  [0xfffe, 'utf-16le'],
+  [0xfeff, 'utf-16be'],
+]);
+
+/** As the browser reads a drawing, whatever encoding that names. */
+export const textOf = (drawing: Uint8Array): string =>
+  new TextDecoder(UTF_16.get(256 * drawing[0]! + drawing[1]!)).decode(drawing);
 
 export const addressIn = (element: Element): string | null =>
   element.getAttribute('href') ?? element.getAttributeNS(XLINK, 'href');
+
+/** With both sides left open or in parts of the room. */
+export const isSizeless = (...sides: readonly (string | null)[]): boolean =>
+  sides.every((side) => /^(?:auto)?$|%$/.test(side?.trim() ?? ''));
 
 /** `size`: its own. `scheme`: in place of that of the page around it. */
 export function standStill(
@@ -36,19 +48,18 @@ export function standStill(
   { width, height }: Size,
   scheme = '',
 ): StillDrawing {
-  const source = new TextDecoder().decode(bytes);
-  const { documentElement: root } = new DOMParser().parseFromString(source, DRAWING_TYPE);
-  const isSizeless = ['width', 'height'].every((name) => /^$|%$/.test(root.getAttribute(name)?.trim() ?? ''));
-  const isRead = root.namespaceURI === SVG && !OTHER_ENCODING.test(source);
-  if (isRead && isStill(root)) return { bytes, root, isSizeless, hasDarkLook: false };
+  const { documentElement: root } = new DOMParser().parseFromString(textOf(bytes), DRAWING_TYPE);
+  const takesRoom = isSizeless(root.getAttribute('width'), root.getAttribute('height'));
+  const isRead = root.namespaceURI === SVG;
+  if (isRead && isStill(root)) return { bytes, root, isSizeless: takesRoom, hasDarkLook: false };
 
   const hasDarkLook = !isRead || mayLookDark(root);
   const content = addressWith(isRead ? settle(root) : bytes);
   const size = `width="${width}" height="${height}"`;
   const frame =
-    `<svg xmlns="${SVG}" viewBox="0 0 ${width} ${height}" ${isSizeless ? '' : size}>` +
+    `<svg xmlns="${SVG}" viewBox="0 0 ${width} ${height}" ${takesRoom ? '' : size}>` +
     `<image ${size} href="${content}" style="color-scheme: ${scheme}"/></svg>`;
-  return { bytes: new TextEncoder().encode(frame), root, isSizeless, hasDarkLook };
+  return { bytes: new TextEncoder().encode(frame), root, isSizeless: takesRoom, hasDarkLook };
 }
 
 /** By an address that holds the drawing itself: of any other, a canvas lets nobody read what some drawings have left there. */

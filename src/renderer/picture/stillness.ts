@@ -28,7 +28,7 @@ const BITMAP = /^data:image\/(?:png|jpe?g|gif|webp|bmp|avif)[;,]/i;
 const elementsOf = (root: Element) => [root, ...root.querySelectorAll('*')];
 
 const hasSheetBeside = ({ ownerDocument }: Element) =>
-  [...ownerDocument.childNodes].some(({ nodeType }) => nodeType === Node.PROCESSING_INSTRUCTION_NODE);
+  [...ownerDocument.childNodes].some(({ nodeName }) => nodeName === 'xml-stylesheet');
 
 /** Whether it looks the same at any time, in any size and on any paper. */
 export const isStill = (root: Element) => !hasSheetBeside(root) && elementsOf(root).every(isStillElement);
