@@ -1,6 +1,6 @@
 // Hosts the book reader for the browser tests and for reading by hand.
 
-import type { AssetReply } from '../../src/bridge/families/files.ts';
+import type { AssetReply, DrawingFacts } from '../../src/bridge/families/files.ts';
 import { type Annotation, type AnnotationType, createAnnotation } from '../../src/core/book/annotation.ts';
 import { changedFog, type FogChange } from '../../src/core/fog/change.ts';
 import { getTheme, hexToRgb } from '../../src/core/paper/theme.ts';
@@ -39,7 +39,11 @@ const project = {
   },
 };
 
-const view = new ReaderView(viewport, content, { asset, project } as never);
+/** Each drawing waits until the test answers for it. */
+const trials: ((facts: DrawingFacts | null) => void)[] = [];
+const tryDrawing = () => new Promise<DrawingFacts | null>((answer) => trials.push(answer));
+
+const view = new ReaderView(viewport, content, { asset, project, tryDrawing } as never);
 
 function setTheme(id: string): void {
   const theme = getTheme(id);
@@ -71,6 +75,6 @@ function mark(type: AnnotationType, note = ''): Annotation | null {
 }
 
 const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve, 2)));
-const book = { view, open, mark, setTheme, novel, manual, frame, isLaidOut: () => view.isLaidOut };
+const book = { view, open, mark, setTheme, novel, manual, frame, trials, isLaidOut: () => view.isLaidOut };
 export type BookHarness = typeof book;
 Object.assign(window, { book });

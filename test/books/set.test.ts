@@ -231,6 +231,21 @@ it('draws a picture smaller where it nearly fits the rest of its page, and no ot
   expect(await seen()).toEqual([2, 320]);
 });
 
+it('keeps the place of a drawing until it has been tried', async () => {
+  const root = '<svg xmlns="http://www.w3.org/2000/svg" height="75.3pt" viewBox="0 0 400 200">';
+  await open(
+    ['甲'],
+    ['', {}, `data:image/svg+xml,${encodeURIComponent(`<!-- a --> ${root}<path/></svg>`)}`],
+    ['乙'],
+  );
+  const seen = async () => [(await boxes('.fig-wrap'))[0]!.height, (await boxes('p'))[2]!.top];
+  await expect.poll(async () => (await seen())[0]).toBe(100);
+  const named = await seen();
+  await page.evaluate(() => book.trials[0]!({ width: 201, height: 100, bytes: 0 }));
+  await page.locator('.on img[src]').waitFor();
+  expect(await seen()).toEqual(named);
+});
+
 it('keeps a picture on one page with its caption, below it or above', async () => {
   await open(['甲']);
   const lines = await page.evaluate(() => document.querySelector('#content')!.clientHeight / 32);

@@ -8,7 +8,9 @@ import { mayFail } from '../../core/app/faults.ts';
 import { LINE_PICTURE_PX } from '../../core/book/signs.ts';
 import { textToBytes } from '../bridge/byte-text.ts';
 import { element } from '../dom/element.ts';
-import { addressOf, type TriedPicture, tryPicture } from '../picture/tried-picture.ts';
+import { type NamedSize, namedSize } from '../picture/named-size.ts';
+import type { Size } from '../picture/still-drawing.ts';
+import { addressOf, isDrawing, type TriedPicture, tryPicture } from '../picture/tried-picture.ts';
 import { framedPicture } from './framed-picture.ts';
 
 /** Addresses kept; each holds a whole picture in memory. Large ones are fewer. */
@@ -18,10 +20,8 @@ const KEPT_BYTES = 128 * 1024 * 1024;
 /** A drawing without a size takes what room there is. */
 const ANY_SIZE = 10;
 
-interface Picture {
+interface Picture extends Size {
   readonly url: string;
-  readonly width: number;
-  readonly height: number;
   readonly bytes: number;
 }
 
@@ -47,10 +47,15 @@ export function createFigures(
   let path: string | null = null;
   /** By their names, the oldest first; also those on their way. */
   const pictures = new Map<string, Promise<Picture | null>>();
-  let sizes = new Map<string, Picture>();
+  let sizes = new Map<string, Size>();
+  /** Those that have no picture yet. */
+  const waiting = new Set<HTMLImageElement>();
 
   async function fetchPicture(from: string, asset: string): Promise<Picture | null> {
-    const found = await fetchFile(from, asset);
+    const blob = await fetchBlob(from, asset);
+    if (!blob) return null;
+    if (isDrawing(blob)) void keepNamedRoom(from, asset, blob);
+    const found = await tryPicture(koviReader, blob).catch(mayFail);
     if (!found) return null;
     const { drawing } = found;
     const name = drawing && framedPicture(drawing.root, asset);
@@ -62,8 +67,16 @@ export function createFigures(
       URL.revokeObjectURL(url);
       return null;
     }
-    const scale = shown.drawing?.isSizeless ? ANY_SIZE : 1;
-    return { url, width: scale * size.width, height: scale * size.height, bytes: shown.bytes };
+    return { url, ...roomOf({ isSizeless: false, ...size }), bytes: shown.bytes };
+  }
+
+  /** A drawing may wait long until it is tried. The text around it doesn't. */
+  async function keepNamedRoom(from: string, asset: string, file: Blob): Promise<void> {
+    const named = await namedSize(file).catch(mayFail);
+    if (!named || path !== from || sizes.has(asset)) return;
+    const room = roomOf(named);
+    sizes.set(asset, room);
+    for (const image of waiting) if (image.dataset.asset === asset) show(image, () => setSize(image, room));
   }
 
   async function fetchFile(from: string, asset: string): Promise<TriedPicture | null> {
@@ -113,12 +126,17 @@ export function createFigures(
     const { asset, loaded } = image.dataset;
     if (asset === undefined || loaded) return;
     image.dataset.loaded = '1';
+    waiting.add(image);
     const picture = await pictureOf(asset);
+    waiting.delete(image);
     // Another book may have come meanwhile.
     if (!image.isConnected) return;
     show(image, () => {
       image.classList.toggle('fig-missing', picture === null);
-      if (!picture) return;
+      if (!picture) {
+        sizes.delete(asset);
+        return;
+      }
       image.src = picture.url;
       sizes.set(asset, picture);
       setSize(image, picture);
@@ -151,8 +169,13 @@ export function createFigures(
   };
 }
 
+const roomOf = ({ width, height, isSizeless }: NamedSize): Size => {
+  const scale = isSizeless ? ANY_SIZE : 1;
+  return { width: scale * width, height: scale * height };
+};
+
 /** Null for what is no picture. */
-async function sizeOf(url: string): Promise<{ readonly width: number; readonly height: number } | null> {
+async function sizeOf(url: string): Promise<Size | null> {
   const probe = element('img', { src: url });
   try {
     await probe.decode();
@@ -181,7 +204,7 @@ function blobWithin(address: string): Blob | null {
 }
 
 /** A drawing may have no size of its own; the style sheet has one for it. */
-function setSize(image: HTMLImageElement, { width, height }: Picture): void {
+function setSize(image: HTMLImageElement, { width, height }: Size): void {
   if (width === 0 || height === 0) return;
   const { style } = image.parentElement!;
   style.setProperty('--natural-width', String(width));

@@ -16,10 +16,12 @@ export interface TriedPicture {
 
 export type TryDrawing = Pick<KoviReader, 'tryDrawing'>;
 
+/** Whatever its bytes hold, the browser takes nothing else for a drawing. */
+export const isDrawing = ({ type }: Blob): boolean => type.includes('svg');
+
 /** Null for what can't be drawn, or only at a cost that the window would notice. */
 export async function tryPicture(koviReader: TryDrawing, file: Blob): Promise<TriedPicture | null> {
-  // Whatever its bytes hold, the browser takes nothing else for a drawing.
-  if (!file.type.includes('svg')) return { file, drawing: null, bytes: file.size };
+  if (!isDrawing(file)) return { file, drawing: null, bytes: file.size };
   const bytes = new Uint8Array(await file.arrayBuffer());
   const facts = await koviReader.tryDrawing(bytes);
   if (!facts) return null;
