@@ -5,6 +5,7 @@
 
 import { mayFail } from '../../core/app/faults.ts';
 import { fmtNum } from '../../core/text/format-numbers.ts';
+import { copyText } from '../dom/clipboard.ts';
 import type { Offer } from './dialogs.ts';
 
 /** Undefined where no line is left to copy. */
@@ -14,7 +15,7 @@ export function copyOffer(lines: readonly string[]): Offer | undefined {
   return {
     label: `复制改动的 ${count}`,
     act: () =>
-      navigator.clipboard.writeText(lines.join('\n')).then(
+      copyText(lines.join('\n')).then(
         () => `已复制 ${count}`,
         (error) => {
           mayFail(error);

@@ -5,7 +5,7 @@
 
 import type { DiffSide } from '../../bridge/families/diff.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
-import { copyLater } from '../dom/copy-later.ts';
+import { copyLater } from '../dom/clipboard.ts';
 import type { ReadRow } from './row-cache.ts';
 
 export interface CopyContext {

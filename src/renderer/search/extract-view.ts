@@ -10,6 +10,7 @@ import { TEXT_SIZES } from '../../core/paper/typography.ts';
 import { extractName } from '../../core/search/extract-name.ts';
 import { fmtNum } from '../../core/text/format-numbers.ts';
 import { describeQuery } from '../../core/text/query.ts';
+import { copyText } from '../dom/clipboard.ts';
 import { element, elementById } from '../dom/element.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { withKeys } from '../shell/keys/names.ts';
@@ -72,7 +73,7 @@ export function showExtract(page: FilePage, payload: ExtractedLines): ExtractVie
   }
 
   copy.addEventListener('click', () => {
-    navigator.clipboard.writeText(rows.map((row) => row.text).join('\n')).then(
+    copyText(rows.map((row) => row.text).join('\n')).then(
       () => showStatus(`已复制 ${shown} 行`),
       (error) => showStatus(`复制失败：${messageOf(error)}`),
     );

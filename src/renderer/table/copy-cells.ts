@@ -5,7 +5,7 @@
 
 import { messageOf } from '../../core/app/faults.ts';
 import { selectCell, selectionRect } from '../../table/selection.ts';
-import { copyLater } from '../dom/copy-later.ts';
+import { copyLater } from '../dom/clipboard.ts';
 import { placeOfCell } from './cell-place.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import { areRead, type ReadRow, readSelectedRows, selectedRows } from './selected-rows.ts';

@@ -5,7 +5,7 @@
 
 import { messageOf } from '../../core/app/faults.ts';
 import { fmtNum } from '../../core/text/format-numbers.ts';
-import { copyLater } from '../dom/copy-later.ts';
+import { copyLater } from '../dom/clipboard.ts';
 import { MarkingPointer, type Position } from '../dom/marking.ts';
 import { textBetween } from './copying.ts';
 import { shownTable } from './rows.ts';
