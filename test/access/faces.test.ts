@@ -4,7 +4,7 @@ import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { run } from 'axe-core';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { removeFolder, shareApp } from '../harness.ts';
 import { FACES, show, writeFiles } from './faces.ts';
 
@@ -16,11 +16,12 @@ const FAINT = '.line-no, .line-body';
 const app = shareApp();
 const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 let folder: string;
-beforeAll(() => {
+// A file opens as it was left, and a key that shows a document then shows the lines again: each test has files of its own.
+beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'kovi-faces-'));
   writeFiles(folder);
 });
-afterAll(() => removeFolder(folder));
+afterEach(() => removeFolder(folder));
 
 it.each(FACES.map((face) => [[face.name, face.file].join(' '), face] as const))('%s', async (_, face) => {
   const page = await app.open();
