@@ -43,6 +43,8 @@ interface Served {
   /** How many there are, as the window believes. */
   readonly total: number;
   readonly lines: readonly number[];
+  /** The lines at the top of a table that are no rows: a first row that gets words becomes one of them. */
+  readonly headerDepth: number;
 }
 
 const LONGEST_MS = 10_000;
@@ -176,7 +178,12 @@ export abstract class WalkingWindow {
         return {
           isRead: !shell.__editMode.active,
           encoding: rows?.reading.encoding ?? 'utf8',
-          served: { rows: rows!, total: list.totalLines, lines: reply.originalLineNumbers },
+          served: {
+            rows: rows!,
+            total: list.totalLines,
+            lines: reply.originalLineNumbers,
+            headerDepth: shell.__table.desc?.headerDepth ?? 0,
+          },
           rows: shown.map((row) => [
             shell.__textView.originalLineOf(row),
             surface.rows.lines.textOnDisk(row),
@@ -199,14 +206,15 @@ export abstract class WalkingWindow {
   }
 
   /** The lines that rows like these must hold by now, in their order. Null where they may be those of before. */
-  protected abstract promisedBy(rows: Rows): readonly number[] | null;
+  protected abstract promisedBy(served: Served): readonly number[] | null;
 
   /** Null when the window is served all that its rows promise. */
-  #faultOf({ rows, total, lines }: Served): string | null {
+  #faultOf(served: Served): string | null {
+    const { rows, total, lines } = served;
     if (total !== lines.length) return `${total} rows show of ${lines.length}`;
     const there = new Set(lines);
     const { appendedFrom } = this.file;
-    const promised = this.promisedBy(rows)?.filter(
+    const promised = this.promisedBy(served)?.filter(
       (line) => line < appendedFrom || areAllLines(rows) || there.has(line),
     );
     const at = promised?.findIndex((line, row) => line !== lines[row]) ?? -1;
@@ -288,7 +296,7 @@ export class TextWindow extends WalkingWindow {
     if (isDone && text !== '') this.file.wasLookedThrough();
   }
 
-  protected promisedBy({ reading, query }: Rows): readonly number[] {
+  protected promisedBy({ rows: { reading, query } }: Served): readonly number[] {
     const { text } = normalizeQuery(query);
     return [...Array(this.file.lineCount).keys()].filter((line) =>
       this.file.textOf(line, reading.encoding)!.includes(text),
@@ -296,10 +304,14 @@ export class TextWindow extends WalkingWindow {
   }
 }
 
+const orderOf = ({ sort, filters }: Rows) => JSON.stringify([sort, filters]);
+
 export class TableWindow extends WalkingWindow {
   #typed = 0;
   /** How often the application had saved when a person has last sorted or filtered: saved cells don't move. */
   #savesBefore = 0;
+  /** The order until then, which stays where another program has just written: the question is refused. */
+  #orderBefore = '';
 
   override async open(): Promise<void> {
     await super.open();
@@ -384,28 +396,34 @@ export class TableWindow extends WalkingWindow {
 
   /** Only the rows with the value of a cell that is in sight. */
   async filter(place: number): Promise<void> {
+    await this.#noteOrder();
     await this.inPage((_shell, place) => {
       const cells = [...document.querySelectorAll<HTMLElement>('#text-view .line .cell[data-col="1"]')];
       const cell = cells[Math.floor(place * cells.length)];
       cell?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
       document.querySelector<HTMLElement>('[data-act="filter-this"]')?.click();
     }, place);
-    this.#savesBefore = this.file.saves;
   }
 
   async sort(): Promise<void> {
+    await this.#noteOrder();
     await this.inPage(() =>
       document.querySelector<HTMLElement>('#table-head .col-sort[data-col="1"]')?.click(),
     );
+  }
+
+  async #noteOrder(): Promise<void> {
+    const rows = await this.inPage((shell) => shell.__textView.rows);
+    this.#orderBefore = orderOf(rows!);
     this.#savesBefore = this.file.saves;
   }
 
-  protected promisedBy(rows: Rows): readonly number[] | null {
+  protected promisedBy({ rows, headerDepth }: Served): readonly number[] | null {
     if (areAllLines(rows)) return [...Array(this.file.lineCount).keys()];
-    if (this.file.saves > this.#savesBefore) return null;
+    if (this.file.saves > this.#savesBefore || orderOf(rows) === this.#orderBefore) return null;
     const { path } = this.file;
     const { encoding } = rows.reading;
-    const table = { path, encoding, size: statSync(path).size, delim: ',', headerDepth: 1 };
+    const table = { path, encoding, size: statSync(path).size, delim: ',', headerDepth };
     const filters = new Map(rows.filters.map(({ col, keep }) => [col, new Set(keep)]));
     return [...rowsOf(table, { sort: rows.sort, filters })];
   }
