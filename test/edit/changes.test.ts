@@ -200,6 +200,44 @@ describe('a window that reads the file', () => {
     expect(await filtered.getByText('other').count()).toBe(0);
   });
 
+  it('lets a person read elsewhere while a log that is followed grows', async () => {
+    const file = write('line 1\n', '.log');
+    const page = await app.open(file);
+    await settled(page);
+    await page.evaluate(() => (window as unknown as ShellWindow).__setOption('wrap', 'on'));
+    await page.locator('[data-change-mode="tail"]').click();
+    const status = () => page.textContent('#text-status');
+    const resting = '已暂停跟随，回到末尾后继续';
+    let lines = 1;
+    const grow = async (last: string) => {
+      appendFileSync(file, `${numbered(150).join('\n')}\n${last}\n`);
+      lines += 151;
+      await expect.poll(() => page.textContent('#text-pos')).toContain(`/ ${lines} 行`);
+    };
+    // Growth takes the end out of sight and lays the text out anew, which is no move of a person.
+    await grow('the first end');
+    await showsLine(page, 'the first end');
+    expect(await status()).not.toBe(resting);
+
+    await page.locator('#text-view').focus();
+    await page.keyboard.press('Home');
+    await expect.poll(status).toBe(resting);
+    await grow('the second end');
+    await page.evaluate(() => (window as unknown as ShellWindow).__fileChange.refresh());
+    await expect.poll(status).toBe(resting);
+    await grow('the third end');
+    expect(await settled(page)).toContain('line 1');
+
+    await page.keyboard.press('End');
+    await expect.poll(status).not.toBe(resting);
+    await grow('the fourth end');
+    await showsLine(page, 'the fourth end');
+    await page.evaluate(() => (window as unknown as ShellWindow).__fileChange.refresh());
+    await grow('the fifth end');
+    await showsLine(page, 'the fifth end');
+    expect(await status()).not.toBe(resting);
+  });
+
   it('follows the end of a log as long as it wants to', async () => {
     const file = write(`${numbered(500).join('\n')}\n`, '.log');
     const page = await app.open(file);

@@ -1,6 +1,7 @@
 /**
  * What the window does when the open text changes on the disk: ask, read it again, or follow its end as it grows. The
- * choice holds for the file that is open, and no longer.
+ * choice holds for the file that is open, and no longer. Who goes elsewhere in a text that is followed can read there:
+ * what is appended is taken up as before, but leads to the end only once the person is back there.
  */
 
 import type { ExtendOptions, ExtendReply } from '../../bridge/families/lines.ts';
@@ -36,9 +37,11 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
   let isCatchingUp = false;
   /** The size of the file up to which the filter has been asked. */
   let filteredBytes: number | undefined;
-  /** The size of the file of which the end was shown last. */
-  let followedBytes: number | undefined;
   let path: string | null = null;
+  /** The `moves` of the list when the person was at the end last. Growth, which takes the end away, is no move. */
+  let movesAtEnd = 0;
+  /** The person has moved away from the end. */
+  let isResting = false;
 
   function syncChangeModeSeg(): void {
     for (const button of buttons) {
@@ -60,20 +63,47 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
   function stopFollow(): void {
     clearInterval(followTimer);
     followTimer = undefined;
+    rest(false);
   }
 
-  async function startFollow(): Promise<void> {
+  function rest(wanted: boolean): void {
+    if (wanted === isResting) return;
+    isResting = wanted;
+    page.say(follow, wanted ? '已暂停跟随，回到末尾后继续' : '');
+  }
+
+  function noticeMoves(): void {
+    if (followTimer === undefined) return;
+    const { moves } = textView.list;
+    const isAway = moves !== movesAtEnd && !textView.isAtEnd;
+    if (!isAway) movesAtEnd = moves;
+    rest(isAway);
+  }
+
+  async function startFollow({ goesToEnd = true } = {}): Promise<void> {
     // What is appended would not be in the formatted JSON.
     if (textView.viewMode !== 'plain') await page.viewModes.switchViewMode('plain');
     if (changeMode !== 'tail') return;
     stopFollow();
-    followedBytes = undefined;
     followTimer = setInterval(() => void follow(), FOLLOW_MS);
     void follow();
-    showEnd();
+    if (goesToEnd) showEnd();
   }
 
-  const showEnd = () => textView.gotoLine(textView.list.totalLines - 1);
+  /** The file was read again, which moves the text, and takes away what was said of it. */
+  async function followAgain(): Promise<void> {
+    const goesToEnd = !isResting;
+    stopFollow();
+    // The place is taken up only after everybody has heard of the file.
+    await null;
+    await page.positions.restored();
+    if (changeMode === 'tail') await startFollow({ goesToEnd });
+  }
+
+  function showEnd(): void {
+    textView.gotoEnd();
+    movesAtEnd = textView.list.moves;
+  }
 
   async function follow(): Promise<void> {
     const { file } = state;
@@ -85,15 +115,17 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
   }
 
   async function catchUp(file: TextFile): Promise<void> {
+    noticeMoves();
     const growth = await growthOf(file);
     if (!growth || changeMode !== 'tail') return;
     if (growth.truncated) {
       page.keepStatus('文件被截断或轮转，请重新打开');
       setChangeMode('prompt');
-    } else if (growth.bytes !== followedBytes) {
-      followedBytes = growth.bytes;
-      showEnd();
+      return;
     }
+    // The person may be on the way elsewhere, where the lines are still being read.
+    noticeMoves();
+    if (!isResting && textView.list.pixelsBelow >= 1) showEnd();
   }
 
   /** Takes up what was appended, and what of it passes the filter. Null when that fails, or the file has closed. */
@@ -115,6 +147,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
   page.onChange(['file'], () => {
     const next = state.file?.path ?? null;
     if (next === null || !isSameFilePath(next, path)) setChangeMode('prompt');
+    else if (followTimer !== undefined) void followAgain();
     path = next;
     filteredBytes = undefined;
   });
@@ -123,6 +156,8 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
     const isElsewhere = state.over !== null || state.viewMode !== 'plain';
     if (changeMode === 'tail' && isElsewhere && followTimer !== undefined) setChangeMode('prompt');
   });
+  // Text that is laid out anew moves for a moment, and is back by then.
+  page.positions.onMoved(() => queueMicrotask(noticeMoves));
   syncChangeModeSeg();
 
   return {

@@ -51,7 +51,7 @@ export class PageNumber {
       wrapped: true,
       wrapSample: { sampledLines: lines, renderedRows: Math.max(lines, height / lineHeight) },
       rowsAbove: above / lineHeight,
-      isAtEnd: this.#isAtEnd(above),
+      isAtEnd: list.pixelsBelow < 1,
     });
     const turned = this.#turned;
     const isHere = turned?.moves === null || turned?.moves === list.moves;
@@ -69,15 +69,6 @@ export class PageNumber {
     const isTurned = turn();
     this.#turned = isTurned ? { index, perPage, moves: this.#view.list.moves } : before;
     return isTurned;
-  }
-
-  /** Asks no element: this comes with every frame of scrolling. */
-  #isAtEnd(above: number): boolean {
-    const { list, host } = this.#view;
-    const { start, edges } = list.drawnRows;
-    const top = edges[list.currentLine - list.lineOffset - start];
-    const isEndDrawn = start + edges.length > list.scrollableLines;
-    return isEndDrawn && top !== undefined && top + above + host.clientHeight > edges.at(-1)! - 1;
   }
 
   #measure(): void {

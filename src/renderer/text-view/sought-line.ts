@@ -42,6 +42,11 @@ export class SoughtLine {
     return goal === null || goal.line === 'end' || goal.align !== 'top' ? null : goal.line;
   }
 
+  /** The reader has gone to the end and not moved since: growth may have taken it out of sight. */
+  get isEnd(): boolean {
+    return this.#goal?.line === 'end';
+  }
+
   /** More is known of the rows: what was out of reach, or only estimated, no longer is. */
   reach(): void {
     const goal = this.#goal;

@@ -376,6 +376,14 @@ export class TextView implements MinimapText {
     this.#sought.goTo('end');
   }
 
+  /**
+   * Whether the reader has gone or scrolled to the end, which is in sight in a text that is shorter than the window, too. Keys
+   * lead to whole lines, so half a one may be left.
+   */
+  get isAtEnd(): boolean {
+    return this.#sought.isEnd || this.list.pixelsBelow <= this.lineHeight / 2 + 1;
+  }
+
   /** How much of the row at the top is above the edge: with `scrollBy`, the very line of a long paragraph stands there again. */
   get pixelsAbove(): number {
     return this.list.pixelsAbove(this.list.currentLine);

@@ -315,6 +315,13 @@ export class PlaceKeeper {
     return Math.max(0, Math.min(height, offset - drawn.edges[row - drawn.start]!));
   }
 
+  get pixelsBelow(): number {
+    const { place, drawn, list } = this;
+    const offset = offsetOf(place, drawn);
+    if (offset === null || endOf(drawn) < list.scrollableLines) return Number.POSITIVE_INFINITY;
+    return bottomOf(drawn) - offset - list.host.clientHeight;
+  }
+
   get drawnRows(): DrawnRows {
     return this.drawn;
   }

@@ -138,6 +138,12 @@ export class VirtualList<Item = string> implements ListGeometry {
     return this.reader.pixelsAbove(row - this.lineOffset);
   }
 
+  /** How much text is below the viewport, in px: infinite while its last row isn't in the page, negative for a short one. */
+  get pixelsBelow(): number {
+    this.reader.follow();
+    return this.reader.pixelsBelow;
+  }
+
   /** Changes whenever the reader moves. Whoever moves only the text under him sets the old number again. */
   get moves(): number {
     this.reader.follow();
