@@ -99,6 +99,21 @@ it('forgets what is no longer unsaved when the lines may say something else', ()
   expect(edits.pending.size).toBe(0);
 });
 
+it('keeps each step of the lines that others have not changed', () => {
+  const edits = createEdits(',');
+  for (const row of [1, 2, 3]) edits.apply(change(row, 1, 'a', 'x'), () => '1,a');
+  edits.saved(new Map(edits.pending));
+  edits.outdate(2, 3);
+  expect([edits.undo(), edits.undo(), edits.undo()]).toEqual([
+    change(3, 1, 'a', 'x'),
+    change(1, 1, 'a', 'x'),
+    null,
+  ]);
+  expect(edits.isOutdated).toBe(false);
+  edits.outdate(3, 4);
+  expect(edits.isOutdated).toBe(true);
+});
+
 it('brings a cell back as it stood in the file, also after the save that took it away', () => {
   const edits = createEdits(',');
   const step = change(0, 0, 'a\rb', '');

@@ -39,10 +39,10 @@ export interface TableEdits {
   /** These lines stand in the file now. What was changed since they were sent stays. */
   saved(lines: ReadonlyMap<number, string>): void;
   /**
-   * Some of the touched lines may say something else in the file now. Those without an unsaved value are forgotten, with
-   * their steps, so that the new text shows.
+   * Some of the touched lines may say something else in the file now: all, or those from one on and before another. Those
+   * without an unsaved value are forgotten, with their steps, so that the new text shows.
    */
-  outdate(): void;
+  outdate(from?: number, before?: number): void;
   /** Once nothing differs any more, what is left fits no line: to be discarded. */
   readonly isOutdated: boolean;
   discard(): void;
@@ -144,9 +144,12 @@ export function createEdits(delim: string): TableEdits {
         for (const [col, value] of now.entries()) put(row, col, cells[col]!, value);
       }
     },
-    outdate() {
-      isOutdated = true;
-      for (const row of lines.keys()) if (!dirty.has(row)) lines.delete(row);
+    outdate(from = 0, before = Infinity) {
+      for (const row of lines.keys()) {
+        if (row < from || row >= before) continue;
+        if (dirty.has(row)) isOutdated = true;
+        else lines.delete(row);
+      }
       const stillFitting = (steps: readonly EditStep[]) =>
         steps.map((step) => step.filter(({ row }) => lines.has(row))).filter(({ length }) => length > 0);
       done = stillFitting(done);

@@ -1,5 +1,5 @@
 /** One file in two windows: what a person makes of it in one holds in the other, and nothing there is out of date. */
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { edit, numbered, save, saying, temporaryFiles } from '../edit/window.ts';
@@ -163,6 +163,42 @@ it('saves a cell into its own row or not at all, and shows what another window h
   await one.keyboard.press('Control+s');
   await isRefused(one);
   expect(readFileSync(file, 'utf8')).toBe(text(before));
+});
+
+it('leaves open the cell that is being typed when another window saves a file that was only touched', async () => {
+  const file = write(`名,值\n${'行,\n'.repeat(300)}`, '.csv');
+  const [one, two] = await openTwice(file);
+  for (const page of [one, two]) await setOption(page, 'schema', 'on');
+  const cell = (page: Page, line: number) => page.locator(`.line[data-line="${line}"] .cell[data-col="1"]`);
+  const text = one.locator('#text-view');
+  await one.evaluate(() => (window as unknown as ShellWindow).__textView.gotoLine(100 as never));
+  await cell(one, 110).waitFor();
+  // The row at the top is cut.
+  await text.evaluate((text) => text.scrollBy(0, 9));
+  await editCell(cell(one, 110));
+  await one.keyboard.type('first');
+  await one.keyboard.press('Enter');
+  await one.keyboard.press('Control+s');
+  await expect.poll(() => one.textContent('#text-status')).toContain('已保存');
+
+  await editCell(cell(two, 5));
+  await two.keyboard.type('theirs');
+  await two.keyboard.press('Enter');
+  await editCell(cell(one, 112));
+  await one.keyboard.type('se');
+  const place = await text.evaluate((text) => text.scrollTop);
+  utimesSync(file, 1, 1);
+  await two.keyboard.press('Control+s');
+  await expect.poll(() => two.textContent('#text-status')).toContain('已保存');
+  await drawn(one);
+  await one.keyboard.type('cond');
+  expect(await one.locator('#ce-input:focus').inputValue()).toBe('second');
+  expect(await text.evaluate((text) => text.scrollTop)).toBe(place);
+
+  await one.keyboard.press('Enter');
+  for (const _ of ['second', 'first']) await one.keyboard.press('Control+z');
+  await expect.poll(() => cell(one, 112).textContent()).toBe('');
+  expect(await cell(one, 110).textContent()).toBe('');
 });
 
 it('saves what is typed between two saves of another window, however long a table takes to be read', async () => {

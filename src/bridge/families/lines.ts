@@ -286,9 +286,14 @@ export interface OfScan extends OfFile {
   readonly jobId: string;
 }
 
+export interface FileReplaced extends OfView {
+  /** What the page holds of the lines is void, as is its filter. If not, some say something else, at the places where they were. */
+  readonly linesMoved: boolean;
+}
+
 export const linePushes = {
-  /** Another file is at the path and is read from now on: what the page holds of the lines is void, as is its filter. */
-  'bigfile:replaced': payload<OfView>,
+  /** Another file is at the path and is read from now on. */
+  'bigfile:replaced': payload<FileReplaced>,
   'bigfile:index-progress': payload<IndexProgress>,
   /** All lines are counted: after the opening, and each time when some reader has taken up what was appended. */
   'bigfile:index-done': payload<IndexDone>,

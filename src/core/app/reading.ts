@@ -34,6 +34,10 @@ export function areAllLines({ query, sort, filters }: Rows): boolean {
   return query === null && sort === null && filters.length === 0;
 }
 
+/** Whether each row of both is the same line, though its text may be read anew. */
+export const areSameLines = (one: Rows, other: Rows): boolean =>
+  one.reading.lines === other.reading.lines && areAllLines(one) && areAllLines(other);
+
 /** What a question or a change names, so that nothing is answered from, or written over, other lines. */
 export interface RowsName {
   readonly reading: number;

@@ -125,7 +125,7 @@ it('shares one session of a file, however each window writes its path', () => {
   const [one, two] = [1 as PageId, 2 as PageId];
   registry.openBigFile(path, one);
   registry.openBigFile(path.toUpperCase(), two);
-  registry.sendToViewsOf(path.toUpperCase(), 'bigfile:replaced', { path });
+  registry.sendToViewsOf(path.toUpperCase(), 'bigfile:replaced', { path, linesMoved: true });
   const told = test.pushes.filter(({ channel }) => channel === 'bigfile:replaced');
   expect(told.map(({ page }) => page)).toEqual([one, two]);
   registry.dropViews(one, path.toUpperCase());

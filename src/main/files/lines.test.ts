@@ -265,11 +265,12 @@ describe('windows on one file', () => {
     expect(open()).toEqual([]);
   });
 
-  it.each<[string, (path: string) => void, boolean]>([
-    ['the same file', () => {}, false],
-    ['a file that has grown', (path) => appendFileSync(path, 'error 3\n'), false],
-    ['another file', (path) => writeFileSync(path, 'all is fine\nerror 9\n'), true],
-  ])('when one of them reloads %s', async (_, change, isAnother) => {
+  it.each<[string, (path: string) => void, object[], boolean?]>([
+    ['the same file', () => {}, []],
+    ['a file that has grown', (path) => appendFileSync(path, 'error 3\n'), []],
+    ['a file that was only touched', (path) => utimesSync(path, 1, 1), [{ linesMoved: false }]],
+    ['another file', (path) => writeFileSync(path, 'all is fine\nerror 9\n'), [{ linesMoved: true }], true],
+  ])('when one of them reloads %s', async (_, change, news, isAnother = false) => {
     const test = testFiles();
     const [one, two] = [test.window(), test.window()];
     const path = test.write('a.log', 'error 1\nfine\nerror 2\n');
@@ -282,11 +283,30 @@ describe('windows on one file', () => {
     change(path);
     await one.reload(path);
     const told = test.pushes.filter(({ channel }) => channel === 'bigfile:replaced');
-    expect(told.map(({ page }) => page)).toEqual(isAnother ? [two.page] : []);
-    expect(onReplaced).toHaveBeenCalledTimes(isAnother ? 1 : 0);
+    expect(told).toMatchObject(news.map((payload) => ({ page: two.page, payload })));
+    expect(onReplaced.mock.calls).toEqual(news.map((each) => [each]));
     expect((await two.bigfile.lineCount(path)).filtered).toBe(!isAnother);
     expect((await two.bigfile.readLines(path, 1, 1)).lines).toEqual([isAnother ? 'error 9' : 'error 2']);
     expect(comparison.session.readLine(0)).toBe(isAnother ? 'all is fine' : 'error 1');
+  });
+
+  it('when one of them reloads a file whose lines have moved between the parts that are compared', async () => {
+    const test = testFiles();
+    const [one, two] = [test.window(), test.window()];
+    const lines = Array.from({ length: 100_000 }, (_, n) => `line ${n % 10}`);
+    const path = test.write('a.log', lines.join('\n'));
+    for (const page of [one, two]) await page.reopen(path);
+    await two.bigfile.filter(path, 'line 9');
+    // A space has become a line end.
+    writeFileSync(path, lines.with(8000, 'line\n0').join('\n'));
+    await one.reload(path);
+    await vi.waitFor(() => {
+      const told = test.pushes.filter(
+        ({ channel, page }) => channel === 'bigfile:replaced' && page === two.page,
+      );
+      expect(told.at(-1)).toMatchObject({ payload: { linesMoved: true, rows: { query: null } } });
+    });
+    expect((await two.bigfile.readLines(path, 8001, 1)).lines).toEqual(['0']);
   });
 });
 

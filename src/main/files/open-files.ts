@@ -54,13 +54,13 @@ export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | '
    */
   extend(path: string, options?: ExtendOptions): Promise<ExtendReply>;
   /**
-   * Reads an open file anew for everybody. When it is another one now, the views lose their rows and the windows are
-   * told, all but the `reader`, who asked for it.
+   * Reads an open file anew for everybody. When it is another one now, the windows are told, all but the `reader`, who asked
+   * for it. The views lose their rows, unless the lines seem to be the same.
    */
   rebuildSession(path: string, options?: RebuildOptions): BigFileSession;
   /**
-   * The application has rewritten the file in place, and this index describes the new one. Where lines have moved, no
-   * window's rows hold, and all are told.
+   * The application has rewritten the file in place, and this index describes the new one. All windows are told. Where lines
+   * have moved, no window's rows hold.
    */
   rewritten(path: string, index: LineIndex, news: Rewritten): void;
   /** Tells each window that looks at the file, with the rows in force there. */
@@ -136,22 +136,23 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     path: string,
     { reader, keepEncoding = false }: RebuildOptions = {},
   ): BigFileSession {
-    const { old, isAnother } = sessions.replace(path, { keepEncoding });
+    const { old, news } = sessions.replace(path, { keepEncoding });
     const session = sessionFor(path);
     if (session.encoding !== old.encoding) {
       sendToViewsOf(path, 'encoding:changed', { path, encoding: session.encodingInfo() });
     }
-    if (isAnother) {
-      tellReplaced(path, reader);
+    if (news) {
+      tellReplaced(path, news, reader);
       // The windows that show it count anew, and wait to hear how many lines there are.
       startBuild(session);
     }
     return session;
   }
 
-  function tellReplaced(path: string, except?: PageId): void {
+  /** In the very turn in which the lines have become others: whoever asks about the old ones knows why it is refused. */
+  function tellReplaced(path: string, { linesMoved }: Rewritten, except?: PageId): void {
     for (const [page, { rows }] of viewsOf(path)) {
-      if (page !== except) ctx.handlers.push(page, 'bigfile:replaced', { path, rows });
+      if (page !== except) ctx.handlers.push(page, 'bigfile:replaced', { path, rows, linesMoved });
     }
   }
 
@@ -160,7 +161,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     for (const [page, view] of viewsOf(path)) {
       if (!view.hasOwnRows) continue;
       view.showWhole();
-      ctx.handlers.push(page, 'bigfile:replaced', { path, rows: view.rows });
+      ctx.handlers.push(page, 'bigfile:replaced', { path, rows: view.rows, linesMoved: true });
     }
   }
 
@@ -177,7 +178,10 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       .buildIndex((progress) => sendToViewsOf(path, 'bigfile:index-progress', { path, ...progress }))
       .then((result) => {
         // Taken for the old ones, they have turned out to be others.
-        if (session.reading.lines !== lines) tellReplaced(path);
+        if (session.reading.lines !== lines) {
+          for (const [, view] of viewsOf(path)) view.showWhole();
+          tellReplaced(path, { linesMoved: true });
+        }
         sendToViewsOf(path, 'bigfile:index-done', { path, ...result });
       })
       .catch((error) => {
@@ -200,7 +204,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     onChanged: sessions.onChanged,
     rewritten(path, index, news) {
       sessions.rewritten(path, index, news);
-      if (news.linesMoved) tellReplaced(path);
+      tellReplaced(path, news);
     },
     viewOf,
     dropViews,

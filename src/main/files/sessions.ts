@@ -16,7 +16,7 @@ export interface Hold {
   release(): void;
 }
 
-/** What the application's own save has done to the lines. */
+/** What has become of the lines, by the application's own save or by another program. */
 export interface Rewritten {
   /** If not, some say something else, at the places where they were. */
   readonly linesMoved: boolean;
@@ -47,8 +47,8 @@ export interface Sessions {
 
 interface Replacement {
   readonly old: BigFileSession;
-  /** It has been written since, by more than an append. */
-  readonly isAnother: boolean;
+  /** Null where it has not been written since, but for an append. */
+  readonly news: Rewritten | null;
 }
 
 interface HeldFile {
@@ -107,12 +107,15 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       file.session = open(path, encoding);
       // Closed before its time: the application itself has written the file.
       const isAnother = old.closed || old.fate() === 'replaced';
+      // What was edited of the lines still fits, and so do the rows that a window has chosen among them.
+      const isAlike = isAnother && old.canTakeEdits;
       if (!isAnother) file.session.goOnFrom(old);
-      else if (old.canTakeEdits) file.session.goOnWithEditsOf(old);
+      else if (isAlike) file.session.goOnWithEditsOf(old);
       old.close();
-      if (isAnother) for (const tell of [...file.holders]) tell({ linesMoved: true });
+      const news = isAnother ? { linesMoved: !isAlike } : null;
+      if (news) for (const tell of [...file.holders]) tell(news);
       if (file.session.reading !== old.reading) changed.send(path);
-      return { old, isAnother };
+      return { old, news };
     },
 
     rewritten(path, index, news) {

@@ -38,7 +38,7 @@ export function followOtherLines(
   }
 
   news.listen({
-    async 'book:content-replaced'(_file, { stamp, replaced, added, removed }) {
+    async 'book:content-replaced'(_file, { stamp, replaced, added, removed, windowStart, windowEnd }) {
       const { table } = current;
       if (!table) return;
       await saving.underWay;
@@ -49,11 +49,13 @@ export function followOtherLines(
         linesMoved();
         return;
       }
-      // No line has moved: what is unsaved here still fits, but for lines that say something else now.
+      // No line has moved: what was changed here still fits, but for lines that say something else now.
       table.stamp = stamp;
-      readAgain(table);
+      table.edits.outdate(windowStart, windowEnd);
+      void current.describeAgain();
     },
-    'bigfile:replaced': linesMoved,
+    // Where none has moved, whatever is typed goes on.
+    'bigfile:replaced': (_file, news) => news.linesMoved && linesMoved(),
     'encoding:changed'(_file, { encoding }) {
       const { table } = current;
       if (!table || encoding.id === table.description.encoding) return;
@@ -67,5 +69,7 @@ export function followOtherLines(
       void current.describeAgain();
     },
   });
-  textView.onRefused(linesMoved);
+  textView.onRefused(({ reading }) => {
+    if (reading.lines !== current.table?.stamp?.lines) linesMoved();
+  });
 }

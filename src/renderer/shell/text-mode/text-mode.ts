@@ -5,7 +5,7 @@
  */
 
 import type { IndexedOpen } from '../../../bridge/families/files.ts';
-import type { Rows } from '../../../core/app/reading.ts';
+import { areSameLines, type Rows } from '../../../core/app/reading.ts';
 import { TEXT_SIZES } from '../../../core/paper/typography.ts';
 import { fmtNum } from '../../../core/text/format-numbers.ts';
 import { describePages } from '../../../core/text/page-count.ts';
@@ -134,18 +134,15 @@ export class TextMode implements TextViews {
     const { textView } = this;
     return new TextNews(this.#page, {
       ...this.#indexStatus.hears,
-      // Another window has read a changed file again.
-      'bigfile:replaced': (file, { rows }) => this.#reread(file, rows),
+      // Another window has read a changed file again, or has saved it.
+      'bigfile:replaced': (file, { rows, linesMoved }) => this.#follow(file, rows, linesMoved),
       'encoding:changed': (file, { rows, encoding }) => {
         const before = this.readAgain.standing();
         textView.followRows(rows);
         void this.readAgain.readAs(file, encoding, before);
       },
       // Before it writes, a save takes up what other programs have appended.
-      'book:content-replaced': (file, { rows, lineCount, bytesWritten }) => {
-        // Some lines of a table may say something else, each at its place. Rows chosen anew come with the answer to that.
-        const areReadAnew = rows.reading.id !== textView.rows?.reading.id;
-        if (textView.followRows(rows) && areReadAnew) void textView.reloadContent();
+      'book:content-replaced': (file, { lineCount, bytesWritten }) => {
         if (lineCount !== undefined) this.#indexStatus.counted(file, lineCount, bytesWritten);
       },
     });
@@ -156,12 +153,22 @@ export class TextMode implements TextViews {
     this.textView.onRefused((rows) => {
       const { file } = this.#page.state;
       if (file?.kind !== 'text') return;
-      this.#reread(file, rows);
+      const shown = this.textView.rows;
+      const areSame = shown !== null && areSameLines(shown, rows);
+      this.#follow(file, rows, !areSame);
       void this.#followEncoding(file, rows);
     });
   }
 
   /** These are in force, and others are on the screen. */
+  #follow(file: TextFile, rows: Rows, linesMoved: boolean): void {
+    const { textView } = this;
+    // Formatted rows and a rendered document are made anew, and so is what has not been read yet.
+    if (linesMoved || textView.viewMode !== 'plain' || textView.areRowsOld) this.#reread(file, rows);
+    // Nothing moves under whoever reads, or types into a cell.
+    else if (textView.followRows(rows)) void textView.reloadContent();
+  }
+
   #reread(file: TextFile, rows: Rows): void {
     const before = this.readAgain.standing();
     this.textView.followRows(rows);
