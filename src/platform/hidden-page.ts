@@ -60,7 +60,7 @@ export function createHiddenPages(connection: Connection, pageDir: string): Hidd
       if (failure) throw new Error(failure.exception?.description ?? failure.text);
       return result.value;
     }
-    async function liveBytes(): Promise<number> {
+    async function heapBytes(): Promise<number> {
       const { usedSize, embedderHeapUsedSize = 0 } = await session.call('Runtime.getHeapUsage');
       return usedSize + embedderHeapUsedSize;
     }
@@ -77,13 +77,14 @@ export function createHiddenPages(connection: Connection, pageDir: string): Hidd
       return {
         ask,
         end,
-        memory: async () => residentBytes(own) ?? liveBytes(),
+        memory: async () => residentBytes(own) ?? heapBytes(),
+        async objects() {
+          await session.call('HeapProfiler.collectGarbage');
+          return heapBytes();
+        },
         async processorTime() {
           const all = await pageProcesses();
           return all.reduce((sum, { id, cpuTime }) => sum + (own.includes(id) ? 1000 * cpuTime : 0), 0);
-        },
-        async collectGarbage() {
-          await session.call('HeapProfiler.collectGarbage');
         },
       };
     } catch (error) {

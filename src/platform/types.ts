@@ -115,11 +115,12 @@ export interface AppWindow {
 export interface HiddenPage {
   /** What the expression comes to, once that settles. Fails also when the page ends meanwhile. */
   ask(expression: string): Promise<unknown>;
-  /** Bytes that its process takes. Where the system doesn't tell: those of its live objects, once it isn't busy. */
+  /** Bytes that its process takes. Where the system doesn't tell: those of its objects and garbage, once it isn't busy. */
   memory(): Promise<number>;
+  /** Bytes of its objects. Garbage is collected before. */
+  objects(): Promise<number>;
   /** Milliseconds that processors have spent on it, however long they were busy with others. */
   processorTime(): Promise<number>;
-  collectGarbage(): Promise<void>;
   end(): void;
 }
 

@@ -119,6 +119,26 @@ it('loads no picture from outside the folder of the document', async () => {
   expect(await site.page.locator('img').getAttribute('alt')).toBe('inside');
 });
 
+it('counts a picture in several places once, and names the one that the document has no room for', async () => {
+  for (const name of ['a', 'b']) {
+    const drawing = PICTURE.replace('<svg', `<svg data-bytes="400000000" data-name="${name}"`);
+    writeFileSync(path.join(site.folder, `${name}.svg`), drawing);
+  }
+  await open('![a](a.svg) ![b](b.svg) ![a](./a.svg) ![b](b.svg)');
+  const alts = () =>
+    site.page
+      .locator('img')
+      .evaluateAll((images) =>
+        images.map((image) => (image as HTMLImageElement).naturalWidth && image.getAttribute('alt')),
+      );
+  // Both come at once, and one of them first.
+  await expect.poll(async () => ['a,a', 'b,b'].includes(String(await alts()))).toBe(true);
+  const other = (await alts())[0] === 'a' ? 'b' : 'a';
+  await expect
+    .poll(() => textsOf('button.md-image:disabled'))
+    .toEqual([`图片太多，未显示：${other}`, `图片太多，未显示：${other}`]);
+});
+
 it('lets no link leave by itself', async () => {
   await open(
     [

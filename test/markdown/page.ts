@@ -10,6 +10,10 @@ textView.id = 'text-view';
 /** In place of a file's. */
 let lines: readonly string[] | null = null;
 
+/** A drawing says itself what it takes. */
+const bytesNamedIn = (drawing: Uint8Array) =>
+  Number(/data-bytes="(\d+)"/.exec(new TextDecoder().decode(drawing))?.[1] ?? 0);
+
 const markdownPage = {
   view: new MarkdownView(
     textView,
@@ -17,7 +21,7 @@ const markdownPage = {
       readLines: async (path, start, count) =>
         lines ? { lines: lines.slice(start, start + count) } : readLines(path, start, count),
     },
-    { tryDrawing: async () => ({ width: 640, height: 200, bytes: 0 }) },
+    { tryDrawing: async (drawing) => ({ width: 640, height: 200, bytes: bytesNamedIn(drawing) }) },
   ),
   openText(text: string): Promise<boolean> {
     lines = text.split('\n');

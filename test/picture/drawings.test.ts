@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { epubOf } from '../books/epub.ts';
 import { removeFolder, shareApp } from '../harness.ts';
+import { LONGEST_WAIT_MS } from '../patience.ts';
 
 const app = shareApp();
 let folder: string;
@@ -55,6 +56,9 @@ const ORDINARY = {
 
 const all = Object.entries({ ...HOSTILE, ...ORDINARY });
 
+/** Each hostile one gets five seconds of a processor, for which a busy machine needs up to thirty. */
+const untilAllAreTried = { timeout: 2.5 * LONGEST_WAIT_MS };
+
 /** By their names; null for those that are missing. Whether something black is seen. */
 const shown = (page: Page, pictures: string) =>
   page.locator(pictures).evaluateAll((images) =>
@@ -72,11 +76,11 @@ it('shows a book without the drawings that never end', async () => {
   const chapter = { title: '图', paragraphs, assets: Object.keys(pictures) };
   writeFileSync(path.join(folder, 'drawings.epub'), epubOf({ title: '图', chapters: [chapter] }, pictures));
   const page = await app.open(path.join(folder, 'drawings.epub'));
-  await expect.poll(() => shown(page, '.fig-image')).toContain(true);
+  await expect.poll(() => shown(page, '.fig-image'), untilAllAreTried).toContain(true);
   // Pictures come near the page.
   await page.keyboard.press('PageDown');
   await expect
-    .poll(() => shown(page, '.fig-image'))
+    .poll(() => shown(page, '.fig-image'), untilAllAreTried)
     .toEqual(all.map(([name]) => (name in HOSTILE ? null : true)));
   expect(await page.locator('.fig-missing').count()).toBe(Object.keys(HOSTILE).length);
 });

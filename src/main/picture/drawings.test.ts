@@ -4,7 +4,7 @@ import type { HiddenPage } from '../../platform/types.ts';
 import { createDrawings } from './drawings.ts';
 
 const MB = 2 ** 20;
-const PATIENCE = { quick: { processorMs: 50, clockMs: 300 }, longest: { processorMs: 200, clockMs: 500 } };
+const PATIENCE = { processorMs: 200, whileOthersWaitMs: 50, clockMs: 500 };
 
 /** Pages that take what a drawing is called for what it does, and for the megabytes that it needs. */
 function hiddenPages({ are = 'there' } = {}) {
@@ -24,7 +24,7 @@ function hiddenPages({ are = 'there' } = {}) {
 
     async function draw(name: string): Promise<unknown> {
       drawn.push(name);
-      const needs = Number(/\d+/.exec(name) ?? 0) * MB;
+      const needs = (Number.parseInt(name, 10) || 0.2) * MB;
       memory += needs;
       garbage += needs;
       if (name === 'endless') busySince = performance.now();
@@ -35,10 +35,11 @@ function hiddenPages({ are = 'there' } = {}) {
     }
     return {
       memory: async () => memory + garbage,
-      processorTime: async () => Math.max(0, performance.now() - busySince),
-      collectGarbage: async () => {
+      objects: async () => {
         garbage = 0;
+        return memory / 2;
       },
+      processorTime: async () => Math.max(0, performance.now() - busySince),
       end: () => end(),
       ask(expression) {
         const drawing = /'(.*)'/.exec(expression);
@@ -75,8 +76,8 @@ it('refuses for good what takes too much of its own, and what the machine holds 
 
 it('counts for each drawing what it keeps itself, and goes on in a fresh page before one keeps too much', async () => {
   const { opened, bytesOf } = hiddenPages();
-  const small = Array.from({ length: 50 }, (_, i) => `1 MB, ${i}`);
-  const names = ['20 MB, first', ...small, '20 MB', 'check mark', '100 MB', '90 MB', '80 MB'];
+  const signs = Array.from({ length: 50 }, (_, i) => `sign ${i}`);
+  const names = [...signs, '20 MB', 'check mark', '30 MB', '100 MB', '90 MB', '80 MB', 'another'];
   const bytes = await bytesOf(names);
   expect(bytes.map((each) => Math.round(each! / MB))).toEqual(
     names.map((name) => Number.parseInt(name, 10) || 0),

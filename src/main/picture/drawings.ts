@@ -15,10 +15,13 @@ export interface Drawings {
   try(drawing: Uint8Array): Promise<DrawingFacts | null>;
 }
 
-/** What isn't done so quickly waits until all others are, and begins anew. */
 const PATIENCE = {
-  quick: { processorMs: 1000, clockMs: 10_000 },
-  longest: { processorMs: 5000, clockMs: 30_000 },
+  /** Of processor time, each time that the drawing is drawn. */
+  processorMs: 5000,
+  /** The same while others wait. What isn't done by then lets them pass, and begins anew. */
+  whileOthersWaitMs: 1000,
+  /** For all of it. */
+  clockMs: 30_000,
 };
 /** What is longer isn't read within that time. */
 const LONGEST_BYTES = 16 * 1024 * 1024;
@@ -66,19 +69,21 @@ export function createDrawings(
   }
 
   async function decide(trial: Trial, isFresh: boolean): Promise<void> {
-    page ??= await TrialPage.open(openHiddenPage, patience.longest).catch(mayFail);
+    page ??= await TrialPage.open(openHiddenPage, patience.clockMs).catch(mayFail);
     if (!page) {
       trial.forget();
       trial.answer(null);
       return;
     }
+    const canWait = () => isFresh && fresh.length > 0;
+    const processorMs = () => (canWait() ? patience.whileOthersWaitMs : patience.processorMs);
     try {
-      trial.answer(await page.try(trial.drawing, isFresh ? patience.quick : patience.longest));
+      trial.answer(await page.try(trial.drawing, processorMs, patience.clockMs));
       if (page.isFull) endPage();
     } catch (error) {
       mayFail(error);
       endPage();
-      if (isFresh) {
+      if (canWait()) {
         slow.push(trial);
         return;
       }

@@ -7,13 +7,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { DrawingFacts } from '../../bridge/families/files.ts';
 import type { Desktop, HiddenPage } from '../../platform/types.ts';
 
-export interface Patience {
-  /** Of processor time, each time that the drawing is drawn. */
-  readonly processorMs: number;
-  /** For all of it. */
-  readonly clockMs: number;
-}
-
 /** The drawing takes more than it may, on any machine. */
 export class TooMuch extends Error {}
 
@@ -21,11 +14,11 @@ const SCRIPT = 'page-of-drawings.script.js';
 const MEGABYTE = 1024 * 1024;
 /** What a drawing may add to the page each time that it is drawn. A plot of 20,000 points takes half of it. */
 const MOST_MEMORY = 512 * MEGABYTE;
-/** By so much the page grows before its garbage is collected, which takes as long as drawing a large plot. */
-const MOST_GARBAGE = 32 * MEGABYTE;
-/** What a small drawing takes in a window. */
-const ORDINARY_MEMORY = 100 * 1024;
-/** It keeps what it has drawn, up to here. */
+/** Once the page has grown by so much, its objects are counted without garbage. That takes longer than a small drawing. */
+const NOTABLE_MEMORY = 8 * MEGABYTE;
+/** The objects of a small drawing. */
+const ORDINARY_OBJECTS = 100 * 1024;
+/** The page keeps what it has drawn, up to here. */
 const MOST_KEPT = 256 * MEGABYTE;
 const WATCH_MS = 50;
 /** So much travels at once: others wait for it. A multiple of three, so that the texts of the pieces make one. */
@@ -33,37 +26,36 @@ const PIECE_BYTES = 3 * 256 * 1024;
 
 /** What it brings along, such as fonts, no later drawing has to answer for. */
 const FIRST_DRAWING = Buffer.from(
-  `<svg xmlns="http://www.w3.org/2000/svg" width="900" height="900"><style>@media print {}</style>
+  `<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99"><style>@media print {}</style>
   <linearGradient id="g"><stop/></linearGradient><filter id="f"><feGaussianBlur stdDeviation="3"/></filter>
   ${['sans-serif', 'serif', 'monospace'].map(
     (font) =>
       `<g font-family="${font}"><text y="50">Ab 字</text><text y="99" font-weight="bold">Ab 字</text></g>`,
-  )}<path d="M0 0H900V900z" fill="url(#g)" filter="url(#f)"/></svg>`,
+  )}<path d="M0 0H99V99z" fill="url(#g)" filter="url(#f)"/></svg>`,
 );
 
 export class TrialPage {
   readonly #page: HiddenPage;
-  /** Of memory, before it drew anything for others. */
+  /** Bytes that its process took before it drew anything for others, when its objects were last counted, and now. */
   #first = 0;
-  /** Of memory without garbage. Between collections an estimate. */
-  #clean = 0;
+  #counted = 0;
+  #now = 0;
+  /** Bytes of its objects. Those of small drawings are an estimate until all are counted again. */
+  #objects = 0;
 
   private constructor(page: HiddenPage) {
     this.#page = page;
   }
 
   /** Null where the browser has no such pages. */
-  static async open(
-    openHiddenPage: Desktop['openHiddenPage'],
-    patience: Patience,
-  ): Promise<TrialPage | null> {
+  static async open(openHiddenPage: Desktop['openHiddenPage'], clockMs: number): Promise<TrialPage | null> {
     const page = await openHiddenPage(SCRIPT);
     if (!page) return null;
     const trials = new TrialPage(page);
     try {
-      await trials.try(FIRST_DRAWING, patience);
-      await page.collectGarbage();
-      trials.#first = trials.#clean = await page.memory();
+      await trials.try(FIRST_DRAWING, () => Number.POSITIVE_INFINITY, clockMs);
+      await trials.#countObjects();
+      trials.#first = trials.#now;
       return trials;
     } catch (error) {
       page.end();
@@ -73,7 +65,7 @@ export class TrialPage {
 
   /** It has kept so much that another page had better go on. */
   get isFull(): boolean {
-    return this.#clean - this.#first > MOST_KEPT;
+    return this.#now - this.#first > MOST_KEPT;
   }
 
   end(): void {
@@ -82,19 +74,23 @@ export class TrialPage {
 
   /**
    * Null for what is no drawing. Fails with `TooMuch`, or with another error that says nothing about the drawing: in both cases
-   * the page may still be at it, and has to end.
+   * the page may still be at it, and has to end. `processorMs`: for each time that it is drawn, as things stand then.
    */
-  async try(drawing: Uint8Array, { processorMs, clockMs }: Patience): Promise<DrawingFacts | null> {
+  async try(drawing: Uint8Array, processorMs: () => number, clockMs: number): Promise<DrawingFacts | null> {
     const page = this.#page;
     const watched = <T>(step: () => Promise<T>) =>
-      whileBelow(MOST_MEMORY, page.memory, () => whileBelow(processorMs, page.processorTime, step));
+      whileBelow(
+        () => MOST_MEMORY,
+        page.memory,
+        () => whileBelow(processorMs, page.processorTime, step),
+      );
 
     const drawAll = async () => {
-      const before = await page.memory();
       const size = await watched(() => this.#send(drawing));
       if (!size) return null;
       while (await watched(() => page.ask('drawNext()')));
-      const bytes = await this.#weigh(before);
+      // Measured in windows: beside its objects it takes as much again, and for shapes some times its text.
+      const bytes = 2 * (await this.#newObjects()) + 4 * drawing.length;
       if (bytes > MOST_MEMORY) throw new TooMuch();
       return { ...size, bytes };
     };
@@ -111,27 +107,30 @@ export class TrialPage {
     return answer as Omit<DrawingFacts, 'bytes'> | null;
   }
 
-  /** What the drawing adds to the page for good. `before`: the memory that it found taken. */
-  async #weigh(before: number): Promise<number> {
-    const page = this.#page;
-    const grown = (await page.memory()) - before;
-    if (before + grown - this.#clean < MOST_GARBAGE) {
-      // About half of it is garbage.
-      const own = Math.max(ORDINARY_MEMORY, grown / 2);
-      this.#clean += own;
-      return own;
+  /** Bytes of the objects that the last drawing has added for good. */
+  async #newObjects(): Promise<number> {
+    const before = this.#now;
+    this.#now = await this.#page.memory();
+    const grown = this.#now - before;
+    if (this.#now - this.#counted > NOTABLE_MEMORY) {
+      return Math.max(ORDINARY_OBJECTS, Math.min(grown, await this.#countObjects()));
     }
-    await page.collectGarbage();
-    const clean = await page.memory();
-    const own = Math.min(grown, clean - this.#clean);
-    this.#clean = clean;
-    return Math.max(ORDINARY_MEMORY, own);
+    this.#objects += ORDINARY_OBJECTS;
+    return ORDINARY_OBJECTS;
+  }
+
+  /** How many more they are than was known. */
+  async #countObjects(): Promise<number> {
+    const known = this.#objects;
+    this.#objects = await this.#page.objects();
+    this.#now = this.#counted = await this.#page.memory();
+    return this.#objects - known;
   }
 }
 
-/** Fails with `TooMuch` as soon as what is measured has grown by more than `most` during the work. */
+/** Fails with `TooMuch` as soon as what is measured has grown by more than `most` says during the work. */
 async function whileBelow<T>(
-  most: number,
+  most: () => number,
   measure: () => Promise<number>,
   work: () => Promise<T>,
 ): Promise<T> {
@@ -140,7 +139,7 @@ async function whileBelow<T>(
     const first = await measure();
     while (!isDone) {
       await sleep(WATCH_MS);
-      if ((await measure()) - first > most) break;
+      if ((await measure()) - first > most()) break;
     }
     throw new TooMuch();
   }

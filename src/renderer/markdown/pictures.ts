@@ -17,45 +17,58 @@ import { addressOf, type TriedPicture, type TryDrawing, tryPicture } from '../pi
 
 const LOADED_AT_ONCE = 4;
 /** The most that all pictures of a document may take together. */
-const MAX_DOCUMENT_BYTES = 256 * 1024 * 1024;
+const MAX_DOCUMENT_BYTES = 512 * 1024 * 1024;
 
 export function setupPictures(article: HTMLElement, documentPath: string, koviReader: TryDrawing): void {
-  const local: HTMLButtonElement[] = [];
+  /** By their files, in the order of the document: one may stand there several times. */
+  const local = new Map<string, HTMLButtonElement[]>();
   for (const button of article.querySelectorAll<HTMLButtonElement>('button.md-image')) {
     const { mdSrc: source = '', mdAlt: alt } = button.dataset;
+    const file = localPictureFile(documentPath, source);
     if (isRemoteAddress(source)) {
       button.textContent = `加载远程图片：${alt || source}`;
       button.title = '点击后向图片服务器发起请求';
-    } else if (localPictureFile(documentPath, source)) {
-      local.push(button);
+    } else if (file) {
+      const places = local.get(file);
+      if (places) places.push(button);
+      else local.set(file, [button]);
     } else {
       button.disabled = true;
       button.title = '仅支持文档同目录或子目录图片，以及手动加载的 HTTP/HTTPS 图片';
     }
   }
-  loadLocal(local, documentPath, koviReader);
+  loadLocal([...local.values()], documentPath, koviReader);
 }
 
 /** Loads the pictures in the order of the document, until it is closed. */
 function loadLocal(
-  buttons: readonly HTMLButtonElement[],
+  pictures: readonly (readonly HTMLButtonElement[])[],
   documentPath: string,
   koviReader: TryDrawing,
 ): void {
-  const waiting = buttons.values();
+  const waiting = pictures.values();
   let bytesLeft = MAX_DOCUMENT_BYTES;
 
+  /** Null for one that there is no room for. */
+  async function loadOne(source: string): Promise<TriedPicture | null> {
+    const addressFrom = (from: number) => localPictureAddress(documentPath, source, from);
+    const file = await fetchPicture(addressFrom, bytesLeft);
+    const picture = file && (await tried(file, koviReader));
+    if (!picture || picture.bytes > bytesLeft) return null;
+    bytesLeft -= picture.bytes;
+    return picture;
+  }
+
   async function load(): Promise<void> {
-    for (const button of waiting) {
-      if (!button.isConnected) return;
+    for (const buttons of waiting) {
+      const [first] = buttons;
+      if (!first!.isConnected) return;
       try {
-        const addressFrom = (from: number) => localPictureAddress(documentPath, button.dataset.mdSrc!, from);
-        const picture = await tried(await fetchPicture(addressFrom, bytesLeft), koviReader);
-        if (picture.bytes > bytesLeft) throw new Error('The pictures of the document take too much');
-        bytesLeft -= picture.bytes;
-        loadPicture(button, addressOf(picture));
+        const picture = await loadOne(first!.dataset.mdSrc!);
+        if (picture) showPicture(buttons, addressOf(picture));
+        else for (const button of buttons) showLeftOut(button);
       } catch {
-        showFailure(button);
+        for (const button of buttons) showFailure(button);
       }
     }
   }
@@ -70,7 +83,8 @@ export async function loadRemote(button: HTMLButtonElement, koviReader: TryDrawi
   button.textContent = `正在加载远程图片：${alt || source}`;
   try {
     const file = await fetchPicture((from) => remotePictureAddress(source, from), MAX_PICTURE_BYTES);
-    loadPicture(button, addressOf(await tried(file, koviReader)));
+    if (!file) throw new Error('图片太大，无法显示');
+    showPicture([button], addressOf(await tried(file, koviReader)));
   } catch (error) {
     showFailure(button, messageOf(error));
   }
@@ -82,8 +96,11 @@ async function tried(file: Blob, koviReader: TryDrawing): Promise<TriedPicture> 
   return picture;
 }
 
-/** `addressFrom`: of the piece that begins there. Fails with the sentence that comes in place of a picture. */
-async function fetchPicture(addressFrom: (from: number) => string, maxBytes: number): Promise<Blob> {
+/**
+ * `addressFrom`: of the piece that begins there. Null for a picture of more than `maxBytes`; fails with the sentence that comes
+ * in place of one.
+ */
+async function fetchPicture(addressFrom: (from: number) => string, maxBytes: number): Promise<Blob | null> {
   const pieces: Blob[] = [];
   for (let size = 0; size <= maxBytes; ) {
     const response = await fetch(addressFrom(size));
@@ -93,23 +110,34 @@ async function fetchPicture(addressFrom: (from: number) => string, maxBytes: num
     size += piece.size;
     if (piece.size < PICTURE_PIECE_BYTES) return new Blob(pieces, { type: piece.type });
   }
-  throw new Error('图片太大，无法显示');
+  return null;
 }
 
-/** Puts the picture in the place of its button, and the button back should it fail. */
-function loadPicture(button: HTMLButtonElement, address: string): void {
-  const alt = button.dataset.mdAlt || '图片';
-  const picture = element('img', { alt, loading: 'eager' });
-  const forget = () => URL.revokeObjectURL(address);
-  picture.addEventListener('load', forget, { once: true });
-  const fail = () => {
-    forget();
-    showFailure(button);
-    picture.replaceWith(button);
+/** Puts the picture in the places of its buttons, and a button back should it fail there. The last one forgets the address. */
+function showPicture(buttons: readonly HTMLButtonElement[], address: string): void {
+  let loading = buttons.length;
+  const settled = () => {
+    if (--loading === 0) URL.revokeObjectURL(address);
   };
-  picture.addEventListener('error', fail, { once: true });
-  picture.src = address;
-  button.replaceWith(picture);
+  for (const button of buttons) {
+    const alt = button.dataset.mdAlt || '图片';
+    const picture = element('img', { alt, loading: 'eager' });
+    picture.addEventListener('load', settled, { once: true });
+    const fail = () => {
+      settled();
+      showFailure(button);
+      picture.replaceWith(button);
+    };
+    picture.addEventListener('error', fail, { once: true });
+    picture.src = address;
+    button.replaceWith(picture);
+  }
+}
+
+function showLeftOut(button: HTMLButtonElement): void {
+  button.textContent = `图片太多，未显示：${button.dataset.mdAlt || '图片'}`;
+  button.title = `一份文档的图片最多占用 ${MAX_DOCUMENT_BYTES / 2 ** 20} MB 内存，这幅可以单独打开`;
+  button.disabled = true;
 }
 
 function showFailure(button: HTMLButtonElement, reason = ''): void {
