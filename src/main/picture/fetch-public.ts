@@ -9,6 +9,8 @@ import http, { type ClientRequest, type IncomingMessage, type RequestOptions } f
 import https from 'node:https';
 import { isIP, type Socket } from 'node:net';
 import { connect as secure } from 'node:tls';
+import { promisify } from 'node:util';
+import { brotliDecompress, unzip, type ZlibOptions } from 'node:zlib';
 import { mayFail } from '../../core/app/faults.ts';
 import { isPublicAddress } from './public-address.ts';
 
@@ -35,6 +37,15 @@ const MOST_REDIRECTS = 5;
 const SILENT_MS = 20_000;
 const LONGEST_MS = 120_000;
 const SILENT = '图片所在的服务器没有响应';
+const NOT_UNPACKED = '服务器发来的图片无法解压';
+
+/** Some servers pack what nobody wants packed. */
+const UNPACKERS = new Map<string, (bytes: Buffer, limit: ZlibOptions) => Promise<Buffer>>([
+  ['gzip', promisify(unzip)],
+  ['x-gzip', promisify(unzip)],
+  ['deflate', promisify(unzip)],
+  ['br', promisify(brotliDecompress)],
+]);
 
 /** Servers refuse who doesn't say what he is; this says nothing. */
 const HEADERS = { 'user-agent': 'Mozilla/5.0', accept: 'image/*', 'accept-encoding': 'identity' };
@@ -62,10 +73,27 @@ async function read(response: IncomingMessage, mostBytes: number): Promise<Buffe
   let size = 0;
   for await (const piece of response as AsyncIterable<Buffer>) {
     size += piece.length;
-    if (size > mostBytes) throw new Error(`图片超过 ${mostBytes / 2 ** 20} MB`);
+    if (size > mostBytes) throw tooLarge(mostBytes);
     pieces.push(piece);
   }
-  return Buffer.concat(pieces);
+  return unpack(Buffer.concat(pieces), response.headers['content-encoding'] ?? '', mostBytes);
+}
+
+const tooLarge = (mostBytes: number) => new Error(`图片超过 ${mostBytes / 2 ** 20} MB`);
+
+/** `encoding`: how the server has packed them, one way after the other. */
+async function unpack(bytes: Buffer, encoding: string, mostBytes: number): Promise<Buffer> {
+  const packings = encoding.toLowerCase().split(/[\s,]+/);
+  let unpacked = bytes;
+  for (const packing of packings.reverse()) {
+    if (packing === '' || packing === 'identity') continue;
+    const unpacker = UNPACKERS.get(packing);
+    if (!unpacker) throw new Error(NOT_UNPACKED);
+    unpacked = await unpacker(unpacked, { maxOutputLength: mostBytes }).catch((error: unknown) => {
+      throw error instanceof RangeError ? tooLarge(mostBytes) : new Error(NOT_UNPACKED);
+    });
+  }
+  return unpacked;
 }
 
 /** The server's answer, from one of the addresses that were checked. */
@@ -78,7 +106,9 @@ async function ask(url: URL, signal: AbortSignal, web: Web): Promise<IncomingMes
   if (!first) throw new Error('图片在本机或本地网络上，不从文档里加载');
 
   const isSecure = protocol === 'https:';
-  const options: RequestOptions = { host, port, path: pathname + search, headers: HEADERS, signal };
+  // Left to itself, a request through a proxy adds a port to the name.
+  const headers = { ...HEADERS, host: url.host };
+  const options: RequestOptions = { host, port, path: pathname + search, headers, signal };
   const proxy = proxyFor(url, web.env);
   if (proxy) {
     const at = first.family === 6 ? `[${first.address}]` : first.address;
@@ -99,7 +129,11 @@ function answerOf(request: ClientRequest, event: 'response' | 'connect'): Return
   request.setTimeout(SILENT_MS, () => request.destroy(new Error(SILENT)));
   // Who reads the answer hears of what fails from then on.
   request.on('error', mayFail);
-  return once(request, event);
+  // So ends what is answered otherwise, such as with another protocol.
+  const closed = once(request, 'close').then(() => {
+    throw new Error('服务器没有给出图片');
+  });
+  return Promise.race([once(request, event), closed]);
 }
 
 // Proxies
