@@ -54,6 +54,9 @@ const MOVING = {
   'a style sheet': drawing(
     '<style>@keyframes a { from { width: 0 } } rect { animation: a .1s .1s both }</style><rect width="90" height="9"/>',
   ),
+  'a look to start with': drawing(
+    '<style>rect { transition: all .1s } @starting-style { rect { opacity: 0 } }</style><rect width="90" height="9"/>',
+  ),
 };
 
 const BADGE = drawing(
@@ -105,6 +108,35 @@ it('shows a drawing as it is once nothing moves any more', async () => {
     ...all(MOVING, 'alike'),
     ...all(PLAIN, 'alike, the file'),
   });
+});
+
+it('shows one moment of what never ends, at which there is something to see', async () => {
+  const slides = (content: (at: number) => string) =>
+    [0, 1, 2]
+      .map((at) => `<rect x="${40 * at}" width="40" height="9" opacity="0">${content(at)}</rect>`)
+      .join('');
+  const sources = [
+    slides((at) => {
+      const begin = ['0s; c.end', 'a.end', 'b.end'][at];
+      return `<animate id="${'abc'[at]}" attributeName="opacity" values="0;1;1;0" dur="2s" begin="${begin}"/>`;
+    }),
+    `<style>@keyframes a { 0%, 34%, 100% { opacity: 0 } 1%, 33% { opacity: 1 } } rect { animation: a 3s infinite }
+    [x="40"] { animation-delay: calc(2s - 1s) } [x="80"] { animation: a 3s steps(9, end) 2s infinite }</style>${slides(() => '')}`,
+  ].map((content) => drawing(content));
+  const page = await markup.open();
+  const seen = await page.evaluate(
+    (sources) =>
+      Promise.all(
+        sources.map(async (source) => {
+          const still = drawings.standStill(new TextEncoder().encode(source), { width: 120, height: 80 });
+          const context = new OffscreenCanvas(120, 80).getContext('2d')!;
+          context.drawImage(await drawings.load(still.bytes), 0, 0);
+          return [20, 60, 100].filter((x) => context.getImageData(x, 4, 1, 1).data[3]! > 0).length;
+        }),
+      ),
+    sources,
+  );
+  expect(seen).toEqual([1, 1]);
 });
 
 it('frames what may change later, in another size or on another paper', async () => {

@@ -1,11 +1,17 @@
 /**
- * What moves in a drawing by itself (SMIL) is put where it is once it has ended. What waits for a press, the pointer or another
- * event never begins in a picture. Only the time of each movement becomes another one: what it does, the browser knows.
+ * What moves in a drawing by itself (SMIL) is put where it is once it has ended, or at one moment of what never ends. What waits
+ * for a press, the pointer or another event never begins in a picture. Only the time of each movement becomes another one: what
+ * it does, the browser knows.
  */
 
 const MOVES = 'set, animate, animateTransform, animateMotion';
-/** Seconds for which the drawing seems to have been shown. */
-const PASSED = 1_000_000;
+/**
+ * Seconds for which the drawing seems to have been shown. What comes again every one to six seconds is then somewhere between
+ * its beginning and its end: at both, much is out of sight.
+ */
+export const PASSED = 1_000_018.75;
+/** The part of a movement after which one stands that begins anew whenever others have ended. */
+const SHOWN = 0.75;
 /** Seconds that each movement still has then: what ended before a drawing begins doesn't count in it. */
 const LEFT = 1;
 
@@ -17,6 +23,10 @@ interface Span {
   readonly to: number;
 }
 
+/** Of a movement that is being looked at, and of one that has turned out to wait for itself. */
+const ASKED: Span = { from: Number.NaN, to: Number.NaN };
+const LOOPED: Span = { ...ASKED };
+
 export function endMoves(root: Element): void {
   const spans = new Map<Element, Span | null>();
   const moves = [...root.querySelectorAll(MOVES)];
@@ -25,9 +35,8 @@ export function endMoves(root: Element): void {
     const span = spans.get(move);
     const isEndless = span?.to === Number.POSITIVE_INFINITY;
     if (!span || !(isEndless || move.getAttribute('fill') === 'freeze')) move.remove();
-    else if (!isEndless) slowDown(move, span);
-    // Any other that never ends stands as it begins.
-    else move.setAttribute('begin', move.localName === 'set' ? `${span.from - PASSED}s` : '0s');
+    else if (isEndless) move.setAttribute('begin', `${span.from - PASSED}s`);
+    else slowDown(move, span);
   }
 }
 
@@ -42,28 +51,37 @@ function slowDown(move: Element, { from, to }: Span): void {
   move.setAttribute('end', `${LEFT}s`);
 }
 
-/** Null for one that never begins by itself. `spans` holds those that are known, and null for those being looked at. */
+/** Null for one that never begins by itself. */
 function spanOf(move: Element, spans: Map<Element, Span | null>): Span | null {
   const known = spans.get(move);
+  if (known === ASKED) spans.set(move, LOOPED);
   if (known !== undefined) return known;
-  spans.set(move, null);
+  spans.set(move, ASKED);
+  const span = findSpan(move, spans);
+  spans.set(move, span);
+  return span;
+}
 
+function findSpan(move: Element, spans: Map<Element, Span | null>): Span | null {
   const timesIn = (name: string) =>
     (move.getAttribute(name) ?? '').split(';').flatMap((time) => momentOf(time, move, spans) ?? []);
   const begins = move.hasAttribute('begin') ? timesIn('begin') : [0];
   // It begins anew each time.
   const from = begins.reduce((last, time) => Math.max(last, time), Number.NEGATIVE_INFINITY);
   if (Math.abs(from) >= PASSED) return null;
+  const length = lengthOf(move);
+  if (spans.get(move) === LOOPED && length < PASSED)
+    return { from: PASSED - SHOWN * length, to: Number.POSITIVE_INFINITY };
   const ends = timesIn('end').filter((time) => time > from);
-  const span = { from, to: ends.reduce((first, time) => Math.min(first, time), from + lengthOf(move)) };
-  spans.set(move, span);
-  return span;
+  return { from, to: ends.reduce((first, time) => Math.min(first, time), from + length) };
 }
+
+/** A name may have a minus where a plus follows, and nowhere else. */
+const MOMENT = /^\s*(?:([^.+-]+|[^.+]+(?=\.\w+\s*\+))\.(begin|end))?\s*([+-]?)\s*([\d.:]*[a-z]*)\s*$/;
 
 /** Null for what no clock brings about. */
 function momentOf(text: string, move: Element, spans: Map<Element, Span | null>): number | null {
-  const [, id, side, sign, offset] =
-    /^\s*(?:([^+-]+)\.(begin|end))?\s*([+-]?)\s*([\d.:]*[a-z]*)\s*$/.exec(text) ?? [];
+  const [, id, side, sign, offset] = MOMENT.exec(text) ?? [];
   if (offset === undefined || (!id && !offset)) return null;
   const time = offset ? secondsOf(offset) : 0;
   const other = id ? move.ownerDocument.getElementById(id) : null;

@@ -5,6 +5,7 @@
 
 import { bytesToText } from '../bridge/byte-text.ts';
 import { endMoves } from './ended-moves.ts';
+import { endRules } from './ended-rules.ts';
 import { isStill, mayLookDark } from './stillness.ts';
 
 export interface StillDrawing {
@@ -76,8 +77,6 @@ export const addressWith = (drawing: Uint8Array) => `data:${DRAWING_TYPE};base64
 /** It shows what its movements lead to: what fades in is there. */
 function settle(root: Element): Uint8Array {
   endMoves(root);
-  const sheet = root.ownerDocument.createElementNS(SVG, 'style');
-  sheet.textContent = '*, ::before, ::after { animation-delay: -1000s !important }';
-  root.append(sheet);
+  endRules(root);
   return new TextEncoder().encode(new XMLSerializer().serializeToString(root));
 }
