@@ -125,6 +125,15 @@ describe('work that is not saved', () => {
     await answer(page, 'save');
     await page.locator('#edit-view').waitFor({ state: 'hidden' });
     expect(readFileSync(file, 'utf8')).toBe('xa\nb');
+
+    // Who gives the text up reads it on, and still sees that it stands nowhere else.
+    await edit(page);
+    rmSync(file);
+    await expect.poll(() => saying(page, 'dirty-state')).toBe('未保存');
+    await page.keyboard.press('Escape');
+    await answer(page, 'discard');
+    await page.locator('#edit-view').waitFor({ state: 'hidden' });
+    await page.locator('#file-changed-bar.on').getByText('文件已不在原位置').waitFor();
   });
 
   it('is saved together with what another program has appended', async () => {

@@ -38,6 +38,8 @@ export function wireFileChanges(
   let ignoresGrowth = false;
   /** What became of the open file while something else was shown over it. */
   let missed: Reason | null = null;
+  /** The open file is no longer in its place: there is nothing to read it from. */
+  let isGone = false;
   /** What the bar told of last. */
   let told: Reason | null = null;
 
@@ -114,12 +116,14 @@ export function wireFileChanges(
 
   page.onChange(['file'], () => {
     missed = null;
+    isGone = false;
   });
   page.onChange(['file', 'over'], () => {
     ignoresGrowth = false;
     hideFileChangedBar();
-    if (state.over || missed === null) return;
-    react(missed);
+    if (state.over) return;
+    const reason = isGone ? 'gone' : missed;
+    if (reason !== null) react(reason);
     missed = null;
   });
   page.commands.add({ 'file.refresh': () => void refreshByHand() });
@@ -129,7 +133,10 @@ export function wireFileChanges(
   elements['file-changed-dismiss'].addEventListener('click', dismiss);
   koviReader.on('file:changed', async ({ path, reason }) => {
     const { over, file } = state;
-    if (over?.paths && isSameFilePath(path, file?.path)) missed = reason;
+    if (isSameFilePath(path, file?.path)) {
+      isGone = reason === 'gone';
+      if (over?.paths) missed = reason;
+    }
     const shown = over?.paths ?? [file?.path];
     if (!shown.some((each) => isSameFilePath(path, each))) return;
     if (!over?.fileChanged) {
@@ -145,6 +152,7 @@ export function wireFileChanges(
   });
   async function follow(file: TextFile, change: ContentReplaced): Promise<void> {
     // A file that was deleted is there again.
+    isGone = false;
     if (told === 'gone') hideFileChangedBar();
     if (file.domain === 'table') {
       // It shows its new cells by itself, and its own save has read what others had appended.
