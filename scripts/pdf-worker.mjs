@@ -15,7 +15,26 @@ const CALLS = [
     from: './picture-budget.ts',
     place: 'let imgData, fn, args;',
     becomes: (place) =>
-      `if (!hasRoom(this._regionalImageCache, image, image instanceof JpxStream ? JpxImage : null)) return; ${place}`,
+      `if (!hasRoom({ page: this.pageIndex, reading: this._regionalImageCache }, image, image instanceof JpxStream ? JpxImage : null)) return; ${place}`,
+  },
+  {
+    call: 'tellLack',
+    from: './picture-budget.ts',
+    place: 'warn(`Unable to decode image ',
+    becomes: (place) => `tellLack(this.pageIndex, reason); ${place}`,
+  },
+  {
+    call: 'tellLack',
+    from: './picture-budget.ts',
+    place: 'warn(`getOperatorList - ignoring XObject',
+    becomes: (place) => `tellLack(self.pageIndex, reason); ${place}`,
+  },
+  {
+    call: 'tellLack',
+    from: './picture-budget.ts',
+    place: 'const content = await this.pdfManager.ensure(this, "content");',
+    becomes: (place) =>
+      `${place} if (!content && this.pageDict.getRaw("Contents")) tellLack(this.pageIndex);`,
   },
   {
     call: 'inTurn',
@@ -43,11 +62,14 @@ export const callsInPdfWorker = {
     onLoad({ filter: /[\\/]pdf\.worker\.mjs$/ }, ({ path: file }) => {
       // Its map would no longer fit.
       let contents = readFileSync(file, 'utf8').replace(/\n\/\/# sourceMappingURL=.*/, '');
+      const imports = new Set();
       for (const { call, from, place, becomes } of CALLS) {
         const parts = contents.split(place);
         if (parts.length !== 2) throw new Error(`The PDF renderer has no place for ${call}`);
-        contents = `import { ${call} } from '${from}';\n${parts.join(becomes(place))}`;
+        contents = parts.join(becomes(place));
+        imports.add(`import { ${call} } from '${from}';\n`);
       }
+      contents = [...imports, contents].join('');
       return { contents, resolveDir: path.join(initialOptions.absWorkingDir, 'src/renderer/pdf') };
     }),
 };

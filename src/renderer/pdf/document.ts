@@ -12,12 +12,11 @@ import {
   VerbosityLevel,
 } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import type { FileBytes } from '../../bridge/families/files.ts';
-import { countPictures, NO_PICTURES, type PictureCount } from './picture-news.ts';
+import { countPictures, type PictureCount } from './picture-news.ts';
 
 export interface OpenDocument {
   readonly document: PDFDocumentProxy;
-  /** Those that were read so far. */
-  readonly pictures: () => PictureCount;
+  readonly pictures: PictureCount;
   close(): void;
 }
 
@@ -77,9 +76,9 @@ async function load(
   });
 
   const closing = new AbortController();
-  let pictures = (): PictureCount => NO_PICTURES;
+  let pictures: PictureCount | undefined;
   async function close(): Promise<void> {
-    const isLight = pictures().bytes < MOST_USED_BYTES;
+    const isLight = !pictures || pictures.allBytes < MOST_USED_BYTES;
     closing.abort();
     const isIdle = await Promise.race([
       loading.destroy().then(() => true),
@@ -92,6 +91,7 @@ async function load(
   const ended = AbortSignal.any([given, ...(source.range ? [source.range.ended] : [])]);
   try {
     const document = await unlessAborted(loading.promise, ended);
+    if (document.numPages === 0) throw new Error('文件里一页也没有');
     source.range?.allowAll();
     given.addEventListener('abort', close);
     // Without its bytes no page can be drawn any more: whoever waits for one is told so.

@@ -9,6 +9,7 @@ import { element } from '../dom/element.ts';
 import type { FogPicture } from '../fog/region-veil.ts';
 import { type Canvases, createCanvases } from './canvases.ts';
 import type { OpenDocument } from './document.ts';
+import type { Lack } from './picture-news.ts';
 import { reachForPointer } from './select-from-beside.ts';
 
 /** What a page is drawn for: when it has changed, the page is drawn anew. */
@@ -52,6 +53,10 @@ const MOST_PIXELS = 33e6;
 const LONGEST_SIDE = 2 ** 15 - 1;
 /** The renderer keeps the pictures of a drawn page for another size of it, unless they take more. */
 const MOST_KEPT_BYTES = 5e8;
+const LACKS: Readonly<Record<Lack, string>> = {
+  huge: '这一页有图片太大，没有显示',
+  damaged: '这一页有内容已损坏，没有显示',
+};
 /** In points, for a page that can't say: A4. */
 const UNKNOWN_SIZE = { width: 595, height: 842 };
 
@@ -76,20 +81,14 @@ export interface Pages {
 
 export function createPages({ document, pictures, close }: OpenDocument): Pages {
   const canvases = createCanvases();
-  /** Pages without some of their pictures. The renderer says so only once, while it reads one for the first time. */
-  const lacking = new Set<number>();
   async function draw(order: Order, cancelled: AbortSignal): Promise<PageBox> {
-    const before = pictures();
+    const before = pictures.allBytes;
     const box = await drawBox(order, cancelled).finally(() => {
-      const { leftOut, bytes } = pictures();
-      if (leftOut > before.leftOut) lacking.add(order.index);
       // Those of a page that was turned would stay until the file is closed.
-      if (cancelled.aborted || bytes - before.bytes > MOST_KEPT_BYTES) order.page.cleanup();
+      if (cancelled.aborted || pictures.allBytes - before > MOST_KEPT_BYTES) order.page.cleanup();
     });
-    if (lacking.has(order.index)) {
-      const textContent = '这一页有图片太大，没有显示';
-      box.element.append(element('p', { className: 'pdf-lacking', textContent }));
-    }
+    const lack = pictures.lackOf(order.index);
+    if (lack) box.element.append(element('p', { className: 'pdf-lacking', textContent: LACKS[lack] }));
     return box;
   }
   return {

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { hasRoom, type Picture } from './picture-budget.ts';
+import type { PictureNews } from './picture-news.ts';
 
 type Side = readonly [width: number, height: number];
 
@@ -30,17 +31,17 @@ it.each<[string, readonly Picture[], number]>([
   ['a line whose mask makes it a square', [picture([24_400, 1], { SMask: picture([1, 24_400]) })], 0],
   ['one without a size', [picture([Number.NaN, 1])], 1],
 ])('shows of %s what fits', (_, pictures, shown) => {
-  const page = {};
-  const told: number[] = [];
-  const fit = pictures.filter((each) => hasRoom(page, each, null, (news) => told.push(news.pictureBytes)));
+  const page = { page: 0, reading: {} };
+  const told: PictureNews[] = [];
+  const fit = pictures.filter((each) => hasRoom(page, each, null, (news) => told.push(news)));
   expect(fit).toHaveLength(shown);
-  expect(told.filter((bytes) => bytes === 0)).toHaveLength(pictures.length - shown);
+  expect(told.filter(({ lack }) => lack === 'huge')).toHaveLength(pictures.length - shown);
 });
 
 it('counts a JPEG 2000 picture as large as its data say', () => {
   const lying = { ...picture([100, 100]), stream: { reset() {} } };
   const reader = { parseImageProperties: () => ({ width: 16_000, height: 16_000, componentsCount: 1 }) };
-  const page = {};
+  const page = { page: 0, reading: {} };
   const fit = times(30, lying).filter((each) => hasRoom(page, each, reader, () => {}));
   expect(fit).toHaveLength(1);
 });

@@ -1,7 +1,7 @@
 /**
  * How much of the memory the pictures of a PDF file may take. A few kilobytes can hold pictures that take gigabytes, so
  * the renderer asks here, in its worker, before it decodes one. What doesn't fit is missing from its page, and the page
- * is told.
+ * is told, as it is of what is damaged.
  */
 
 import type { PictureNews } from './picture-news.ts';
@@ -42,21 +42,41 @@ interface Size {
   readonly colours: number;
 }
 
-/** Bytes by page. */
+interface PageReading {
+  /** From 0. */
+  readonly page: number;
+  /** Stands for this one reading of the page. */
+  readonly reading: object;
+}
+
+/** Bytes by reading. */
 const taken = new WeakMap<object, number>();
 
-/** `page` stands for one reading of a page, `jpx` comes with a JPEG 2000 picture. */
-export function hasRoom(page: object, picture: Picture, jpx: JpxReader | null, tell = tellPage): boolean {
+/** `jpx` comes with a JPEG 2000 picture. */
+export function hasRoom(
+  { page, reading }: PageReading,
+  picture: Picture,
+  jpx: JpxReader | null,
+  tell = tellPage,
+): boolean {
   const { dots, colours } = jpx ? jpxSize(picture, jpx) : claimedSize(picture.dict);
-  const before = taken.get(page) ?? 0;
+  const before = taken.get(reading) ?? 0;
   const fits = before + dots * decodingBytes(colours) <= MOST_BYTES;
   const pictureBytes = fits ? dots * KEPT_BYTES : 0;
-  taken.set(page, before + pictureBytes);
-  if (!fits || dots > FEW_DOTS) tell({ pictureBytes });
+  taken.set(reading, before + pictureBytes);
+  if (!fits) tell({ page, pictureBytes, lack: 'huge' });
+  else if (dots > FEW_DOTS) tell({ page, pictureBytes });
   return fits;
 }
 
 const tellPage = (news: PictureNews): void => postMessage(news);
+
+const HUGE = new Error('The picture is larger than the file says');
+
+/** The renderer goes on without a part of a page, counted from 0. `reason` is what it has failed with. */
+export function tellLack(page: number, reason: unknown): void {
+  tellPage({ page, pictureBytes: 0, lack: reason === HUGE ? 'huge' : 'damaged' });
+}
 
 function jpxSize({ stream }: Picture, reader: JpxReader): Size {
   const { width, height, componentsCount } = reader.parseImageProperties(stream);
@@ -82,9 +102,7 @@ function claimedSize(dict: Facts): Size {
 const isGrey = (space: unknown) => /^(G|DeviceGray)$/.test(String((space as { name?: unknown })?.name));
 
 function refuseHuge(dots: number, colours: number): void {
-  if (dots * decodingBytes(colours) <= MOST_BYTES) return;
-  tellPage({ pictureBytes: 0 });
-  throw new Error('The picture is larger than the file says');
+  if (dots * decodingBytes(colours) > MOST_BYTES) throw HUGE;
 }
 
 /** A JPEG is decoded as large as its own data say, whatever size the file gives it. */

@@ -1,25 +1,37 @@
-/** What the page hears of the pictures that the renderer's worker decodes. */
+/** What the page hears of the pictures that the renderer's worker reads. */
+
+/** Why a part of a page doesn't show. */
+export type Lack = 'huge' | 'damaged';
 
 export interface PictureNews {
-  /** What the browser keeps of it while its page is drawn. 0: the picture was left out, for it would take too much. */
+  /** From 0. */
+  readonly page: number;
+  /** What the browser keeps of it while its page is drawn. */
   readonly pictureBytes: number;
+  readonly lack?: Lack;
 }
 
 export interface PictureCount {
-  readonly leftOut: number;
-  readonly bytes: number;
+  /** In all pictures that were decoded so far. */
+  readonly allBytes: number;
+  lackOf(page: number): Lack | undefined;
 }
 
-export const NO_PICTURES: PictureCount = { leftOut: 0, bytes: 0 };
-
 /** Counts them from now on. */
-export function countPictures(worker: Worker, signal: AbortSignal): () => PictureCount {
-  let count = NO_PICTURES;
+export function countPictures(worker: Worker, signal: AbortSignal): PictureCount {
+  let allBytes = 0;
+  const lacks = new Map<number, Lack>();
   const take = ({ data }: MessageEvent<Partial<PictureNews>>) => {
-    const { pictureBytes } = data;
-    if (pictureBytes === undefined) return;
-    count = { leftOut: count.leftOut + (pictureBytes === 0 ? 1 : 0), bytes: count.bytes + pictureBytes };
+    const { page, pictureBytes, lack } = data;
+    if (page === undefined || pictureBytes === undefined) return;
+    allBytes += pictureBytes;
+    if (lack) lacks.set(page, lack);
   };
   worker.addEventListener('message', take, { signal });
-  return () => count;
+  return {
+    get allBytes() {
+      return allBytes;
+    },
+    lackOf: (page) => lacks.get(page),
+  };
 }
