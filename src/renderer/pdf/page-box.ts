@@ -51,7 +51,7 @@ const PAGE_SHARE = 0.94;
 /** What a browser can hold as one picture. Beyond, the picture is drawn smaller and enlarged. */
 const MOST_PIXELS = 33e6;
 const LONGEST_SIDE = 2 ** 15 - 1;
-/** The renderer keeps the pictures of a drawn page for another size of it, unless they take more. */
+/** The decoded pictures of a page are kept for another size of it, unless they take more. */
 const MOST_KEPT_BYTES = 5e8;
 const LACKS: Readonly<Record<Lack, string>> = {
   huge: '这一页有图片太大，没有显示',
@@ -76,21 +76,36 @@ export interface Pages {
   readonly document: PDFDocumentProxy;
   /** `index` counts from 0. */
   draw(index: number, room: Room): PageDrawing;
+  /**
+   * The renderer keeps the decoded pictures of a drawn page, for another size of it. Those of all other pages are let go of
+   * here: they would stay until the file is closed.
+   */
+  keepPictures(isWanted: (index: number) => boolean): void;
   close(): void;
 }
 
 export function createPages({ document, pictures, close }: OpenDocument): Pages {
   const canvases = createCanvases();
+  /** Those of which the renderer may have pictures. */
+  const drawn = new Map<number, PDFPageProxy>();
+
   async function draw(order: Order, cancelled: AbortSignal): Promise<PageBox> {
-    const before = pictures.allBytes;
-    const box = await drawBox(order, cancelled).finally(() => {
-      // Those of a page that was turned would stay until the file is closed.
-      if (cancelled.aborted || pictures.allBytes - before > MOST_KEPT_BYTES) order.page.cleanup();
-    });
-    const lack = pictures.lackOf(order.index);
+    cancelled.throwIfAborted();
+    const { index, page } = order;
+    drawn.set(index, page);
+    const box = await drawBox(order, cancelled);
+    if (pictures.bytesOf(index) > MOST_KEPT_BYTES) letPicturesGo(index, page);
+    const lack = pictures.lackOf(index);
     if (lack) box.element.append(element('p', { className: 'pdf-lacking', textContent: LACKS[lack] }));
     return box;
   }
+
+  function letPicturesGo(index: number, page: PDFPageProxy): void {
+    drawn.delete(index);
+    // While the page is still being read, they go only afterwards.
+    if (page.cleanup()) pictures.letGo(index);
+  }
+
   return {
     document,
     draw(index, room) {
@@ -110,6 +125,9 @@ export function createPages({ document, pictures, close }: OpenDocument): Pages 
       };
       return { index, room, box, sheet, cancel: () => cancelling.abort() };
     },
+    keepPictures(isWanted) {
+      for (const [index, page] of drawn) if (!isWanted(index)) letPicturesGo(index, page);
+    },
     close() {
       canvases.clear();
       close();
@@ -125,7 +143,6 @@ interface Order {
 }
 
 async function drawBox({ page, index, room, canvases }: Order, cancelled: AbortSignal): Promise<PageBox> {
-  cancelled.throwIfAborted();
   const size = sizeOf(page);
   const viewport = page.getViewport({ scale: scaleOf(room, size.width) });
   const { width, height } = viewport;
@@ -157,10 +174,7 @@ async function drawBox({ page, index, room, canvases }: Order, cancelled: AbortS
     cancelled.removeEventListener('abort', cancel);
   }
   const pieces = writing.textDivs.filter(({ parentNode }) => parentNode);
-  const release = () => {
-    canvases.giveBack(canvas);
-    page.cleanup();
-  };
+  const release = () => canvases.giveBack(canvas);
   return pageBox(index, room, { size, canvas, text, pieces, release });
 }
 

@@ -318,6 +318,7 @@ export class PdfView extends FoggedPictures {
   }
 
   #draw(): Promise<void> {
+    this.#pages.keepPictures((index) => this.#isWanted(index));
     if (this.#missing() === undefined) return Promise.resolve();
     this.#pass ??= this.#drawMissing();
     return this.#pass;

@@ -8,6 +8,7 @@ type Side = readonly [width: number, height: number];
 const A3_600: Side = [7016, 9921];
 const A0_400: Side = [13_244, 18_724];
 const A0_600: Side = [19_866, 28_087];
+const A1_600: Side = [14_043, 19_866];
 const PHOTO: Side = [6000, 4000];
 
 function picture([width, height]: Side, facts: Readonly<Record<string, unknown>> = {}): Picture {
@@ -25,6 +26,7 @@ const times = (count: number, made: Picture) => new Array<Picture>(count).fill(m
 it.each<[string, readonly Picture[], number]>([
   ['a plan of A0 in black and white', [picture(A0_600, blackAndWhite)], 1],
   ['a map of A0 in colour', [picture(A0_400)], 1],
+  ['a plan of A1 in grey', [picture(A1_600, { ColorSpace: { name: 'DeviceGray' } })], 1],
   ['the layers of a scanned sheet of A3', times(4, picture(A3_600, { SMask: picture(A3_600) })), 4],
   ['a page of photos', times(24, picture(PHOTO)), 24],
   ['many that each just fit', times(30, picture([24_400, 18_000], blackAndWhite)), 1],

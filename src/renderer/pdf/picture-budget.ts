@@ -6,8 +6,11 @@
 
 import type { PictureNews } from './picture-news.ts';
 
-/** For the pictures of one page: a sheet of A0, scanned in colour at 400 dots an inch or in black and white at 600. */
-const MOST_BYTES = 4.5e9;
+/**
+ * For the pictures of one page: a sheet of A0, scanned in colour at 400 dots an inch or in black and white at 600, or one of
+ * A1 in grey at 600.
+ */
+const MOST_BYTES = 4.8e9;
 /** What the browser takes for a dot while it is decoded. Grey has one colour, black and white has none. */
 const decodingBytes = (colours: number) => 8 + 3 * colours;
 /** And until its page is drawn. */

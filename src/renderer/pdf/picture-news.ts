@@ -14,17 +14,22 @@ export interface PictureNews {
 export interface PictureCount {
   /** In all pictures that were decoded so far. */
   readonly allBytes: number;
+  /** In those of one page, since they were last let go of. */
+  bytesOf(page: number): number;
   lackOf(page: number): Lack | undefined;
+  letGo(page: number): void;
 }
 
 /** Counts them from now on. */
 export function countPictures(worker: Worker, signal: AbortSignal): PictureCount {
   let allBytes = 0;
+  const bytes = new Map<number, number>();
   const lacks = new Map<number, Lack>();
   const take = ({ data }: MessageEvent<Partial<PictureNews>>) => {
     const { page, pictureBytes, lack } = data;
     if (page === undefined || pictureBytes === undefined) return;
     allBytes += pictureBytes;
+    bytes.set(page, (bytes.get(page) ?? 0) + pictureBytes);
     if (lack) lacks.set(page, lack);
   };
   worker.addEventListener('message', take, { signal });
@@ -32,6 +37,8 @@ export function countPictures(worker: Worker, signal: AbortSignal): PictureCount
     get allBytes() {
       return allBytes;
     },
+    bytesOf: (page) => bytes.get(page) ?? 0,
     lackOf: (page) => lacks.get(page),
+    letGo: (page) => void bytes.delete(page),
   };
 }
