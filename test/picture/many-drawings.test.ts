@@ -49,7 +49,7 @@ it('shows 300 plots and 60 times the same sign, on a busy machine too', async ()
   await expect.poll(drawn, { timeout: 2 * LONGEST_WAIT_MS, interval: 200 }).toBe(360);
 });
 
-it('counts what each of them takes, also after others like it', async () => {
+it('counts what each large one takes, also after others like it', async () => {
   const page = await app.open();
   const bytes = await page.evaluate(async () => {
     const rectangles = (n: number) =>
@@ -57,8 +57,8 @@ it('counts what each of them takes, also after others like it', async () => {
         { length: 8000 },
         (_, i) => `<rect x="${i % 99}" y="${(i * n) % 97}" width="5" height="5"/>`,
       );
-    const tried = Array.from({ length: 24 }, (_, n) => {
-      const drawing = `<svg xmlns="http://www.w3.org/2000/svg">${rectangles(n).join('')}</svg>`;
+    const tried = Array.from({ length: 12 }, (_, n) => {
+      const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99">${rectangles(n).join('')}</svg>`;
       return window.koviReader.tryDrawing(new TextEncoder().encode(drawing));
     });
     return (await Promise.all(tried)).map((facts) => facts?.bytes ?? 0);

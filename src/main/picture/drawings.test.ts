@@ -24,7 +24,7 @@ function hiddenPages({ are = 'there' } = {}) {
 
     async function draw(name: string): Promise<unknown> {
       drawn.push(name);
-      const needs = (Number.parseInt(name, 10) || 0.2) * MB;
+      const needs = (Number.parseInt(name, 10) || 0.15) * MB;
       memory += needs;
       garbage += needs;
       if (name === 'endless') busySince = performance.now();
@@ -37,7 +37,7 @@ function hiddenPages({ are = 'there' } = {}) {
       memory: async () => memory + garbage,
       objects: async () => {
         garbage = 0;
-        return memory / 2;
+        return memory / 1.75;
       },
       processorTime: async () => Math.max(0, performance.now() - busySince),
       end: () => end(),

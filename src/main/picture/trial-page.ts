@@ -89,8 +89,8 @@ export class TrialPage {
       const size = await watched(() => this.#send(drawing));
       if (!size) return null;
       while (await watched(() => page.ask('drawNext()')));
-      // Measured in windows: beside its objects it takes as much again, and for shapes some times its text.
-      const bytes = 2 * (await this.#newObjects()) + 4 * drawing.length;
+      // As measured in windows: other memory comes with its objects, and with the shapes that its text describes.
+      const bytes = 1.75 * (await this.#newObjects()) + 4 * drawing.length;
       if (bytes > MOST_MEMORY) throw new TooMuch();
       return { ...size, bytes };
     };
