@@ -87,7 +87,10 @@ describe('pages', () => {
       rowsAbove: 60,
     });
     expect(status).toMatchObject({ page: 36, pages: 67 });
-    expect(atCountedPage(status, 39)).toMatchObject({ page: 40, pageIndex: 39, pages: 71 });
+    expect(atCountedPage(status, 39, false)).toMatchObject({ page: 40, pageIndex: 39, pages: 71 });
+    const estimatedLast = { ...status, page: 67, pageIndex: 66 };
+    expect(atCountedPage(estimatedLast, 65, false)).toMatchObject({ page: 66, pages: 67 });
+    expect(atCountedPage(estimatedLast, 66, true)).toMatchObject({ page: 67, pages: 67 });
   });
 
   it('are told as the status line shows them', () => {

@@ -112,10 +112,13 @@ function wrappedPage(request: PageRequest, ratio: number, perPage: number, pages
   return Math.min(pages - 1, Math.round(above / perPage));
 }
 
-/** The same place as the page that a person has counted up to by turning. As many pages follow it as were estimated. */
-export function atCountedPage(status: PageStatus, pageIndex: number): PageStatus {
-  const pages = Math.max(pageIndex + 1, status.pages + pageIndex - status.pageIndex);
-  return { ...status, page: pageIndex + 1, pageIndex, pages };
+/**
+ * The same place as the page that a person has counted up to by turning. As many pages follow it as were estimated, and one
+ * at least, unless it is the last.
+ */
+export function atCountedPage(status: PageStatus, pageIndex: number, isLast: boolean): PageStatus {
+  const following = isLast ? 0 : Math.max(1, status.pages - status.page);
+  return { ...status, page: pageIndex + 1, pageIndex, pages: pageIndex + 1 + following };
 }
 
 export function describePages(status?: PageStatus | null): string {

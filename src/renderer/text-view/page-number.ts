@@ -46,18 +46,19 @@ export class PageNumber {
     this.#measure();
     const { count: lines, height } = this.#measured;
     const above = list.pixelsAbove(currentLine);
+    const isAtEnd = list.pixelsBelow < 1;
     const estimate = paginationState({
       ...request,
       wrapped: true,
       wrapSample: { sampledLines: lines, renderedRows: Math.max(lines, height / lineHeight) },
       rowsAbove: above / lineHeight,
-      isAtEnd: list.pixelsBelow < 1,
+      isAtEnd,
     });
     const turned = this.#turned;
     const isHere = turned?.moves === null || turned?.moves === list.moves;
     // The first page is the first one, however many were counted on the way back to it.
     if (!turned || !isHere || turned.perPage !== estimate.perPage || currentLine + above < 1) return estimate;
-    return atCountedPage(estimate, turned.index);
+    return atCountedPage(estimate, turned.index, isAtEnd);
   }
 
   /** `turn` turns one page, and answers whether there was one. */
