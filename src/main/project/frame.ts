@@ -6,6 +6,8 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { inTurn } from '../../bigfile/disk-turns.ts';
+import { versionSoon } from '../../bigfile/file-version.ts';
 import { messageOf } from '../../core/app/faults.ts';
 import { looseKey } from '../../core/project/file-keys.ts';
 import { foldCase, relativeInProject, toPosix } from '../../core/project/paths.ts';
@@ -78,11 +80,11 @@ export function storeFrame(root: string | null, options: StoreOptions): StoreFra
     stateDir: () => state.path,
     viewKeyFor: (path) => (root === null ? looseKey(path) : relativeInProject(root, path) || null),
     change,
-    async changeState(tag, file, decide) {
-      // The folder was moved, and its reading state has gone with it: begun anew here, it would be in the way later.
-      if (root !== null && !existsSync(root) && !existsSync(state.path)) return false;
+    async changeState<T>(tag: string, file: StoredFile, decide: () => Promise<Decision<T>>) {
       let isWritten = false;
-      const reply = await change(tag, file, async () => {
+      const reply = await change<T | false>(tag, file, async () => {
+        // The folder was moved, and its reading state has gone with it: begun anew here, it would be in the way later.
+        if (root !== null && !existsSync(state.path) && !(await isThere(root))) return { reply: false };
         const decision = await decide();
         isWritten = decision.content !== undefined;
         return decision;
@@ -92,6 +94,10 @@ export function storeFrame(root: string | null, options: StoreOptions): StoreFra
     },
   };
 }
+
+/** Asks without holding up any window: the folder may lie on a share that hangs. */
+const isThere = (folder: string) =>
+  inTurn(undefined, () => versionSoon(folder)).then((found) => found !== null);
 
 /** The name of a workspace's state folder. */
 export function workspaceStateId(root: string | null): string {
