@@ -116,6 +116,15 @@ it('goes on with a sort while another window reads the same file anew', async ()
   expect((await view.readLines(0, 2)).lines).toEqual(['1,y', '9,x']);
 });
 
+it.each([1, 200_000])('shows its %d lines while another window has the file read anew', async (count) => {
+  const test = testFiles();
+  const [one, two] = [test.window(), test.window()];
+  const path = test.write('a.log', 'a line of a hundred letters'.padEnd(100).concat('\n').repeat(count));
+  for (const page of [one, two]) await page.reopen(path);
+  test.files.registry.rebuildSession(path, { reader: one.page });
+  expect((await two.bigfile.readLines(path, count - 1, 5)).lines).toHaveLength(1);
+});
+
 it('shares one session of a file, however each window writes its path', () => {
   setPlatformCaseInsensitive('win32');
   onTestFinished(() => setPlatformCaseInsensitive(process.platform));

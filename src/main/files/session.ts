@@ -113,6 +113,7 @@ export class BigFileSession {
   /** Another file was found at the path. That holds even if appends make it look like this one, grown. */
   #outdated = false;
   #indexDone: Promise<IndexBuildResult> | null = null;
+  #onProgress: ((progress: IndexProgress) => void) | undefined;
   /** The slice under way, while the index is being built. */
   #slice: Promise<unknown> | null = null;
 
@@ -233,18 +234,19 @@ export class BigFileSession {
   }
 
   /**
-   * Builds the index once, whoever asks; progress goes to the first to ask. A small file is indexed when this returns.
+   * Builds the index once, whoever asks; progress goes to who asked for it last. A small file is indexed when this returns.
    * Rejects when the session is closed or the file becomes shorter.
    */
   buildIndex(onProgress?: (progress: IndexProgress) => void): Promise<IndexBuildResult> {
+    if (onProgress) this.#onProgress = onProgress;
     if (!this.#indexDone) {
-      this.#indexDone = this.#build(onProgress);
+      this.#indexDone = this.#build();
       this.#indexDone.catch(mayFail);
     }
     return this.#indexDone;
   }
 
-  async #build(onProgress?: (progress: IndexProgress) => void): Promise<IndexBuildResult> {
+  async #build(): Promise<IndexBuildResult> {
     const { index } = this;
     const started = performance.now();
     try {
@@ -252,7 +254,7 @@ export class BigFileSession {
       let { done } = index.build(index.size > INDEX_SLICE_BYTES ? FIRST_SCREEN_BYTES : INDEX_SLICE_BYTES);
       for (;;) {
         const { indexedBytes, size: totalBytes, lineCount: lines } = index;
-        onProgress?.({ indexedBytes, totalBytes, lines });
+        this.#onProgress?.({ indexedBytes, totalBytes, lines });
         if (done) break;
         const slice = yieldToLoop().then(() => index.buildAhead(INDEX_SLICE_BYTES));
         this.#slice = slice;
@@ -282,8 +284,12 @@ export class BigFileSession {
     this.#onChanged?.();
   }
 
-  /** Waits until the index under way knows where a line begins: a read would count through gigabytes in one go. */
+  /**
+   * Waits until the index knows where a line begins: a read would count through gigabytes in one go, and without any index it
+   * finds nothing, as after another window has had the file read anew.
+   */
   async indexed(line: number): Promise<void> {
+    if (!this.#indexDone) void this.buildIndex();
     while (this.#slice && this.index.lineCount < line) await this.#slice.catch(mayFail);
   }
 
