@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -9,13 +9,15 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from
 
 /** An application reduced to its lock: says what became of its launch, and every launch it receives. */
 const PROGRAM = `
+import { open } from 'node:fs';
 import { takeInstanceLock } from ${JSON.stringify(path.join(import.meta.dirname, 'instance-lock.ts'))};
 const say = (what) => process.stdout.write(JSON.stringify(what) + '\\n');
-const [userData] = process.argv.slice(2);
+const [userData, file] = process.argv.slice(2);
 const lock = await takeInstanceLock(userData, { argv: process.argv, cwd: process.cwd() }, (launch) => say({ launch }));
 if (lock) {
   setInterval(() => {}, 1000);
   process.on('SIGTERM', () => {
+    if (file) open(file, () => {});
     lock.refuseLaunches();
     say({ ending: true });
     setTimeout(() => process.exit(0), 300);
@@ -109,6 +111,21 @@ describe('takeInstanceLock', () => {
     expect(await first.next()).toEqual({ ending: true });
     expect(await launch().next()).toEqual({ won: true });
     expect((await exit)[0]).toBe(0);
+  });
+
+  it('goes to the next launch though a disk that hangs keeps the first application from ending', async ({
+    skip,
+  }) => {
+    skip(process.platform === 'win32', 'Windows has no files that keep waiting');
+    const file = path.join(scratch, 'pipe');
+    execFileSync('mkfifo', [file]);
+    const first = launch([file]);
+    await first.next();
+    first.child.kill('SIGTERM');
+    await first.next();
+    expect(await launch().next()).toEqual({ won: true });
+    expect(first.child.exitCode).toBeNull();
+    await end(first.child, 'SIGKILL');
   });
 
   it('passes over a file that is no socket, and a guard whose process died', async () => {

@@ -126,6 +126,8 @@ function listen(address: string, receive: Receive): Promise<Server | null> {
     });
     // The lock alone keeps no process alive.
     server.listen(address, () => resolve(server)).unref();
+    // Node.js ends only once no disk keeps it waiting: with a share that hangs, nobody could start the application again.
+    process.once('exit', () => server.close());
   });
 }
 
