@@ -135,7 +135,7 @@ export function wireFileChanges(
     const { over, file } = state;
     if (isSameFilePath(path, file?.path)) {
       isGone = reason === 'gone';
-      if (over?.paths) missed = reason;
+      if (over) missed = reason;
     }
     const shown = over?.paths ?? [file?.path];
     if (!shown.some((each) => isSameFilePath(path, each))) return;
