@@ -98,6 +98,36 @@ it.each(['plain', 'read'])(
   },
 );
 
+it.each(['plain', 'read'])(
+  'a hit is marked whole and in sight wherever a long line is cut (%s)',
+  async (preset) => {
+    const lost = await page.evaluate(async (preset) => {
+      const { view, open, write, frame } = harness;
+      const word = '夜里下过一场雨'.repeat(8);
+      write(['short', `${word}${'后来天晴了'.repeat(16)}`.repeat(100)]);
+      open('written', preset);
+      await view.search(word);
+      const { host } = view;
+      const lost: string[] = [];
+      for (let step = 0; step < 100; step++) {
+        // Far from the one before, which has brought its own part of the line.
+        const ordinal = (step * 37) % 100;
+        view.setCurrentHit(1, ordinal);
+        for (let frames = 0; frames < 2; frames++) await frame();
+        const marks = [...host.querySelectorAll('mark.cur')];
+        const isInSight = marks.every((mark) => {
+          const { left, right, top, bottom } = mark.getBoundingClientRect();
+          return left >= 0 && right <= host.clientWidth && top >= 0 && bottom <= host.clientHeight;
+        });
+        const text = marks.map(({ textContent }) => textContent).join('');
+        if (text !== word || !isInSight) lost.push(`${ordinal}: ${text}`);
+      }
+      return lost;
+    }, preset);
+    expect(lost).toEqual([]);
+  },
+);
+
 it('says where a hit is that no scrolling sideways reaches', async () => {
   const told = await page.evaluate(async () => {
     const { view, open, write } = harness;

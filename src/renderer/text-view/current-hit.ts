@@ -7,6 +7,7 @@ import { isInReach, widthBefore } from './long-lines.ts';
 import type { FileLine } from './numberings.ts';
 import { bringIn } from './reading-point.ts';
 import type { TextSurface } from './seams.ts';
+import { boxOf, textArea } from './text-points.ts';
 
 const SLOW_MS = 500;
 
@@ -63,19 +64,33 @@ export async function showCurrentHit(view: TextSurface): Promise<void> {
 /** Clears the current hit of fog and scrolls to it: the row it stands in may be taller than a screen, or far wider. */
 async function revealCurrentHit(view: TextSurface): Promise<void> {
   const { host, list } = view;
-  if (!currentMark(view)) await bringPartIn(view);
-  const mark = currentMark(view)?.getBoundingClientRect();
-  if (!mark) return;
-  const box = host.getBoundingClientRect();
-  if (mark.top < box.top || mark.bottom > box.top + host.clientHeight) {
-    list.scrollBy((mark.top + mark.bottom) / 2 - box.top - host.clientHeight / 2);
-  }
-  if (mark.left < box.left || mark.right > box.left + host.clientWidth) {
-    host.scrollLeft += (mark.left + mark.right) / 2 - box.left - host.clientWidth / 2;
-  }
+  if (!currentMark(view)?.matches(':not(.cut)')) await bringPartIn(view);
+  const hit = currentBox(view);
+  if (!hit) return;
+  const area = textArea(host);
+  const down = wayIntoSight(hit.top, hit.bottom, area.top, area.bottom);
+  if (down !== 0) list.scrollBy(down);
+  host.scrollLeft += wayIntoSight(hit.left, hit.right, area.left, area.right);
 }
 
-const currentMark = ({ list }: TextSurface) => list.win.querySelector('mark.hit.cur');
+/** How far to scroll until a stretch is in the middle of the room; one that is too long for it begins there. */
+function wayIntoSight(start: number, end: number, from: number, to: number): number {
+  const shownEnd = end - start > to - from ? start + (to - from) / 2 : end;
+  return start >= from && shownEnd <= to ? 0 : (start + shownEnd - from - to) / 2;
+}
+
+const currentMarks = ({ list }: TextSurface) => list.win.querySelectorAll('mark.hit.cur');
+const currentMark = (view: TextSurface) => currentMarks(view)[0];
+
+/** It has several marks where the parts of a long line meet. */
+function currentBox(view: TextSurface): DOMRect | null {
+  const marks = currentMarks(view);
+  if (marks.length === 0) return null;
+  const hit = document.createRange();
+  hit.setStartBefore(marks[0]!);
+  hit.setEndAfter(marks[marks.length - 1]!);
+  return hit.getBoundingClientRect();
+}
 
 /** The row is in the page, but under fog, or without the part of its line that holds the hit. */
 async function bringPartIn(view: TextSurface): Promise<void> {
@@ -91,7 +106,7 @@ async function bringPartIn(view: TextSurface): Promise<void> {
   highlight.stepTo({ ...current, match });
   if (look.options.fog === 'on') parts.fog?.revealAt(current.line, match.start, match.end);
   await list.render(true);
-  if (currentMark(view)) return;
+  if (currentMark(view) && boxOf(list.win, { row, offset: match.start })) return;
   if (!list.flow) {
     const x = widthBefore(view, text, match.start);
     if (!isInReach(view, x)) {

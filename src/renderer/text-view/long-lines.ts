@@ -74,7 +74,10 @@ function placeRun(view: TextSurface, body: HTMLElement, { text, from }: LineRun)
 
 /** About how far a character stands from the beginning of its line. */
 export function widthBefore(view: TextSurface, text: string, offset: number): number {
-  return stopsOf(view, text)[Math.floor(offset / STEP)]!;
+  const step = Math.floor(offset / STEP);
+  const before = stopsOf(view, text)[step]!;
+  const { widths, font } = view.longLines;
+  return before + measure(text.slice(step * STEP, offset), widths, font).at(-1)!;
 }
 
 /** Whether a place in an unwrapped line can be scrolled to. */

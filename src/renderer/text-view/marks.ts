@@ -20,8 +20,8 @@ export function appendHighlighted(
 }
 
 /**
- * Appends a run of a line that begins at `from`, with the marks of those of the line's matches that lie whole in it.
- * The text of the run stays as it is, character for character.
+ * Appends a run of a line that begins at `from`, with the marks of the line's matches. A match that the run holds only in
+ * part has a mark that is `cut`. The text of the run stays as it is, character for character.
  */
 export function appendMarked(
   parent: Node,
@@ -36,13 +36,16 @@ export function appendMarked(
     at = to;
   };
   matches.forEach(({ start, end }, ordinal) => {
-    if (start < from + at || end > from + run.length) return;
-    appendText(start - from);
+    const first = Math.max(start - from, at);
+    const last = Math.min(end - from, run.length);
+    if (first > last || (first === last && start < end)) return;
+    appendText(first);
     const mark = document.createElement('mark');
     mark.className = ordinal === current ? 'hit cur' : 'hit';
-    mark.textContent = run.slice(start - from, end - from);
+    if (last - first < end - start) mark.classList.add('cut');
+    mark.textContent = run.slice(first, last);
     parent.appendChild(mark);
-    at = end - from;
+    at = last;
   });
   appendText(run.length);
 }

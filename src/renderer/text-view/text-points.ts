@@ -1,6 +1,8 @@
 /** Translates between places in the page and places in the text, for rows that show all or a part of their line. */
 
+import type { Box } from '../../core/fog/circle.ts';
 import { caretAt, type DomPoint, type Position, within } from '../dom/marking.ts';
+import { visibleArea } from '../fog/hit.ts';
 import type { ScreenRow } from './numberings.ts';
 
 export interface TextPoint {
@@ -84,6 +86,13 @@ export function boxOf(win: HTMLElement, { row, offset }: TextPoint): DOMRect | n
   character.setEnd(end.node, end.offset);
   // One that begins a line may have a second, empty box at the end of the line before.
   return [...character.getClientRects()].find(({ width }) => width > 0) ?? character.getBoundingClientRect();
+}
+
+/** Where text is in sight: what was scrolled under the line numbers is not. */
+export function textArea(host: HTMLElement): Box {
+  const area = visibleArea(host);
+  const numbers = host.querySelector('.line-no')?.getBoundingClientRect();
+  return { ...area, left: Math.max(area.left, numbers?.right ?? 0) };
 }
 
 function pointInRow(row: Element, offset: number): DomPoint {

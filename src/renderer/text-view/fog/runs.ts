@@ -5,17 +5,18 @@
  * strokes come with every frame.
  */
 
-import { type Box, type FogMotion, motionBounds } from '../../../core/fog/circle.ts';
+import { type FogMotion, motionBounds } from '../../../core/fog/circle.ts';
 import { type FogState, unlockedOf, veiledOf } from '../../../core/fog/progress.ts';
 import type { CharRange, RangeList } from '../../../core/fog/ranges.ts';
 import { fogSegments } from '../../../core/fog/segments.ts';
 import { narrowApostrophes } from '../../dom/apostrophes.ts';
-import { motionCharRanges, visibleArea } from '../../fog/hit.ts';
+import { motionCharRanges } from '../../fog/hit.ts';
 import { keepSelection } from '../../fog/selection.ts';
 import { appendFogged } from '../../fog/text-veil.ts';
 import { isWhole } from '../long-lines.ts';
 import type { FileLine } from '../numberings.ts';
 import type { FogPart, LineRun, TextSurface } from '../seams.ts';
+import { textArea } from '../text-points.ts';
 
 export interface FoggedRun extends LineRun {
   readonly element: HTMLElement;
@@ -122,11 +123,4 @@ function indexAt(runs: readonly FoggedRun[], y: number, from = 0): number {
     else high = middle;
   }
   return low;
-}
-
-/** Text that was scrolled under the line numbers can't be seen. */
-function textArea(host: HTMLElement): Box {
-  const area = visibleArea(host);
-  const numbers = host.querySelector('.line-no')?.getBoundingClientRect();
-  return { ...area, left: Math.max(area.left, numbers?.right ?? 0) };
 }
