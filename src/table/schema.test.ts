@@ -270,6 +270,11 @@ it.each<readonly [string, string, readonly string[]]>([
     'place,tons,hands',
     ['Ships,,', ',,单位：万人', 'place,tons,hands'],
   ],
+  [
+    'below the unit beside a date',
+    'place,tons,hands,year',
+    ['Ships,,,', 'May 1912,,（单位：万元）,', 'place,tons,hands,year'],
+  ],
   ['behind a line break', 'ship",tons,hands', ['"Name of the', 'ship",tons,hands']],
 ])('finds the names of the columns: %s', (_case, names, header) => {
   const body = rowsOf(30, (n) => `P${n},${n},${n * 9},${n}`);

@@ -24,9 +24,15 @@ export function nameRowOf(header: readonly HeaderRow[], typeRowIndex: number | n
   return header[nearest.every((row) => isTitle(row, most)) ? above.length : 0];
 }
 
+/** 「（单位：万元）」, 「编制单位：…」, "Unit: kg". No group of columns is called so. */
+const UNIT = /^[（(【[]?\s*(?:\p{Script=Han}{0,4}单位|units?)\s*[:：]/iu;
+
 /**
  * Groups stand over their columns. A title stands in the first one, or in a line that ends long before the table does, and the
- * unit of all its numbers in the last one.
+ * unit of all its numbers mostly in the last one: anywhere else it is known by its words.
  */
 const isTitle = (row: Row, columns: number) =>
-  filledIn(row.slice(1)) === 0 || filledIn(row.slice(0, -1)) === 0 || row.length <= columns / 2;
+  filledIn(row.slice(1)) === 0 ||
+  filledIn(row.slice(0, -1)) === 0 ||
+  row.length <= columns / 2 ||
+  row.some((cell) => UNIT.test(cell.trim()));
