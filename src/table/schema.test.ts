@@ -290,6 +290,9 @@ it('takes the word of a person for it', () => {
     headerReason: '档案指定',
   });
   expect([set.declaredTypes, columnValues(set, 1)]).toEqual([['', ''], ['3']]);
+  // One row, where its second name takes two lines.
+  const cut = schemaOfLines(['id,"tons', '(GRT)",town', '1,2,Wien'], { headerRows: 1, delim: ',' });
+  expect([cut.names, cut.dataRows]).toEqual([['id', 'tons (GRT)', 'town'], [['1', '2', 'Wien']]]);
 });
 
 it('says why it can tell little of little', () => {

@@ -57,9 +57,12 @@ export function schemaOfLines(lines: readonly string[], override: SchemaOverride
   const delim = override.delim || detectDelimiter(lines);
   const rows = lines.map((line) => splitRow(line, delim));
   if (rows.some(({ length }) => length > MAX_TABLE_COLUMNS)) throw new TooManyColumns();
-  const inferred = inferHeaderDepth(rows, continuedLinesOf(lines.slice(0, HEADER_PROBE_ROWS), delim));
+  const continued = continuedLinesOf(lines.slice(0, HEADER_PROBE_ROWS), delim);
+  const inferred = inferHeaderDepth(rows, continued);
   const isSet = override.headerRows != null;
-  const headerDepth = override.headerRows ?? inferred.depth;
+  let headerDepth = override.headerRows ?? inferred.depth;
+  // Who counts rows instead of lines would cut a name in two, and make data of its second half.
+  while (continued.has(headerDepth)) headerDepth++;
   const header = headerRowsOf(lines.slice(0, headerDepth), delim);
   const found = header.find(({ cells }) => isTypeRow(cells));
   const typeRowIndex = override.typeRow === undefined ? (found?.line ?? null) : override.typeRow;
