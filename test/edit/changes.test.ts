@@ -68,6 +68,19 @@ describe('work that is not saved', () => {
     await showsLine(page, 'line 200');
   });
 
+  it('is not begun on lines that another program has replaced, and the window goes on saying so', async () => {
+    const file = write('old\n');
+    const page = await app.open(file);
+    await settled(page);
+    writeFileSync(file, 'theirs\nand more\n');
+    const told = page.locator('#file-changed-bar.on');
+    await told.waitFor();
+    await page.keyboard.press('Control+e');
+    await page.locator('.page-dialog').getByText('已被其他程序修改').waitFor();
+    await page.keyboard.press('Escape');
+    await told.waitFor();
+  });
+
   it('can be taken along as a whole when it is refused, also what is out of sight', async () => {
     const lines = numbered(20_000);
     const file = write(lines.join('\n'));

@@ -36,10 +36,8 @@ export function wireFileChanges(
   const bar = elements['file-changed-bar'];
   /** Every new line of a log that is followed is a change: who has waved one aside means them all. */
   let ignoresGrowth = false;
-  /** What became of the open file while something else was shown over it. */
+  /** What has become of the open file since it was read. The bar goes while something else is shown over the file, this stays. */
   let missed: Reason | null = null;
-  /** The open file is no longer in its place: there is nothing to read it from. */
-  let isGone = false;
   /** What the bar told of last. */
   let told: Reason | null = null;
 
@@ -62,8 +60,15 @@ export function wireFileChanges(
 
   const hideFileChangedBar = () => bar.classList.remove('on');
 
+  /** The window's own save has read whatever others had written. */
+  function settle(): void {
+    missed = null;
+    hideFileChangedBar();
+  }
+
   function dismiss(): void {
     ignoresGrowth = changeModes.changeMode === 'tail';
+    if (!state.over) missed = null;
     hideFileChangedBar();
   }
 
@@ -108,23 +113,20 @@ export function wireFileChanges(
   /** Never drops what isn't saved. A file that has only grown is not read again. */
   async function refreshItself(reason: Reason): Promise<void> {
     const { file } = state;
-    if (reason === 'changed' && (await changeModes.takeUpGrowth())) return;
+    const isTakenUp = reason === 'changed' && (await changeModes.takeUpGrowth());
     if (file !== state.file) return;
-    if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, LOSES_EDITS);
+    if (isTakenUp) missed = null;
+    else if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, LOSES_EDITS);
     else await refresh({ keepEncoding: true });
   }
 
   page.onChange(['file'], () => {
     missed = null;
-    isGone = false;
   });
   page.onChange(['file', 'over'], () => {
     ignoresGrowth = false;
     hideFileChangedBar();
-    if (state.over) return;
-    const reason = isGone ? 'gone' : missed;
-    if (reason !== null) react(reason);
-    missed = null;
+    if (!state.over && missed !== null) react(missed);
   });
   page.commands.add({ 'file.refresh': () => void refreshByHand() });
 
@@ -133,10 +135,7 @@ export function wireFileChanges(
   elements['file-changed-dismiss'].addEventListener('click', dismiss);
   koviReader.on('file:changed', async ({ path, reason }) => {
     const { over, file } = state;
-    if (isSameFilePath(path, file?.path)) {
-      isGone = reason === 'gone';
-      if (over) missed = reason;
-    }
+    if (isSameFilePath(path, file?.path)) missed = reason;
     const shown = over?.paths ?? [file?.path];
     if (!shown.some((each) => isSameFilePath(path, each))) return;
     if (!over?.fileChanged) {
@@ -152,17 +151,17 @@ export function wireFileChanges(
   });
   async function follow(file: TextFile, change: ContentReplaced): Promise<void> {
     // A file that was deleted is there again.
-    isGone = false;
+    if (missed === 'gone') missed = null;
     if (told === 'gone') hideFileChangedBar();
     if (file.domain === 'table') {
       // It shows its new cells by itself, and its own save has read what others had appended.
-      if (page.tables()?.saving.underWay) hideFileChangedBar();
+      if (page.tables()?.saving.underWay) settle();
       return;
     }
     const moved = file.followLines(change).catch(mayFail);
     // Whoever edits knows by the version whether it was their own save.
     if (state.over?.kind === 'edit') {
-      if (state.over.isSaving?.()) hideFileChangedBar();
+      if (state.over.isSaving?.()) settle();
       return;
     }
     // Until the text has moved, its place goes by the old numbers. What is stored goes by the new ones already.
@@ -170,8 +169,8 @@ export function wireFileChanges(
     await moved;
     if (file.closed.aborted) return;
     page.positions.followAgain();
-    if (state.over) missed = 'replaced';
-    else react('replaced', '文件已在另一个窗口保存（阅读位置已按行平移）');
+    missed = 'replaced';
+    if (!state.over) react('replaced', '文件已在另一个窗口保存（阅读位置已按行平移）');
   }
   page.text.news.listen({ 'book:content-replaced': (file, change) => void follow(file, change) });
 
