@@ -289,7 +289,7 @@ export class BigFileSession {
    * finds nothing, as after another window has had the file read anew.
    */
   async indexed(line: number): Promise<void> {
-    if (!this.#indexDone) void this.buildIndex();
+    if (!this.index.complete) void this.buildIndex();
     while (this.#slice && this.index.lineCount < line) await this.#slice.catch(mayFail);
   }
 
