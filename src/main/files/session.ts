@@ -9,6 +9,7 @@ import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copi
 import {
   type Fate,
   fateOf,
+  fateOfOpen,
   isAlikeAt,
   latestAlike,
   type ReadVersion,
@@ -310,6 +311,12 @@ export class BigFileSession {
   fate(): Fate {
     if (this.index.fd === null) throw new IndexClosedError();
     return this.#outdated ? 'replaced' : fateOf(this.path, this.index.fd, this.#version);
+  }
+
+  /** The same where nothing is at the path any more: the file goes on as long as it is open. */
+  fateOfDeleted(): Fate {
+    if (this.index.fd === null) throw new IndexClosedError();
+    return this.#outdated ? 'replaced' : fateOfOpen(this.index.fd, this.#version);
   }
 
   /** The same for whoever can wait some milliseconds: an append in progress is not taken for another file. */

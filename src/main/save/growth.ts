@@ -57,8 +57,13 @@ export const indexedSession = (files: OpenFiles, path: string): Promise<BigFileS
  * shows.
  */
 export async function takeUpGrowth(files: GrowingFiles, path: string): Promise<boolean> {
-  // One that was deleted meanwhile can be written again.
-  if (versionAt(path) === null) return (await indexedSession(files, path)).index.complete;
+  // One that was deleted meanwhile can be written again, with all that was appended before.
+  if (versionAt(path) === null) {
+    const { truncated } = await askLatest(files, path, async (session) =>
+      session.extend(session.fateOfDeleted()),
+    );
+    return !truncated && (await indexedSession(files, path)).index.complete;
+  }
   const fate = await askLatest(files, path, (session) => session.settledFate());
   if (fate !== 'replaced') return !(await askLatest(files, path, () => files.extend(path))).truncated;
   const { reading, canTakeEdits } = files.sessionFor(path);

@@ -280,16 +280,17 @@ describe('a save', () => {
     expect(readFileSync(path, 'utf8')).toBe('a\nb\n');
   });
 
-  it('writes a file again that was deleted meanwhile, with its rights', async () => {
+  it('writes a file again that was deleted meanwhile, with its rights and what was appended before', async () => {
     const test = setUp();
     const path = test.write('a.txt', 'a\nb\n');
     chmodSync(path, 0o640);
     const { mode } = statSync(path);
     const window = await test.begin(path);
+    appendFileSync(path, 'c\n');
     rmSync(path);
-    expect(await test.page.editLoad(path, 1)).toMatchObject({ lines: ['b'] });
+    expect(await test.page.editLoad(path, 1)).toMatchObject({ lines: ['b', 'c'] });
     expect(await test.save(window, [replace(0, 'x')])).toMatchObject({ saved: true });
-    expect([readFileSync(path, 'utf8'), statSync(path).mode]).toEqual(['x\nb\n', mode]);
+    expect([readFileSync(path, 'utf8'), statSync(path).mode]).toEqual(['x\nb\nc\n', mode]);
   });
 
   it.skipIf(isWindows)('leaves a file to the program that writes it', async () => {
