@@ -22,7 +22,7 @@ export function parseText(content: string, fallbackTitle = '未命名'): Documen
   let from = 0;
   const closeChapter = (end: number) => {
     const paragraphs = paragraphsOf(lines.slice(from, end));
-    if (paragraphs.length > 0) chapters.push({ title, paragraphs });
+    if (paragraphs.length > 0) chapters.push({ title, ...(from === 0 && { isUntitled: true }), paragraphs });
   };
   for (const [at, line] of lines.entries()) {
     if (!isChapterHeading(line)) continue;
@@ -36,7 +36,7 @@ export function parseText(content: string, fallbackTitle = '未命名'): Documen
   const paragraphs = paragraphsOf(lines);
   return {
     title: fallbackTitle,
-    chapters: paragraphs.length > 0 ? [{ title: BODY_TITLE, paragraphs }] : [],
+    chapters: paragraphs.length > 0 ? [{ title: BODY_TITLE, isUntitled: true, paragraphs }] : [],
   };
 }
 

@@ -137,7 +137,7 @@ it.each<[label: string, body: string, head: string[]]>([
   const { paragraphs, looks = [] } = chapter!;
   const above = paragraphs.filter((_, at) => looks[at]?.isAboveTitle);
   const title = paragraphs.filter((_, at) => looks[at]?.isTitle);
-  expect([...above, drawnTitle(chapter!, 0), ...title].filter((text) => text)).toEqual(head);
+  expect([...above, drawnTitle(chapter!), ...title].filter((text) => text)).toEqual(head);
 });
 
 it('keeps no words of a picture that say nothing, or that its caption says', () => {

@@ -3,7 +3,8 @@
  * word about a book so long that its pages turn slowly.
  */
 
-import { BODY_TITLE, type DocumentModel } from '../../core/book/document.ts';
+import type { DocumentModel } from '../../core/book/document.ts';
+import { isOpening } from '../../core/book/title.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
 import { domainOf } from '../../core/text/domains.ts';
 import { beginningOf } from '../../core/text/short-title.ts';
@@ -108,7 +109,7 @@ export function createBookDesk(page: FilePage): BookDesk {
     showInfo();
     // Until it is known where the reader left off: the first page would flash up.
     host.classList.add('opening');
-    const hasTitles = doc.chapters.some(({ title }) => title !== BODY_TITLE);
+    const hasTitles = !doc.chapters.every(isOpening);
     /** The position when the reader came there: a new layout alone is no news. */
     let last: Extract<ReadingPosition, { kind: 'reader' }> | null = null;
     return {
@@ -147,9 +148,9 @@ export function createBookDesk(page: FilePage): BookDesk {
       search: (tab) => createBookSearch(doc, reader, tab, closed),
       notes: notes.open(doc, path, closed),
       facts() {
-        const { page, pages, estimate, chapterTitle, columns: actualColumns } = change!;
-        const title = hasTitles ? titleToShow(chapterTitle) : '';
-        return { page, pages, estimate, chapterTitle: title, actualColumns };
+        const { page, pages, estimate, chapter, columns: actualColumns } = change!;
+        const chapterTitle = hasTitles && chapter ? titleToShow(chapter) : '';
+        return { page, pages, estimate, chapterTitle, actualColumns };
       },
       goToPage: (number) => reader.gotoPage(number),
       resetFog: () => reader.resetFog(),

@@ -196,7 +196,7 @@ export class Chapters {
     if (isPlate(contents)) element.classList.add('plate');
     const rows = inLines(paragraphs, contents);
     flow.append(...rows);
-    const title = from === 0 ? drawnTitle(contents, chapter) : '';
+    const title = from === 0 ? drawnTitle(contents) : '';
     if (title) {
       const heading = headingElement(title, chapter, title === contents.title ? contents.struckTitle : []);
       narrowApostrophes(heading);

@@ -1,7 +1,7 @@
 /** The rows of a book in the contents tab: its own table of contents, else its chapters. */
 
-import { BODY_TITLE, type DocumentModel, type ParagraphPlace } from '../../core/book/document.ts';
-import { chapterName, headingsOf } from '../../core/book/title.ts';
+import type { Chapter, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
+import { headingsOf, isOpening } from '../../core/book/title.ts';
 import { beginningOf } from '../../core/text/short-title.ts';
 import type { ContentsRow } from '../shell/open-file.ts';
 import type { ReaderView } from './reader-view.ts';
@@ -20,10 +20,10 @@ export function chapterRows({ toc, chapters }: DocumentModel, reader: ReaderView
       go: () => reader.revealParagraph(chapter, paragraph),
     }));
   }
-  return chapters.flatMap(({ title, continues }, chapter) =>
-    (continues ? [] : headingsOf(title)).map((heading) => ({
+  return chapters.flatMap((each, chapter) =>
+    (each.continues ? [] : titlesToShow(each)).map((label) => ({
       section,
-      label: titleToShow(heading),
+      label,
       level: 1,
       data: { ch: String(chapter) },
       go: () => reader.gotoChapter(chapter),
@@ -31,10 +31,11 @@ export function chapterRows({ toc, chapters }: DocumentModel, reader: ReaderView
   );
 }
 
-/** Text before any heading has a title that only the parsers know. */
-export function titleToShow(title: string): string {
-  return title === BODY_TITLE ? '开头' : beginningOf(chapterName(title));
-}
+/** From above; the last one is the chapter's own. */
+const titlesToShow = (chapter: Chapter): readonly string[] =>
+  isOpening(chapter) ? ['开头'] : headingsOf(chapter.title).map((title) => beginningOf(title));
+
+export const titleToShow = (chapter: Chapter): string => titlesToShow(chapter).at(-1)!;
 
 /** The row of the chapter that is read. −1 before the first. */
 export function currentRow(rows: readonly ContentsRow[], reader: ReaderView): number {

@@ -22,6 +22,6 @@ export function wireFollowing(reader: ReaderView): () => void {
     const next = following && reader.doc?.chapters[following.chapter];
     const isAnother = following?.paragraph === 0 && !next?.continues;
     link.hidden = !following;
-    link.textContent = isAnother && next?.title ? `下一章：${titleToShow(next.title)}` : '接着读';
+    link.textContent = isAnother && next?.title ? `下一章：${titleToShow(next)}` : '接着读';
   };
 }

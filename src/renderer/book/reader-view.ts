@@ -5,7 +5,13 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { Annotation } from '../../core/book/annotation.ts';
-import type { BookPlace, BookRange, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
+import type {
+  BookPlace,
+  BookRange,
+  Chapter,
+  DocumentModel,
+  ParagraphPlace,
+} from '../../core/book/document.ts';
 import { hasHeading } from '../../core/book/title.ts';
 import { type FogBlob, serializeFog } from '../../core/fog/blob.ts';
 import { fitColumns } from '../../core/paper/line-length.ts';
@@ -36,7 +42,8 @@ export interface ReaderViewChange {
   readonly pages: number;
   readonly estimate: PageEstimate | null;
   readonly columns: number;
-  readonly chapterTitle: string;
+  /** The one that is read, or the last one before it that has a heading. */
+  readonly chapter: Chapter | null;
   readonly pagingLevel: PagingLevel;
 }
 
@@ -512,16 +519,15 @@ export class ReaderView implements NotesReader {
     const { flow, paper } = this.paging;
     const { doc, chapter: current } = this;
     let index = current;
-    while (index >= 0 && doc && !hasHeading(doc.chapters[index]!, index)) index--;
-    // A book of pictures has no headings.
-    const chapter = doc?.chapters[index < 0 ? current : index];
+    while (index >= 0 && doc && !hasHeading(doc.chapters[index]!)) index--;
     return {
       mode: paper.isPaged ? 'paged' : 'scroll',
       page: flow.page + 1,
       pages: flow.pages,
       estimate: flow.estimate,
       columns: paper.layout.columns,
-      chapterTitle: chapter?.title ?? '',
+      // A book of pictures has no headings.
+      chapter: doc?.chapters[index < 0 ? current : index] ?? null,
       pagingLevel: pagingLevelOf(paper.isPaged ? this.chapters.longest * paper.step : 0),
     };
   }

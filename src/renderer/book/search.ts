@@ -145,8 +145,8 @@ export function createBookSearch(
       return query.trim();
     },
     drawHit(index) {
-      const { chapterTitle, before, match, after } = hits[index]!;
-      const title = titleToShow(chapterTitle);
+      const { chapter, before, match, after } = hits[index]!;
+      const title = titleToShow(doc.chapters[chapter]!);
       const short = title.length > TITLE_CHARS ? `${title.slice(0, TITLE_CHARS)}…` : title;
       const text = element(
         'span',
@@ -181,7 +181,7 @@ export function createBookSearch(
 function* searchSteps(doc: DocumentModel, query: string, ignoreCase: boolean): Generator<Step, void> {
   for (const step of searchBookSteps(doc, query, { ignoreCase })) {
     const chapter = step.chaptersScanned - 1;
-    const title = drawnTitle(doc.chapters[chapter]!, chapter);
+    const title = drawnTitle(doc.chapters[chapter]!);
     const titles = { title: '', chapters: [{ title, paragraphs: [title] }] };
     const inTitle = [...searchBookSteps(titles, query, { ignoreCase })].flatMap(({ hits }) =>
       hits.map((hit) => ({ ...hit, chapter, isInTitle: true })),

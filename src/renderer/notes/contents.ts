@@ -1,8 +1,8 @@
 /** The annotations of a book as rows of the contents tab. */
 
 import type { Annotation } from '../../core/book/annotation.ts';
-import { BODY_TITLE, type DocumentModel } from '../../core/book/document.ts';
-import { chapterName } from '../../core/book/title.ts';
+import type { DocumentModel } from '../../core/book/document.ts';
+import { chapterName, isOpening } from '../../core/book/title.ts';
 import { withSingleBlanks } from '../../core/text/short-title.ts';
 import { TOC_SECTION } from '../../core/view/side-tabs.ts';
 import type { ContentsRow } from '../shell/open-file.ts';
@@ -12,10 +12,11 @@ const EXCERPT_LENGTH = 40;
 export function annotationRow(annotation: Annotation, doc: DocumentModel, go: () => void): ContentsRow {
   const text = annotation.text ?? '';
   const excerpt = withSingleBlanks(text).trim().slice(0, EXCERPT_LENGTH) || '批注';
-  const chapter = chapterName(doc.chapters[annotation.chapter]?.title ?? '');
+  const chapter = doc.chapters[annotation.chapter];
+  const title = chapter && !isOpening(chapter) ? chapterName(chapter.title) : '';
   return {
     section: TOC_SECTION.ANNOTATIONS,
-    label: chapter && chapter !== BODY_TITLE ? `${chapter} · ${excerpt}` : excerpt,
+    label: title ? `${title} · ${excerpt}` : excerpt,
     title: text.trim(),
     level: 1,
     data: { aid: annotation.id, ...(annotation.note && { note: annotation.note }) },
