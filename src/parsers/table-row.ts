@@ -4,13 +4,14 @@ import type { EmptyCell } from '../core/book/document.ts';
 
 /** What stands before the first text of a cell. */
 export interface CellStart {
-  /** Other cells of the row have text before it. */
+  /** Other cells of the row have text before it in the line. */
   readonly isFurther: boolean;
   readonly emptyCells: readonly Pick<EmptyCell, 'hasDash'>[];
 }
 
 export class TableRow {
   #hasText = false;
+  #isInLine = false;
   /** Of the cell that is read: whether it would show a dash. Null once it has text, and outside of all cells. */
   #empty: Pick<EmptyCell, 'hasDash'> | null = null;
   /** Those since the last text. */
@@ -33,10 +34,17 @@ export class TableRow {
   /** Null for a text that goes on in its cell. */
   beginText(): CellStart | null {
     const isFirst = this.#empty !== null;
-    const start = { isFurther: this.#hasText, emptyCells: this.#emptyCells };
+    const start = { isFurther: this.#isInLine, emptyCells: this.#emptyCells };
     this.#hasText = true;
+    this.#isInLine = true;
     this.#empty = null;
     if (isFirst) this.#emptyCells = [];
     return isFirst ? start : null;
+  }
+
+  /** The cell has a table with text, whose rows are lines: the next cell would look like one of the last row. */
+  takeTable(): void {
+    this.beginText();
+    this.#isInLine = false;
   }
 }

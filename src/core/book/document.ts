@@ -73,7 +73,7 @@ export type SignKind = 'character' | 'note';
 
 export interface EmptyCell {
   readonly at: number;
-  /** A cell that goes on from the row above, or that holds what isn't shown, only keeps its place. */
+  /** A cell that goes on from the one above or before it, or that holds what isn't shown, only keeps its place. */
   readonly hasDash: boolean;
 }
 

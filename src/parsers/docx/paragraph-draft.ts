@@ -26,6 +26,7 @@ export class ParagraphDraft {
   /** Where the text begins that was read last: that of other paragraphs may stand before it. */
   #last = 0;
   #joins: ParagraphLook['joins'];
+  #beginsLine = false;
   readonly #spans: TextSpan[] = [];
   readonly #emptyCells: EmptyCell[] = [];
   /** Places behind a blank that ends a line. */
@@ -95,6 +96,7 @@ export class ParagraphDraft {
     const at = this.#last;
     if (at > 0) this.#part(at, isFurther);
     else if (isFurther) this.#joins = 'cell';
+    else this.#beginsLine = true;
     for (const { hasDash } of emptyCells) this.#emptyCells.push({ at, hasDash });
   }
 
@@ -120,7 +122,7 @@ export class ParagraphDraft {
       end: each.end + by,
     });
     if (by === 0) this.#joins = other.#joins ?? this.#joins;
-    else if (other.#joins === 'cell') this.#part(by, true);
+    else if (other.#joins === 'cell' || other.#beginsLine) this.#part(by, !other.#beginsLine);
     this.#text += other.#text;
     this.#endsBlank = other.#endsBlank;
     for (const span of other.#spans) this.#spans.push(placed(span));

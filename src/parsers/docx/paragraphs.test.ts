@@ -158,13 +158,23 @@ it.each<[what: string, rows: string, shown: string]>([
   ['empty cells', row(word('运费'), p(), word('1'), p()) + row(p(), p(), word('2')), '运费|—|1/—|—|2'],
   ['an empty cell before a sign', row(word('运费'), p(), box, p(), word('1')), '运费|—|☑|—|1'],
   ['a cell that begins with an empty line', row(word('甲'), p() + word('乙')), '甲|乙'],
-  ['cells that go on', row(begins + p(), word('甲')) + row(goesOn + p(), word('乙')), '—|甲/_|乙'],
+  ['cells that go on from above', row(begins + p(), word('甲')) + row(goesOn + p(), word('乙')), '—|甲/_|乙'],
+  [
+    'cells that go on from the one before',
+    row(word('小计'), `<w:tcPr><w:hMerge w:val="continue"/></w:tcPr>${p()}`, word('900')),
+    '小计|_|900',
+  ],
   ['pictures', row(picture, word('甲'), picture, picture + word('乙')), '_|甲|_|乙'],
   ['hidden words', row(p(hidden('甲')), word('乙'), p(hidden('丙')), word('丁')), '/—|乙|—|丁'],
   [
     'a table in a cell',
     row(word('甲'), `<w:tbl>${row(word('乙'), p(), word('丙'))}</w:tbl>`, p(), word('丁')),
-    '甲/乙|—|丙|—|丁',
+    '甲/乙|—|丙/—|丁',
+  ],
+  [
+    'a sign behind a table in a cell',
+    row(word('甲'), `<w:tbl>${row(word('乙'), word('丙'))}</w:tbl>`, box, word('丁')),
+    '甲/乙|丙/☑|丁',
   ],
 ])('keeps the cells of a row apart: %s', (_, rows, shown) => {
   expect(shownRows(rows)).toBe(shown);

@@ -119,8 +119,7 @@ class BlockReader {
     if (name === 'w:movefrom') this.#movedFrom += step;
     if (name === 'w:tc') this.#cells += step;
     if (name === 'w:tr' && step > 0) this.#rows.push(new TableRow());
-    // The text of a table within a cell is the cell's.
-    if (name === 'w:tr' && step < 0 && this.#rows.pop()?.hasText) this.#rows.at(-1)?.beginText();
+    if (name === 'w:tr' && step < 0 && this.#rows.pop()?.hasText) this.#rows.at(-1)?.takeTable();
     if (APART.has(name)) this.#isFirst = true;
     if (name === 'm:omath') {
       this.#endFormula();
@@ -165,6 +164,7 @@ class BlockReader {
         this.#rows.at(-1)?.beginCell();
         break;
       case 'w:vmerge':
+      case 'w:hmerge':
         if (value() !== 'restart') this.#rows.at(-1)?.fillCell();
         break;
       case 'w:numpr':
