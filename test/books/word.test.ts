@@ -2,6 +2,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { ReaderView } from '../../src/renderer/book/reader-view.ts';
 import { removeFolder, shareApp } from '../harness.ts';
@@ -80,8 +81,60 @@ it('takes a selection by keys over a heading to the next page', async () => {
   expect(await page.evaluate(() => __reader.page)).toBeGreaterThan(0);
 });
 
+/** What is copied from the beginning of one text to the end of another; nothing where the browser copies it. */
+const copied = (page: Page, from: string, to: string) =>
+  page.evaluate(
+    ([from, to]) => {
+      const texts = (selector: string) => {
+        const nodes = document.createTreeWalker(
+          document.querySelector(`#content ${selector}`)!,
+          NodeFilter.SHOW_TEXT,
+        );
+        const found: Text[] = [];
+        while (nodes.nextNode()) found.push(nodes.currentNode as Text);
+        return found;
+      };
+      const [first, last] = [texts(from)[0]!, texts(to).at(-1)!];
+      document.getSelection()!.setBaseAndExtent(first, 0, last, last.length);
+      let copied = '';
+      const take = ({ clipboardData }: ClipboardEvent) => {
+        copied = clipboardData!.getData('text/plain');
+      };
+      addEventListener('copy', take, { once: true });
+      document.execCommand('copy');
+      return copied;
+    },
+    [from, to] as const,
+  );
+
+const strike = (text: string) => text.replaceAll('<w:r>', '<w:r><w:rPr><w:strike/></w:rPr>');
+
+it('tells struck words wherever they stand without the page', async () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+  const rent = `<w:p>${run('租金 ')}${strike(run('3000'))}${run('8000 元')}</w:p>`;
+  const file = write(
+    'told.docx',
+    strike(paragraph('第一条　租金', 1)),
+    rent,
+    paragraph('第二条', 1),
+    paragraph('无'),
+  );
+  const page = await app.open(file);
+  await page.locator('#content .on p').first().waitFor();
+  expect(await copied(page, 'h2', 'p')).toBe('〔已划去：第一条　租金〕\n租金 〔已划去：3000〕8000 元');
+  await page.keyboard.press('Control+Shift+T');
+  expect(await page.locator('#toc-chapters .toc-item').allTextContents()).toEqual([
+    '〔已划去：第一条　租金〕',
+    '第二条',
+  ]);
+  await page.keyboard.press('Control+f');
+  await page.locator('#text-search').fill('8000');
+  expect(await page.locator('.hit-text').innerHTML()).toContain(
+    '租金 <s>3000</s></span></span><mark class="hit cur">8000</mark>',
+  );
+});
+
 it('draws struck words so, also in a heading', async () => {
-  const strike = (text: string) => text.replaceAll('<w:r>', '<w:r><w:rPr><w:strike/></w:rPr>');
   const clause = [paragraph('第二条　保密', 1), paragraph('双方应当保密。')].map(strike);
   const file = write('struck.docx', paragraph('第一条　租金', 1), paragraph('8000 元'), ...clause);
   const page = await app.open(file);
@@ -97,24 +150,8 @@ it('copies the rows of a table with a tab before every further cell', async () =
   const table = `<w:tbl>${row('运费', '', '1', '500')}${row('', '付款', box, '现金')}</w:tbl>`;
   const page = await app.open(write('table.docx', paragraph('价款'), table));
   await page.locator('#content .on p').first().waitFor();
-  /** From the beginning of one paragraph to the end of another. */
-  const copied = (from: number, to: number) =>
-    page.evaluate(
-      ([from, to]) => {
-        const text = (at: number) => document.querySelector(`#content [data-p="${at}"]`)!.lastChild!;
-        document.getSelection()!.setBaseAndExtent(text(from), 0, text(to), text(to).textContent!.length);
-        let copied = '';
-        const take = ({ clipboardData }: ClipboardEvent) => {
-          copied = clipboardData!.getData('text/plain');
-        };
-        addEventListener('copy', take, { once: true });
-        document.execCommand('copy');
-        return copied;
-      },
-      [from, to] as const,
-    );
-  expect(await copied(0, 5)).toBe('价款\n运费\t\t1\t500\n\t付款\t☑\t现金');
-  expect(await copied(2, 3)).toBe('1\t500');
+  expect(await copied(page, '[data-p="0"]', '[data-p="5"]')).toBe('价款\n运费\t\t1\t500\n\t付款\t☑\t现金');
+  expect(await copied(page, '[data-p="2"]', '[data-p="3"]')).toBe('1\t500');
   // The browser copies it.
-  expect(await copied(2, 2)).toBe('');
+  expect(await copied(page, '[data-p="2"]', '[data-p="2"]')).toBe('');
 });

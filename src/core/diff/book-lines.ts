@@ -2,9 +2,9 @@
 
 import type { Chapter, DocumentModel } from '../book/document.ts';
 import { withoutNoteNumber } from '../book/note-number.ts';
+import { struckWordsOf, tellStruckWords } from '../book/struck-words.ts';
 import { headingsOf } from '../book/title.ts';
 import { inOneLine } from '../text/short-title.ts';
-import { tellStruckWords } from './struck-words.ts';
 
 export interface BookLines {
   readonly lines: readonly string[];
@@ -29,10 +29,8 @@ export function bookLines({ chapters, chaptersSharePages }: DocumentModel): Book
 
 const isTitle = ({ looks }: Chapter, paragraph: number) => looks?.[paragraph]?.isTitle === true;
 
-function wordsOf({ paragraphs, looks }: Chapter, at: number): string {
-  const struck = looks?.[at]?.spans?.filter(({ kind }) => kind === 's') ?? [];
-  return tellStruckWords(paragraphs[at]!, struck);
-}
+const wordsOf = (chapter: Chapter, at: number) =>
+  tellStruckWords(chapter.paragraphs[at]!, struckWordsOf(chapter, at));
 
 /** None where the book has none, or a paragraph says the same title. */
 function headingsAbove(chapter: Chapter): readonly string[] {

@@ -19,10 +19,10 @@ import type { Book, Enter, Entry, Opened } from '../shell/open-file.ts';
 import { pageKeys } from '../shell/page-turns.ts';
 import { wireCloserLook } from './closer-look.ts';
 import { chapterRows, currentRow, titleToShow } from './contents.ts';
-import { wireRowCopy } from './copy-rows.ts';
 import { wireFollowing } from './following.ts';
 import { wireFootnotes } from './footnotes.ts';
 import { selectionKeys } from './key-selection.ts';
+import { wirePlainCopy } from './plain-copy.ts';
 import { ReaderView, type ReaderViewChange } from './reader-view.ts';
 import { createBookSearch } from './search.ts';
 import { wirePageTurns } from './tap-zones.ts';
@@ -67,7 +67,7 @@ export function createBookDesk(page: FilePage): BookDesk {
   ];
   const showFollowing = wireFollowing(reader);
   wireFootnotes(reader);
-  wireRowCopy(reader.content);
+  wirePlainCopy(reader.content);
   wireCloserLook(reader);
 
   const isShown = () => !host.hidden;

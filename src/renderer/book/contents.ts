@@ -1,6 +1,7 @@
 /** The rows of a book in the contents tab: its own table of contents, else its chapters. */
 
 import type { Chapter, DocumentModel, ParagraphPlace } from '../../core/book/document.ts';
+import { tellStruckWords } from '../../core/book/struck-words.ts';
 import { headingsOf, isOpening } from '../../core/book/title.ts';
 import { beginningOf } from '../../core/text/short-title.ts';
 import type { ContentsRow } from '../shell/open-file.ts';
@@ -32,8 +33,11 @@ export function chapterRows({ toc, chapters }: DocumentModel, reader: ReaderView
 }
 
 /** From above; the last one is the chapter's own. */
-const titlesToShow = (chapter: Chapter): readonly string[] =>
-  isOpening(chapter) ? ['开头'] : headingsOf(chapter.title).map((title) => beginningOf(title));
+function titlesToShow(chapter: Chapter): readonly string[] {
+  if (isOpening(chapter)) return ['开头'];
+  const title = tellStruckWords(chapter.title, chapter.struckTitle ?? []);
+  return headingsOf(title).map((heading) => beginningOf(heading));
+}
 
 export const titleToShow = (chapter: Chapter): string => titlesToShow(chapter).at(-1)!;
 

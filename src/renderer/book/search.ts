@@ -3,8 +3,9 @@
  * only lists what is found; the page moves when a person goes to a hit.
  */
 
-import type { DocumentModel } from '../../core/book/document.ts';
+import type { DocumentModel, TextStretch } from '../../core/book/document.ts';
 import { type BookHit, searchBookSteps } from '../../core/book/search.ts';
+import { struckWithin, struckWordsOf, tellStruckWords } from '../../core/book/struck-words.ts';
 import { drawnTitle } from '../../core/book/title.ts';
 import { stepCursor } from '../../core/search/hits.ts';
 import { type ScanState, scanStatusSuffix } from '../../core/search/memory-limit.ts';
@@ -122,7 +123,10 @@ export function createBookSearch(
     reader.showFound(hit);
     tab.setHits(`${index + 1} / ${hits.length}${isComplete ? '' : '+'}`);
     tab.markCurrent();
-    tab.tellHit([hit.chapterTitle, hit.before + hit.match + hit.after].join(' '));
+    const words = hit.before + hit.match + hit.after;
+    const from = hit.start - hit.before.length;
+    const struck = struckWithin(struckBeside(doc, hit), from, from + words.length);
+    tab.tellHit([hit.chapterTitle, tellStruckWords(words, struck)].join(' '));
   }
 
   closed.addEventListener('abort', () => {
@@ -145,15 +149,21 @@ export function createBookSearch(
       return query.trim();
     },
     drawHit(index) {
-      const { chapter, before, match, after } = hits[index]!;
+      const hit = hits[index]!;
+      const { chapter, start, end, before, match, after } = hit;
+      const struck = struckBeside(doc, hit);
       const title = titleToShow(doc.chapters[chapter]!);
       const short = title.length > TITLE_CHARS ? `${title.slice(0, TITLE_CHARS)}…` : title;
       const text = element(
         'span',
         { className: 'hit-text in-book' },
-        element('span', { className: 'hit-before' }, withSingleBlanks(before)),
-        element('mark', { className: 'hit cur' }, match),
-        element('span', { className: 'hit-after' }, withSingleBlanks(after)),
+        element(
+          'span',
+          { className: 'hit-before' },
+          element('span', {}, ...withStrokes(before, start - before.length, struck)),
+        ),
+        element('mark', { className: 'hit cur' }, ...withStrokes(match, start, struck)),
+        element('span', { className: 'hit-after' }, ...withStrokes(after, end, struck)),
       );
       narrowApostrophes(text);
       return [element('span', { className: 'hit-line', title }, short), text];
@@ -175,6 +185,25 @@ export function createBookSearch(
       showCount('stopped');
     },
   };
+}
+
+/** The struck words of the paragraph, or of the title, in which a hit is. */
+const struckBeside = ({ chapters }: DocumentModel, { chapter, paragraph, isInTitle }: Hit) =>
+  isInTitle ? (chapters[chapter]!.struckTitle ?? []) : struckWordsOf(chapters[chapter]!, paragraph);
+
+/** A part of a text that begins at `from`. */
+function withStrokes(
+  part: string,
+  from: number,
+  struck: readonly TextStretch[],
+): readonly (string | HTMLElement)[] {
+  let at = 0;
+  const pieces = struckWithin(struck, from, from + part.length).flatMap(({ start, end }) => {
+    const before = withSingleBlanks(part.slice(at, start));
+    at = end;
+    return [before, element('s', {}, withSingleBlanks(part.slice(start, end)))];
+  });
+  return [...pieces, withSingleBlanks(part.slice(at))];
 }
 
 /** The titles above the chapters are on the page, too. */

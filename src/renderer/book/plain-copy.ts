@@ -1,8 +1,10 @@
 /**
- * Copies rows of tables with a tab between their cells, which share a line of the page: the browser's own copy would join
- * their numbers. Text without any row is left to the browser.
+ * Copies what only the look of a page keeps apart: the cells of a table's row get a tab between them, and struck words are
+ * said to be so. The browser's own copy would join their numbers. All other text is left to the browser.
  */
 
+import type { TextStretch } from '../../core/book/document.ts';
+import { tellStruckWords } from '../../core/book/struck-words.ts';
 import { textOffsetOf } from '../fog/hit.ts';
 
 const LINES = 'h2, .heading-line, .one-line, p';
@@ -10,17 +12,20 @@ const CELLS = '.next-cell, .empty-cell';
 /** Holds the blank between two cells. */
 const GAP = '.gap';
 const UNSEEN = '[hidden], rp';
+const STRUCK = 's';
 
-export function wireRowCopy(content: HTMLElement): void {
+export function wirePlainCopy(content: HTMLElement): void {
   document.addEventListener('copy', (event) => {
     const selection = document.getSelection();
     if (event.defaultPrevented || !selection || selection.isCollapsed) return;
     const selected = selection.getRangeAt(0).cloneRange();
     if (!content.contains(selected.commonAncestorContainer)) return;
-    if (!content.querySelector(`${CELLS}, ${GAP}`)) return;
+    if (!content.querySelector(`${CELLS}, ${GAP}, ${STRUCK}`)) return;
     takeEmptyCells(selected);
-    const text = textOf(selected);
-    if (!text.includes('\t')) return;
+    const contents = selected.cloneContents();
+    const text = textOf(contents, lineOf(selected.commonAncestorContainer) !== null);
+    // Who selects nothing but struck words wants these.
+    if (!text.includes('\t') && !contents.querySelector(STRUCK)) return;
     event.preventDefault();
     event.clipboardData?.setData('text/plain', text);
   });
@@ -39,16 +44,18 @@ const lineOf = (node: Node) =>
   (node instanceof Element ? node : node.parentElement)?.closest('.flow > *') ?? null;
 
 /** Each line of the page that a paragraph or a break begins is one of the text. No tab stands there but those between cells. */
-function textOf(selected: Range): string {
-  const isInLine = lineOf(selected.commonAncestorContainer) !== null;
-  const nodes = document.createTreeWalker(selected.cloneContents());
+function textOf(contents: DocumentFragment, isInLine: boolean): string {
+  const nodes = document.createTreeWalker(contents);
+  const struck: TextStretch[] = [];
   let text = '';
   while (nodes.nextNode()) {
     const node = nodes.currentNode;
     if (node instanceof Text) {
       const { parentElement: parent, data } = node;
+      const start = text.length;
       if (parent?.closest(GAP)) text += '\t';
       else if (!parent?.closest(UNSEEN)) text += data.replace(/[ \t\r\n]+/g, ' ');
+      if (parent?.closest(STRUCK)) struck.push({ start, end: text.length });
     } else if (node instanceof Element) {
       const beginsLine = !isInLine && node.matches(LINES) && !node.parentElement?.matches('.one-line');
       if (node.matches('br') || (beginsLine && /[^\n]$/.test(text))) text += '\n';
@@ -56,5 +63,7 @@ function textOf(selected: Range): string {
       if (node.matches('.empty-cell') || (text && node.matches('.next-cell'))) text += '\t';
     }
   }
-  return text.replace(/ *\n */g, '\n').trimEnd();
+  return tellStruckWords(text, struck)
+    .replace(/ *\n */g, '\n')
+    .trimEnd();
 }

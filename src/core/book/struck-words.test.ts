@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { bookLines } from './book-lines.ts';
+import { bookLines } from '../diff/book-lines.ts';
+import { markedWords } from './notes-export.ts';
 
 it('tells struck words apart from the same words without the stroke, in text and in titles', () => {
   const struck = (...places: readonly (readonly [start: number, end: number])[]) => ({
@@ -19,4 +20,12 @@ it('tells struck words apart from the same words without the stroke, in text and
     '〔已划去：全部 〕',
     '没 有',
   ]);
+});
+
+it('tells them in the words of a mark that takes a part of them', () => {
+  const looks = [{ spans: [{ start: 3, end: 7, kind: 's' as const }] }];
+  const chapter = { title: '', paragraphs: ['租金 30008000 元'], looks };
+  const mark = { chapter: 0, paragraph: 0, start: 5, end: 11, text: '008000' };
+  expect(markedWords(mark, [chapter])).toBe('〔已划去：00〕8000');
+  expect(markedWords({ ...mark, text: '别处' }, [chapter])).toBe('别处');
 });
