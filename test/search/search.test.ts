@@ -199,6 +199,25 @@ it('finds its way in formatted JSON, of which the file has one line', async () =
   await page.locator('#text-view').press('Control+j');
 });
 
+it('leads to each hit of a long value in formatted JSON', async () => {
+  const text = Array.from({ length: 40 }, (_, n) => `item ${n}${' and more'.repeat(60)}`).join();
+  await open(write('value.json', JSON.stringify({ id: 1, text })));
+  await page.locator('#text-view').press('Control+j');
+  await textOf('#text-pos').toMatch(/ 4 行$/);
+  await search('item');
+  for (const hit of [39, 38, 37]) {
+    await page.keyboard.press('Shift+Enter');
+    const shown = () =>
+      page.evaluate(() => {
+        const mark = document.querySelector('#text-view mark.cur');
+        const { left = -1, right = 0 } = mark?.getBoundingClientRect() ?? {};
+        return left > 0 && right < innerWidth ? Number.parseInt(mark!.nextSibling!.textContent!, 10) : null;
+      });
+    await expect.poll(shown).toBe(hit);
+  }
+  await page.locator('#text-view').press('Control+j');
+});
+
 it('keeps the window alive with an expression that never ends on lines far below', async () => {
   const lines = Array.from({ length: 3000 }, (_, line) =>
     line < 2000 ? `aab ${line}` : `${'a'.repeat(60)}! ${line}`,

@@ -96,15 +96,15 @@ function currentBox(view: TextSurface): DOMRect | null {
 async function bringPartIn(view: TextSurface): Promise<void> {
   const { highlight, list, host, look, parts, rows } = view;
   const { current, matcher } = highlight;
-  if (!current || !matcher || rows.formatted) return;
-  const row = rows.rowOf(current.line);
-  if (rows.textOf(row) === null) await rows.lines.completeFirstLine();
-  const text = rows.textOf(row);
+  if (!current || !matcher) return;
+  const row = current.row ?? rows.rowOf(current.line);
+  if (!rows.formatted && rows.textOf(row) === null) await rows.lines.completeFirstLine();
+  const text = rows.formatted ? (await rows.fetch(row, 1))?.[0] : rows.textOf(row);
   const [match] = text ? await matcher.find(text, 1, current.ordinal) : [];
   // The reader may have gone on.
   if (!text || !match || current !== highlight.current) return;
   highlight.stepTo({ ...current, match });
-  if (look.options.fog === 'on') parts.fog?.revealAt(current.line, match.start, match.end);
+  if (look.options.fog === 'on' && !rows.formatted) parts.fog?.revealAt(current.line, match.start, match.end);
   await list.render(true);
   if (currentMark(view) && boxOf(list.win, { row, offset: match.start })) return;
   if (!list.flow) {

@@ -4,20 +4,6 @@
  */
 
 import type { LineMatch } from '../../core/text/query.ts';
-import type { Matcher } from './matcher.ts';
-
-/** Appends text with its matches marked; returns how many it has. `before` were counted in earlier pieces. */
-export function appendHighlighted(
-  parent: Node,
-  text: string,
-  matcher: Matcher | null,
-  before = 0,
-  current = -1,
-): number {
-  const matches = matcher?.matchesOf(text) ?? [];
-  appendMarked(parent, text, 0, matches, current - before);
-  return matches.length;
-}
 
 /**
  * Appends a run of a line that begins at `from`, with the marks of the line's matches. A match that the run holds only in

@@ -8,12 +8,12 @@
 import { isEnglish, isRagged } from '../../core/paper/passage.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { levelOf } from '../../core/text/log-levels.ts';
-import type { LineMatch } from '../../core/text/query.ts';
 import { narrowApostrophes } from '../dom/apostrophes.ts';
 import { drawRuns, isWhole } from './long-lines.ts';
-import { appendHighlighted, appendMarked } from './marks.ts';
+import { appendMarked } from './marks.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
 import type { CellHighlighter, LineRun, TablePart, TextSurface } from './seams.ts';
+import type { RowDraft } from './shown-rows.ts';
 
 export function renderLine(view: TextSurface, lineText: string, row: ScreenRow): HTMLElement {
   const { parts, look, highlight, rows } = view;
@@ -49,7 +49,7 @@ export function renderLine(view: TextSurface, lineText: string, row: ScreenRow):
     drawTableRow(view, table, body, text, fileLine);
   } else if (formatted) {
     if (highlight.current?.row === row) element.classList.add('found');
-    const gutter = formatted.draw({ element, body, text, row, append: countingMarker(view, fileLine, row) });
+    const gutter = formatted.draw({ element, body, text, row, append: markerOf(view, text, row, fileLine) });
     element.append(number, gutter, body);
     return element;
   } else {
@@ -69,10 +69,8 @@ function drawLine(
 ): void {
   const { parts, look } = view;
   const { options } = look;
-  const { matches, current } = marksOf(view, text, fileLine);
   const fog = options.fog === 'on' && fileLine !== null ? parts.fog : null;
-  const drawPlain = (parent: Node, piece: string, from: number) =>
-    appendMarked(parent, piece, from, matches, current);
+  const drawPlain = markerOf(view, text, row, fileLine);
   const draw = (parent: HTMLElement, run: LineRun) => {
     const shown = text.slice(run.from, run.to);
     if (options.measure === 'comfortable' && isRagged(shown)) parent.classList.add('ragged');
@@ -87,36 +85,19 @@ function drawLine(
   drawRuns(view, body, text, row, draw);
 }
 
-/** The matches to be marked in a line, and the place of the current hit among them: it is marked also behind all others. */
-function marksOf(
-  view: TextSurface,
+/** Appends a piece of a row's text with its marks. The current hit is marked also behind all that are marked. */
+function markerOf(
+  { highlight: { matcher, current: hit } }: TextSurface,
   text: string,
-  fileLine: FileLine | null,
-): { readonly matches: readonly LineMatch[]; readonly current: number } {
-  const { matcher, current: hit } = view.highlight;
-  const matches = matcher?.matchesOf(text) ?? [];
-  const current = currentOrdinalOf(view, fileLine);
-  if (current < matches.length || !hit?.match) return { matches, current };
-  return { matches: [...matches, hit.match], current: matches.length };
-}
-
-/** The place of the current hit among the line's matches; −1 when it stands in another line. */
-function currentOrdinalOf({ highlight: { current } }: TextSurface, fileLine: FileLine | null): number {
-  return fileLine !== null && current?.line === fileLine ? current.ordinal : -1;
-}
-
-/** Marks a row piece by piece, counting its matches over all of them. */
-function countingMarker(
-  view: TextSurface,
-  fileLine: FileLine | null,
   row: ScreenRow,
-): (parent: Node, piece: string) => void {
-  const isElsewhere = (view.highlight.current?.row ?? row) !== row;
-  const current = isElsewhere ? -1 : currentOrdinalOf(view, fileLine);
-  let seen = 0;
-  return (parent, piece) => {
-    seen += appendHighlighted(parent, piece, view.highlight.matcher, seen, current);
-  };
+  fileLine: FileLine | null,
+): RowDraft['append'] {
+  const isHere = hit !== null && fileLine === hit.line && (hit.row ?? row) === row;
+  const known = matcher?.matchesOf(text) ?? [];
+  const isBehind = isHere && hit.match !== undefined && hit.ordinal >= known.length;
+  const matches = isBehind ? [...known, hit.match] : known;
+  const current = isBehind ? known.length : isHere ? hit.ordinal : -1;
+  return (parent, piece, from) => appendMarked(parent, piece, from, matches, current);
 }
 
 /** Null while the lines show as they stand. */
@@ -149,6 +130,6 @@ function cellHighlighter({ highlight }: TextSurface): CellHighlighter | null {
   if (!matcher) return null;
   return {
     test: (text) => matcher.matchesOf(text).length > 0,
-    render: (cell, text) => void appendHighlighted(cell, text, matcher),
+    render: (cell, text) => appendMarked(cell, text, 0, matcher.matchesOf(text), -1),
   };
 }

@@ -42,6 +42,6 @@ export interface RowDraft {
   readonly body: HTMLElement;
   readonly text: string;
   readonly row: ScreenRow;
-  /** Appends a piece of the text with its search marks; pieces come in order. */
-  readonly append: (parent: Node, piece: string) => void;
+  /** Appends the piece of the text that begins at `from`, with its search marks. */
+  readonly append: (parent: Node, piece: string, from: number) => void;
 }

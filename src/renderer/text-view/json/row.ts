@@ -51,12 +51,13 @@ function drawText(view: TextSurface, { body, text, row, append }: RowDraft): voi
   const draw = (parent: HTMLElement, { from, to }: LineRun) => {
     let at = 0;
     for (const piece of pieces) {
-      const part = piece.text.slice(Math.max(0, from - at), Math.max(0, to - at));
+      const start = Math.max(at, from);
+      const part = piece.text.slice(start - at, Math.max(0, to - at));
       at += piece.text.length;
       if (part === '') continue;
       const span = document.createElement('span');
       if (piece.className) span.className = piece.className;
-      append(span, part);
+      append(span, part, start);
       parent.append(span);
     }
   };
