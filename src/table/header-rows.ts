@@ -5,7 +5,7 @@
 
 import { splitPieces, splitRow } from './cells.ts';
 import { behindClosing, endsInQuotes } from './quotes.ts';
-import { visualWidth } from './widths.ts';
+import { visualWidth } from './text-width.ts';
 
 export interface HeaderRow {
   /** The first line of the file that it takes. */

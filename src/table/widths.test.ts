@@ -1,11 +1,6 @@
 import { expect, it } from 'vitest';
-import {
-  COL_MAX_WIDTH,
-  columnWidthsOfLines,
-  computeColumnWidths,
-  visibleColumnWindow,
-  visualWidth,
-} from './widths.ts';
+import { visualWidth } from './text-width.ts';
+import { COL_MAX_WIDTH, columnWidthsOfLines, computeColumnWidths, visibleColumnWindow } from './widths.ts';
 
 const widthsOf = (names: readonly string[], values: readonly string[]) =>
   computeColumnWidths({ names, dataRows: values.map((value) => [value]) });

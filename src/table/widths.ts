@@ -1,11 +1,12 @@
 /**
  * How wide each column is drawn, and which columns a table that is scrolled sideways has to draw at all. The unit is the
- * character cell, of which East Asian characters take two. Widths are a fact of the data and never follow the rows that
- * happen to show, so a column stays where it is.
+ * character cell (`text-width.ts`). Widths are a fact of the data and never follow the rows that happen to show, so a column
+ * stays where it is.
  */
 
 import { splitRow } from './cells.ts';
 import type { TableSchema } from './schema.ts';
+import { visualWidth } from './text-width.ts';
 
 export const COL_MIN_WIDTH = 3;
 /** The greatest width that is inferred, in character cells: a person may set more. */
@@ -20,24 +21,6 @@ const SPARE_WIDTH = 2;
 
 /** Rows that tell how many columns there are. */
 const COUNT_ROWS = 20;
-
-const WIDE =
-  /[\u1100-\u115f\u2e80-\u303e\u3041-\u4dbf\u4e00-\ua4cf\uac00-\ud7a3\uf900-\ufaff\ufe10-\ufe19\ufe30-\ufe6f\uff00-\uff60\uffe0-\uffe6]/;
-
-const widthOfCharacter = (char: string) => (WIDE.test(char) ? 2 : 1);
-
-export function visualWidth(text = ''): number {
-  if (/^[\x00-\x7f]*$/.test(text)) return text.length;
-  let width = 0;
-  for (const char of text) width += widthOfCharacter(char);
-  return width;
-}
-
-const OF_KNOWN_WIDTH = new RegExp(`^(?:[ -~]|${WIDE.source})*$`);
-
-/** False for a text of other characters too: only the browser knows how wide it draws them. */
-export const surelyFits = (text: string, width: number): boolean =>
-  visualWidth(text) <= width && OF_KNOWN_WIDTH.test(text);
 
 export function computeColumnWidths({ names, dataRows }: Pick<TableSchema, 'names' | 'dataRows'>): number[] {
   const count = Math.max(names.length, ...dataRows.slice(0, COUNT_ROWS).map((row) => row.length));

@@ -9,7 +9,7 @@ import { splitRow } from '../../table/cells.ts';
 import { isNumberIn } from '../../table/column-type.ts';
 import { type ColumnSpec, parseBy } from '../../table/grammar.ts';
 import { isDigits } from '../../table/numbers.ts';
-import { surelyFits } from '../../table/widths.ts';
+import { surelyFits } from '../../table/text-width.ts';
 import { setChildren } from '../dom/children.ts';
 import { element } from '../dom/element.ts';
 import type { CellHighlighter } from '../text-view/seams.ts';

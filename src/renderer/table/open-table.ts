@@ -4,7 +4,8 @@ import type { ReferenceFound, ShownTable } from '../../bridge/families/table.ts'
 import type { FileStamp } from '../../core/app/file-version.ts';
 import { createEdits, type TableEdits } from '../../table/edits.ts';
 import { columnName } from '../../table/settled-columns.ts';
-import { COL_MAX_WIDTH, COL_MIN_WIDTH, type ColumnWindow, visualWidth } from '../../table/widths.ts';
+import { visualWidth } from '../../table/text-width.ts';
+import { COL_MAX_WIDTH, COL_MIN_WIDTH, type ColumnWindow } from '../../table/widths.ts';
 import type { TextFile } from '../shell/open-file.ts';
 
 /** Which columns the page holds; it depends on the view. */

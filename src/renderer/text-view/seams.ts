@@ -5,12 +5,12 @@
 
 import type { KoviReader } from '../../bridge/api.ts';
 import type { Rows } from '../../core/app/reading.ts';
+import type { PageStatus } from '../../core/text/page-count.ts';
 import type { VirtualList } from '../virtual-list/virtual-list.ts';
 import type { Highlight } from './highlight.ts';
 import type { LineCount } from './line-count.ts';
 import type { Look } from './look.ts';
 import type { FileLine, ScreenRow } from './numberings.ts';
-import type { PageNumber } from './page-number.ts';
 import type { Lines } from './served-lines.ts';
 import type { ShownRows } from './shown-rows.ts';
 import type { SoughtLine } from './sought-line.ts';
@@ -35,7 +35,8 @@ export interface TextSurface {
   readonly look: Look;
   readonly highlight: Highlight;
   readonly sought: SoughtLine;
-  readonly pages: PageNumber;
+  /** The page at which the reader is. */
+  readonly pages: { readonly status: PageStatus };
   readonly unsaved: UnsavedLines;
   readonly longLines: LongLineStore;
   readonly wrapped: WrappedStore;

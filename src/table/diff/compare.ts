@@ -7,7 +7,7 @@
 import type { PassedOver } from '../../core/diff/passed-over.ts';
 import type { DiffStats } from '../../core/diff/rows.ts';
 import { type DiffRuns, RunWriter, statsOf } from '../../core/diff/runs.ts';
-import { visualWidth } from '../widths.ts';
+import { visualWidth } from '../text-width.ts';
 import { cellsOfLine, type DiffCompare } from './cells.ts';
 import { alignColumns, type ColumnAlignment } from './columns.ts';
 import { ColumnMarks } from './decimal-marks.ts';

@@ -4,7 +4,7 @@ import { LINE_FEED_ENDS, type LineEnds, RETURN_ENDS } from '../../core/diff/pass
 import { hashText } from '../../core/diff/text-hash.ts';
 import { isBlankRow, splitColumn } from '../cells.ts';
 import { columnIsUnique, detectKeyColumn, looksLikeForeignKey } from '../references.ts';
-import { visualWidth } from '../widths.ts';
+import { visualWidth } from '../text-width.ts';
 import { cellsOfLine } from './cells.ts';
 import { type ComparedTable, dataLines, dataRowCount } from './table.ts';
 

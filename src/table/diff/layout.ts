@@ -3,7 +3,7 @@
  * cells are known by their place among the common columns, and drawn by their place among all: only this module translates.
  */
 
-import { visualWidth } from '../widths.ts';
+import { visualWidth } from '../text-width.ts';
 import type { ColumnPair, ColumnStatus } from './columns.ts';
 
 /** UTF-16 units of each value of a changed cell. */
