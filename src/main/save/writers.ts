@@ -19,6 +19,8 @@ const ACCESS_MODE = 3;
 
 /** Only Linux tells. Looks at one program after the other, and lets others through in between. */
 export async function writerOf(fd: number): Promise<Writer> {
+  // Elsewhere a folder of this name is somebody's own.
+  if (process.platform !== 'linux') return 'unknown';
   const file = { ...versionOfOpen(fd), number: openFile('/proc/self', `${fd}`)?.number };
   const processes = await readdir('/proc').catch(mayFail);
   if (!processes) return 'unknown';
