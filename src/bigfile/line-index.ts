@@ -332,19 +332,21 @@ export class LineIndex {
     this.#borrowers++;
     let isLent = true;
     const giveBack = () => {
-      if (isLent && --this.#borrowers === 0 && this.fd === null) closeInTurn(this.#device, fd);
+      if (isLent && --this.#borrowers === 0 && this.fd === null) this.#letGo(fd);
       isLent = false;
     };
     return { fd, size, giveBack };
   }
 
   close(): void {
-    if (this.fd !== null && this.#borrowers === 0) {
-      // Windows lets nobody replace a file that is still open.
-      if (process.platform === 'win32') closeSync(this.fd);
-      else closeInTurn(this.#device, this.fd);
-    }
+    if (this.fd !== null && this.#borrowers === 0) this.#letGo(this.fd);
     this.fd = null;
+  }
+
+  #letGo(fd: number): void {
+    // Windows lets nobody replace a file that is still open, and keeps the folder of one that was moved aside.
+    if (process.platform === 'win32') closeSync(fd);
+    else closeInTurn(this.#device, fd);
   }
 
   /**

@@ -424,6 +424,13 @@ describe('a save', () => {
     expect(readFileSync(path, 'utf8')).toBe('\ufeffa');
   });
 
+  it('leaves nothing beside the file once it is saved', async () => {
+    const test = setUp();
+    const path = test.write('a.txt', 'a\n');
+    expect(await test.save(await test.begin(path), [replace(0, 'x')])).toMatchObject({ saved: true });
+    expect(readdirSync(test.folder)).toEqual(['a.txt']);
+  });
+
   it('is refused before it begins', async () => {
     const test = setUp({ freeBytes: async () => 90 * 1024 * 1024 });
     const path = test.write('a.txt', 'a\n');
