@@ -10,6 +10,14 @@ const sign = (font: string, place: string) => r(`<w:sym w:font="${font}" w:char=
 const inFont = (font: string, text: string) => r(t(text), `<w:rFonts w:ascii="${font}" w:hAnsi="${font}"/>`);
 const field = (content: string) =>
   `${r(`<w:fldChar w:fldCharType="begin"><w:ffData>${content}</w:ffData></w:fldChar>`)}${r('<w:fldChar w:fldCharType="end"/>')}`;
+/** `pieces` are those of its code, and the runs behind it. */
+const coded = (...pieces: readonly string[]) =>
+  [
+    r('<w:fldChar w:fldCharType="begin"/>'),
+    ...pieces.map((piece) => (piece.startsWith('<') ? piece : r(`<w:instrText>${piece}</w:instrText>`))),
+    r('<w:fldChar w:fldCharType="end"/>'),
+  ].join('');
+const SEPARATE = '<w:fldChar w:fldCharType="separate"/>';
 const hidden = (text: string) => r(t(text), '<w:vanish/>');
 const movedFrom = (text: string) => `<w:moveFrom w:id="1">${r(t(text))}</w:moveFrom>`;
 const row = (...cells: readonly string[]) =>
@@ -54,6 +62,11 @@ it.each<[what: string, paragraph: string, text: string]>([
         '<w:ddList><w:result w:val="1"/><w:listEntry w:val="月付"/><w:listEntry w:val="季付"/></w:ddList>',
       ),
     '☒☐季付',
+  ],
+  [
+    'a sign that only the code of a field tells, in pieces, and once',
+    coded('eq \\o\\ac(', '□,√)') + r(t('现金')) + coded('eq \\o\\ac(○,1)', r(SEPARATE + t('①'))),
+    '☑现金①',
   ],
   [
     'moved and deleted text once',

@@ -5,6 +5,7 @@ import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, readTags, type Tag } from '../markup.ts';
 import { type CellStart, TableRow } from '../table-row.ts';
 import type { DocxBlock } from './block.ts';
+import { signOfField } from './equation-field.ts';
 import { FormField } from './form-field.ts';
 import { FormulaText } from './formulas.ts';
 import { ParagraphDraft } from './paragraph-draft.ts';
@@ -90,6 +91,8 @@ class BlockReader {
   #run = newRun();
   #formula: FormulaText | null = null;
   #field = new FormField();
+  /** The fields around the text, from the outermost on: their codes, and where what they show begins. */
+  readonly #codes: { code: string; readonly start: number }[] = [];
   /** A reading comes before the text above which it stands. */
   #reading = '';
   #isReading = false;
@@ -115,6 +118,8 @@ class BlockReader {
     if (PASSED_OVER.has(name)) this.#passedOver += step;
     if (this.#passedOver > 0) return;
     if (this.#inText) this.#addText(decodeEntities(text));
+    if (name === 'w:instrtext' && closing && this.#codes.length > 0)
+      this.#codes.at(-1)!.code += decodeEntities(text);
     this.#inText = (name === 'w:t' || name === 'm:t') && step > 0;
     if (name === 'w:movefrom') this.#movedFrom += step;
     if (name === 'w:tc') this.#cells += step;
@@ -183,6 +188,9 @@ class BlockReader {
       case 'w:rubybase':
         draft.beginBase();
         break;
+      case 'w:fldchar':
+        this.#takeField(attrOf(attributes, 'w:fldchartype'));
+        break;
       case 'w:ffdata':
         this.#field = new FormField();
         break;
@@ -236,6 +244,13 @@ class BlockReader {
     if (this.#isUnseen) return;
     this.#draft.refer(note);
     this.#run.hasOwnMark = /^(?:1|true|on)$/.test(attrOf(attributes, 'w:custommarkfollows') ?? '');
+  }
+
+  #takeField(step: string | null): void {
+    if (step === 'begin') this.#codes.push({ code: '', start: this.#draft.length });
+    if (step !== 'end') return;
+    const { code, start } = this.#codes.pop() ?? { code: '', start: 0 };
+    if (this.#draft.length === start) this.#add(signOfField(code));
   }
 
   #endFormula(): void {
