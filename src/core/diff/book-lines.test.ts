@@ -12,3 +12,14 @@ it('passes over the numbers of notes that are counted through a whole document',
   expect(lines(true)).toEqual(['一', '[3] 注', '注', '注', '[续']);
   expect(lines(false)).toEqual(['一', ...chapter.paragraphs]);
 });
+
+it('tells in which column of a table a number or a tick stands', () => {
+  const lines = (text: string, ...places: readonly number[]) => {
+    const emptyCells = places.map((at) => ({ at, hasDash: true }));
+    const look = { emptyCells: [...emptyCells, { at: text.length, hasDash: false }] };
+    return bookLines({ title: '', chapters: [{ title: '', paragraphs: [text], looks: [look] }] }).lines;
+  };
+  expect(lines('1', 0, 0)).toEqual(['— — 1']);
+  expect(lines('尺寸 ✓', 3)).toEqual(['尺寸 — ✓']);
+  expect(lines('尺寸 ✓')).toEqual(['尺寸 ✓']);
+});

@@ -2,7 +2,7 @@
 
 import type { Chapter, DocumentModel } from '../book/document.ts';
 import { withoutNoteNumber } from '../book/note-number.ts';
-import { struckWordsOf, tellStruckWords } from '../book/struck-words.ts';
+import { struckWithin, struckWordsOf, tellStruckWords } from '../book/struck-words.ts';
 import { headingsOf } from '../book/title.ts';
 import { inOneLine } from '../text/short-title.ts';
 
@@ -29,8 +29,19 @@ export function bookLines({ chapters, chaptersSharePages }: DocumentModel): Book
 
 const isTitle = ({ looks }: Chapter, paragraph: number) => looks?.[paragraph]?.isTitle === true;
 
-const wordsOf = (chapter: Chapter, at: number) =>
-  tellStruckWords(chapter.paragraphs[at]!, struckWordsOf(chapter, at));
+/** With the dashes of empty cells: a number or a tick that stands in another column is a change. */
+function wordsOf(chapter: Chapter, paragraph: number): string {
+  const text = chapter.paragraphs[paragraph]!;
+  const struck = struckWordsOf(chapter, paragraph);
+  const cells = chapter.looks?.[paragraph]?.emptyCells?.filter(({ hasDash }) => hasDash) ?? [];
+  const ends = [...cells.map(({ at }) => at), text.length];
+  return ends
+    .map((end, next) => {
+      const start = ends[next - 1] ?? 0;
+      return tellStruckWords(text.slice(start, end), struckWithin(struck, start, end));
+    })
+    .join('— ');
+}
 
 /** None where the book has none, or a paragraph says the same title. */
 function headingsAbove(chapter: Chapter): readonly string[] {
