@@ -18,9 +18,11 @@ export function bookLines({ chapters, chaptersSharePages }: DocumentModel): Book
     ...headingsAbove(chapter).map((text) => ({ text: text.trim(), isTitle: true })),
     ...chapter.paragraphs.map((_, at) => {
       const text = wordsOf(chapter, at);
+      const kind = chaptersSharePages ? chapter.kinds?.[at] : 'p';
       // Where notes are counted through all chapters, a new one changes the numbers of all behind it, and none of their words.
-      const isCounted = chaptersSharePages && chapter.kinds?.[at] === 'note';
-      return { text: isCounted ? withoutNoteNumber(text) : text, isTitle: isTitle(chapter, at) };
+      if (kind === 'note') return { text: withoutNoteNumber(text), isTitle: false };
+      // The line above notes is made up there, and moves with the first one.
+      return { text: kind === 'h3' ? '' : text, isTitle: isTitle(chapter, at) };
     }),
   ]);
   const shown = all.filter(({ text }) => text !== '');
