@@ -16,6 +16,7 @@ it.each<[query: string, text: string, caseSensitive: boolean, found: string[]]>(
   ['bul', 'İİstanBUL', false, ['6 İİstan|BUL|']],
   ['\u3000 ', 'a', false, []],
   ['一条 租', '第一条　租期', false, ['1 第|一条　租|期']],
+  ['between party', 'Between\nParty A', false, ['0 |Between\nParty| A']],
   ['条　租', '条　租 条 租', false, ['0 |条　租| 条 租']],
 ])('finds %j in %j', (query, text, caseSensitive, found) => {
   const [step] = searchBookSteps(book(text), query, { ignoreCase: !caseSensitive });

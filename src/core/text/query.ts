@@ -70,9 +70,9 @@ export function escapeRegExp(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 }
 
-/** The expression for a literal text whose ordinary blanks find wide ones as well, and several in a row. */
+/** The expression for a literal text whose ordinary blanks find wide ones as well, several in a row, and the end of a line. */
 export function withAnyBlanks(text: string): string {
-  return escapeRegExp(text).replace(/ +/g, ({ length }) => `[^\\S\\r\\n]{${length},}`);
+  return escapeRegExp(text).replace(/ +/g, ({ length }) => `\\s{${length},}`);
 }
 
 /**
