@@ -461,3 +461,14 @@ it('draws a paragraph as the title that says the same, and centres what is centr
   });
   expect(await areCentred(':is(.heading-line, .chapter-number)')).toEqual([true, true, true]);
 });
+
+it('raises the numbers of notes in a title', async () => {
+  await page.evaluate(() => {
+    const titleReferences = [{ start: 2, end: 2, note: { chapter: 0, from: 1, to: 2 } }];
+    const chapter = { title: '租金与押金', titleReferences, paragraphs: ['文', '[7] 注'] };
+    book.open({ title: '', chapters: [chapter] });
+  });
+  const number = page.locator('#content h2 .note-number');
+  expect(await number.getAttribute('data-mark')).toBe('7');
+  expect(await number.evaluate(({ previousSibling }) => previousSibling?.textContent)).toBe('租金');
+});

@@ -20,6 +20,8 @@ export interface Chapter {
   readonly isUntitled?: boolean;
   /** The stretches of the title that are struck out, in their order. */
   readonly struckTitle?: readonly TextStretch[];
+  /** The notes to which the title refers, in their order. */
+  readonly titleReferences?: readonly BookReference[];
   /** The text of the chapter before goes on here, under the same title: no heading, and no row in the contents. */
   readonly continues?: boolean;
   readonly paragraphs: readonly string[];

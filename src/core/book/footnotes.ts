@@ -19,6 +19,9 @@ const NUMBER =
 
 const known = new WeakMap<Chapter, References>();
 
+/** Stands for the chapter's title among its paragraphs. */
+export const IN_TITLE = -1;
+
 /** A chapter's references to notes, by paragraph. */
 export function noteReferences({ chapters }: DocumentModel, index: number): References {
   const chapter = chapters[index]!;
@@ -27,12 +30,16 @@ export function noteReferences({ chapters }: DocumentModel, index: number): Refe
   return found;
 }
 
-function toldReferences(chapters: DocumentModel['chapters'], { looks = [] }: Chapter): References | null {
+function toldReferences(
+  chapters: DocumentModel['chapters'],
+  { looks = [], titleReferences = [] }: Chapter,
+): References | null {
   const references = new Map<number, readonly NoteReference[]>();
   let count = 0;
-  for (const [paragraph, look] of looks.entries()) {
-    if (!look?.references) continue;
-    const told = look.references.map((reference) => {
+  const inText = looks.map((look, paragraph) => [paragraph, look?.references ?? []] as const);
+  for (const [paragraph, all] of [[IN_TITLE, titleReferences] as const, ...inText]) {
+    if (all.length === 0) continue;
+    const told = all.map((reference) => {
       const { start, end, note } = reference;
       if (end > start) return { ...reference, mark: '' };
       count += 1;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { noteReferences } from '../../core/book/footnotes.ts';
+import { IN_TITLE, noteReferences } from '../../core/book/footnotes.ts';
 import { parseDocx } from './docx.ts';
 
 const p = (text: string, properties = '') => `<w:p w:rsidR="1"><w:pPr>${properties}</w:pPr>${r(text)}</w:p>`;
@@ -233,6 +233,7 @@ it('keeps footnotes and endnotes behind their chapter, numbered as in the whole 
     ),
   );
   expect(references).toEqual([
+    [0, IN_TITLE, 1, 1, '1', 2, 3],
     [0, 0, 1, 1, '2', 3, 5],
     [0, 0, 2, 3, '', 5, 6],
     [1, 0, 0, 0, '3', 3, 4],

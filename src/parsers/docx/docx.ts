@@ -13,12 +13,12 @@ import {
 import { inOneLine } from '../../core/text/short-title.ts';
 import { cutLongParagraphs } from '../long-paragraphs.ts';
 import { readTags } from '../markup.ts';
-import { type DocxBlock, withHeading } from './block.ts';
+import { type DocxBlock, type DocxReference, withHeading } from './block.ts';
 import { type Notes, numbered } from './notes.ts';
 import { readBlocks, readNotes } from './paragraphs.ts';
 import { partsOf } from './parts.ts';
 import { readStyles } from './styles.ts';
-import { struckInTitle } from './title-strokes.ts';
+import { notesInTitle, struckInTitle } from './title-places.ts';
 
 const NOTES_TITLE: DocxBlock = { level: 0, text: '注释', look: null, notes: [] };
 /** It has its place above the notes of each chapter, and is seen only above the first ones. */
@@ -58,7 +58,9 @@ function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
     const referred = [...headings, ...blocks].flatMap((block) => block.notes.map(({ note }) => note));
     const known = referred.filter((note) => notes.has(note));
     const own = new Map(known.map((note) => [note, notes.get(note)!]));
-    const chapter = own.size > 0 ? withNotes(title, blocks, index, notesTitle, own) : plain(title, blocks);
+    const inTitle = notesInTitle(headings);
+    const chapter =
+      own.size > 0 ? withNotes(title, inTitle, blocks, index, notesTitle, own) : plain(title, blocks);
     if (own.size > 0) notesTitle = UNSEEN_NOTES_TITLE;
     const struckTitle = struckInTitle(headings);
     return {
@@ -118,6 +120,7 @@ function plain(title: string, blocks: readonly DocxBlock[]): Chapter {
 /** Puts the notes behind the last paragraph. */
 function withNotes(
   title: string,
+  inTitle: readonly DocxReference[],
   blocks: readonly DocxBlock[],
   chapter: number,
   notesTitle: DocxBlock,
@@ -130,11 +133,14 @@ function withNotes(
     behind.push(...paragraphs);
     places.set(note, { chapter, from, to: blocks.length + behind.length });
   }
-  const text = blocks.map((block) => {
-    const references = block.notes.flatMap(({ start, end, note }) => {
+  const referencesOf = (notes: readonly DocxReference[]): readonly BookReference[] =>
+    notes.flatMap(({ start, end, note }) => {
       const place = places.get(note);
       return place ? [{ start, end, note: place }] : [];
     });
+  const titleReferences = referencesOf(inTitle);
+  const text = blocks.map((block) => {
+    const references = referencesOf(block.notes);
     return references.length > 0 ? { ...block, look: { ...block.look, references } } : block;
   });
   const kinds: readonly ParagraphKind[] = [
@@ -142,7 +148,11 @@ function withNotes(
     'h3',
     ...behind.slice(1).map(() => 'note' as const),
   ];
-  return { ...plain(title, [...text, ...behind]), kinds };
+  return {
+    ...plain(title, [...text, ...behind]),
+    ...(titleReferences.length > 0 && { titleReferences }),
+    kinds,
+  };
 }
 
 /** The topmost level that occurs twice: a single heading above the others is the title. 0 without headings. */

@@ -5,6 +5,7 @@
  */
 
 import type { DocumentModel, ParagraphPlace, Passage } from '../../core/book/document.ts';
+import { IN_TITLE } from '../../core/book/footnotes.ts';
 import { estimateLines, isLatin, isPlate } from '../../core/book/length.ts';
 import { indexIn, type Part, partsOf, partWith } from '../../core/book/parts.ts';
 import { drawnTitle } from '../../core/book/title.ts';
@@ -16,6 +17,7 @@ import { hasItsRoom } from './figures.ts';
 import { fitPictures } from './fit-pictures.ts';
 import { fitFormulas } from './formula.ts';
 import { pullUpLastCharacters } from './last-lines.ts';
+import { raiseNoteNumbers } from './note-numbers.ts';
 import type { Paper } from './paper.ts';
 import { headingElement, inLines, paragraphElement } from './paragraphs.ts';
 import type { PartBox } from './part-box.ts';
@@ -199,6 +201,7 @@ export class Chapters {
     const title = from === 0 ? drawnTitle(contents) : '';
     if (title) {
       const heading = headingElement(title, chapter, title === contents.title ? contents.struckTitle : []);
+      if (title === contents.title) raiseNoteNumbers(heading, this.doc, { chapter, paragraph: IN_TITLE });
       narrowApostrophes(heading);
       heading.classList.toggle('chapter-number', title !== contents.title);
       flow.insertBefore(heading, rows.find((row) => !row.matches('.chapter-number')) ?? null);
