@@ -50,11 +50,14 @@ interface ChapterDraft {
 
 function chaptersOf(blocks: readonly DocxBlock[], notes: Notes): Chapter[] {
   let title = BODY_TITLE;
+  let isUntitled = true;
   let notesTitle = NOTES_TITLE;
   return draftsOf(blocks).map(({ headings, blocks }, index) => {
     const continues = index > 0 && headings.length === 0;
-    const isUntitled = index === 0 && headings.length === 0;
-    if (headings.length > 0) title = headings.map(({ text }) => inOneLine(text)).join('\n');
+    if (headings.length > 0) {
+      title = headings.map(({ text }) => inOneLine(text)).join('\n');
+      isUntitled = false;
+    }
     const referred = [...headings, ...blocks].flatMap((block) => block.notes.map(({ note }) => note));
     const known = referred.filter((note) => notes.has(note));
     const own = new Map(known.map((note) => [note, notes.get(note)!]));

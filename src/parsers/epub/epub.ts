@@ -90,7 +90,7 @@ function draftsInOrder(
       contents.get(key) ??
       contentOf([...withoutRepeatedTitle(blocks, written), ...withHeading(notes)], lengths);
     contents.set(key, content);
-    const isUntitled = !continues && written === '';
+    const isUntitled = continues ? (drafts.at(-1)?.isUntitled ?? true) : written === '';
     drafts.push({ title, isUntitled, path, continues, isAppended: false, anchors: content.anchors, content });
   }
   return drafts;
