@@ -159,3 +159,15 @@ it.runIf(process.platform === 'win32')('lets other programs replace what is no l
   renameSync(test.write('c.txt', 'c\n'), a);
   expect(readFileSync(a, 'utf8')).toBe('c\n');
 });
+
+it('goes on reading a file that was opened while another one was being read anew', async () => {
+  const test = testFiles();
+  const page = test.window();
+  const [old, next] = [test.write('a.txt', 'a\n'), test.write('b.txt', 'b\n')];
+  await page.reopen(old);
+  const reloading = page.reload(old);
+  await page.reopen(next);
+  await reloading;
+  expect((await page.bigfile.readLines(next, 0, 1)).lines).toEqual(['b']);
+  expect(test.ctx.watchFileFor).toHaveBeenLastCalledWith(page.page, next, expect.anything());
+});

@@ -102,6 +102,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   handle('book:reload', async (page, path, options) => {
     if (!path) return { error: '缺少文件路径' };
+    const shown = ctx.windowActiveFile.get(page);
     const version = await versionSoon(path);
     try {
       await readAhead(path);
@@ -110,7 +111,9 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
       return { error: sentenceOf(error) };
     }
     const result = await read(path, page);
-    if (result.error !== undefined || !ctx.isPageAlive(page)) return result;
+    // From a slow disk the answer may come when the window shows another file.
+    const isLate = !ctx.isPageAlive(page) || ctx.windowActiveFile.get(page) !== shown;
+    if (result.error !== undefined || isLate) return result;
     ctx.watchFileFor(page, path, version);
     ctx.fileReadAgain(page, path, version);
     return shownFrom(page, result);
