@@ -525,9 +525,10 @@ it('answers how the file stood when it was saved, and tells everybody how it sta
   expect(news?.payload).toMatchObject({ lineCount: 4, bytesWritten: 11 });
 
   // Another program writes the file anew, and a window reads that.
+  let reading: Promise<unknown> | undefined;
   once(() => {
     writeFileSync(path, 'x\ny\n');
-    void other.reload(path);
+    reading = other.reload(path);
   });
   const again = await test.begin(path);
   const saved = (await test.save(again, [
@@ -535,6 +536,7 @@ it('answers how the file stood when it was saved, and tells everybody how it sta
     { kind: 'delete', base: 3 },
   ])) as SavedInPlace;
   expect(saved).toMatchObject({ saved: true, lineCount: 2 });
+  await reading;
   const next = { ...again, stamp: saved.stamp, totalLines: 2 };
   expect(await test.save(next, [replace(1, 'lost')])).toMatchObject({ code: 'stamp-mismatch' });
 });
