@@ -226,6 +226,19 @@ it.each<[what: string, body: string, looks: unknown[]]>([
       null,
     ],
   ],
+  [
+    'cells beside others that go on from above',
+    `<table><tr><td rowspan="3">a</td><td colspan="2" rowspan="2">b</td><td>c</td></tr><tr><td>d</td></tr>
+    <tr><td/><td>e</td></tr><tr><td>f</td></tr></table>`,
+    [
+      null,
+      { joins: 'cell' },
+      { joins: 'cell' },
+      { emptyCells: [false, false].map((hasDash) => ({ at: 0, hasDash })) },
+      { emptyCells: [false, true].map((hasDash) => ({ at: 0, hasDash })) },
+      null,
+    ],
+  ],
 ])('tells how %s are set', (_, body, expected) => {
   expect(looks(body)).toEqual(expected);
 });

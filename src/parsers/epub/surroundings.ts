@@ -5,6 +5,7 @@ import { textUnits } from '../../core/diff/long-lines.ts';
 import { attrOf, type Tag } from '../markup.ts';
 import { numeral } from '../numerals.ts';
 import { TableRow } from '../table-row.ts';
+import { RowSpans } from './row-spans.ts';
 
 const TAGS = new Set(['nav', 'ol', 'ul', 'li', 'table', 'tr']);
 
@@ -32,10 +33,11 @@ export class Surroundings {
   #isStanza = false;
   #isInRow = false;
   #row = new TableRow();
+  #spans = new RowSpans();
 
   take({ name, closing, selfClosing, attributes }: Tag): void {
     // An empty cell may end in its own tag.
-    if ((name === 'td' || name === 'th') && !closing) this.#row.beginCell();
+    if ((name === 'td' || name === 'th') && !closing) this.#beginCell(attributes);
     if (selfClosing || !TAGS.has(name)) return;
     if (name === 'table' || name === 'tr') this.#isInRow = name === 'tr' && !closing;
     if (name === 'nav') this.#navs = Math.max(0, this.#navs + (closing ? -1 : 1));
@@ -43,7 +45,19 @@ export class Surroundings {
       if (closing) this.#lists.pop();
       else this.#lists.push(listOf(name, attributes));
     } else if (name === 'li') this.#marker = closing ? '' : this.#nextMarker(attributes);
-    else if (name === 'tr') this.#row = new TableRow();
+    else if (name === 'table') this.#spans = new RowSpans();
+    else if (name === 'tr') {
+      this.#row = new TableRow();
+      if (!closing) this.#spans.beginRow();
+    }
+  }
+
+  #beginCell(attributes: string): void {
+    for (let above = this.#spans.beginCell(attributes); above > 0; above--) {
+      this.#row.beginCell();
+      this.#row.fillCell();
+    }
+    this.#row.beginCell();
   }
 
   /** Links there are rows of the contents. */
