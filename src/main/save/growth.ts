@@ -11,6 +11,7 @@ import {
   readVersionOf,
   versionAt,
   versionOfOpen,
+  versionSoon,
 } from '../../bigfile/file-version.ts';
 import { IndexClosedError, type LineIndex } from '../../bigfile/line-index.ts';
 import { endsWithLineFeed, restOf } from '../../bigfile/reads.ts';
@@ -57,8 +58,9 @@ export const indexedSession = (files: OpenFiles, path: string): Promise<BigFileS
  * shows.
  */
 export async function takeUpGrowth(files: GrowingFiles, path: string): Promise<boolean> {
-  // One that was deleted meanwhile can be written again, with all that was appended before.
-  if (versionAt(path) === null) {
+  // Asked first without holding up any window: the disk may hang. One that was deleted can be written again, with all that was
+  // appended before.
+  if ((await versionSoon(path)) === null) {
     const { truncated } = await askLatest(files, path, async (session) =>
       session.extend(session.fateOfDeleted()),
     );
