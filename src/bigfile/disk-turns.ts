@@ -6,11 +6,13 @@
 import { close } from 'node:fs';
 import { mayFail } from '../core/app/faults.ts';
 
-/** What was asked of each disk last. It never fails. */
-const last = new Map<bigint | undefined, Promise<unknown>>();
+/** The device of a file's version, or the path of one that is on no disk that is known. */
+type Disk = bigint | string;
 
-/** `disk`: the device of a file's version. Files of which none is known share their turns. */
-export function inTurn<Found>(disk: bigint | undefined, ask: () => Promise<Found>): Promise<Found> {
+/** What was asked of each disk last. It never fails. */
+const last = new Map<Disk, Promise<unknown>>();
+
+export function inTurn<Found>(disk: Disk, ask: () => Promise<Found>): Promise<Found> {
   const found = (last.get(disk) ?? Promise.resolve()).then(ask);
   const settled = found.catch(mayFail).then(() => {
     if (last.get(disk) === settled) last.delete(disk);

@@ -51,7 +51,7 @@ export function createFileWatch(
   async function lookAt(path: string): Promise<void> {
     asked.add(path);
     const known = fileWatch.versionOf(path);
-    const version = await inTurn(known?.device, () => look(path));
+    const version = await inTurn(known?.device ?? path, () => look(path));
     asked.delete(path);
     // A save or a reload may have overtaken the answer.
     if (fileWatch.versionOf(path) === known) tell(path, version);

@@ -276,7 +276,10 @@ export class Comparison {
     const before = this.#versions;
     if (!shown || this.#isOpening || this.#isLooking) return [];
     this.#isLooking = true;
-    const look = (side: 0 | 1) => inTurn(before[side]?.device, () => versionSoon(this.paths[side]));
+    const look = (side: 0 | 1) => {
+      const path = this.paths[side];
+      return inTurn(before[side]?.device ?? path, () => versionSoon(path));
+    };
     const now = [await look(0), await look(1)] as const;
     this.#isLooking = false;
     // They may be compared anew by now.

@@ -96,8 +96,7 @@ export function storeFrame(root: string | null, options: StoreOptions): StoreFra
 }
 
 /** Asks without holding up any window: the folder may lie on a share that hangs. */
-const isThere = (folder: string) =>
-  inTurn(undefined, () => versionSoon(folder)).then((found) => found !== null);
+const isThere = (folder: string) => inTurn(folder, () => versionSoon(folder)).then((found) => found !== null);
 
 /** The name of a workspace's state folder. */
 export function workspaceStateId(root: string | null): string {
