@@ -120,14 +120,14 @@ function listen(address: string, receive: Receive): Promise<Server | null> {
     else socket.destroy();
   });
   return new Promise((resolve, reject) => {
+    // Node.js ends only once no disk keeps it waiting: with a share that hangs, nobody could start the application again.
+    server.once('listening', () => process.once('exit', () => server.close()));
     server.once('error', (error: NodeJS.ErrnoException) => {
       if (error.code === 'EADDRINUSE') resolve(null);
       else reject(error);
     });
     // The lock alone keeps no process alive.
     server.listen(address, () => resolve(server)).unref();
-    // Node.js ends only once no disk keeps it waiting: with a share that hangs, nobody could start the application again.
-    process.once('exit', () => server.close());
   });
 }
 
