@@ -75,7 +75,7 @@ export function fateOfOpen(fd: number, before: ReadVersion): Fate {
 }
 
 /** Whether the bytes that were read are the beginning of this file. */
-export const beginsWith = (fd: number, { size, sample }: ReadVersion): boolean =>
+const beginsWith = (fd: number, { size, sample }: ReadVersion): boolean =>
   fstatSync(fd).size >= size && sampleOf(fd, size) === sample;
 
 /** As `beginsWith`, with the event loop going on meanwhile. */

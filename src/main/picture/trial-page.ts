@@ -28,10 +28,12 @@ const PIECE_BYTES = 3 * 256 * 1024;
 const FIRST_DRAWING = Buffer.from(
   `<svg xmlns="http://www.w3.org/2000/svg" width="99" height="99"><style>@media print {}</style>
   <linearGradient id="g"><stop/></linearGradient><filter id="f"><feGaussianBlur stdDeviation="3"/></filter>
-  ${['sans-serif', 'serif', 'monospace'].map(
-    (font) =>
-      `<g font-family="${font}"><text y="50">Ab 字</text><text y="99" font-weight="bold">Ab 字</text></g>`,
-  )}<path d="M0 0H99V99z" fill="url(#g)" filter="url(#f)"/></svg>`,
+  ${['sans-serif', 'serif', 'monospace']
+    .map(
+      (font) =>
+        `<g font-family="${font}"><text y="50">Ab 字</text><text y="99" font-weight="bold">Ab 字</text></g>`,
+    )
+    .join('')}<path d="M0 0H99V99z" fill="url(#g)" filter="url(#f)"/></svg>`,
 );
 
 export class TrialPage {

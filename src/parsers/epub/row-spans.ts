@@ -30,10 +30,8 @@ export class RowSpans {
       this.#column += cell.columns;
       passed += 1;
     }
-    const [columns, rows] = ['colspan', 'rowspan'].map((name) => spanOf(attributes, name)) as [
-      number,
-      number,
-    ];
+    const columns = spanOf(attributes, 'colspan');
+    const rows = spanOf(attributes, 'rowspan');
     if (rows > 1 && before < MOST) this.#cells.push({ column: this.#column, columns, rows: rows - 1 });
     this.#column += columns;
     return passed;

@@ -52,7 +52,8 @@ export function wireFileChanges(
     elements['file-changed-text'].textContent = text;
     elements['file-changed-refresh'].hidden = reason === 'gone' || reason === null;
     if (bar.classList.contains('on')) return;
-    const isAtEnd = state.file?.kind === 'text' && !state.over && textView.list.isAtEnd;
+    const hasScrolled = textView.list.host.scrollTop > 0;
+    const isAtEnd = state.file?.kind === 'text' && !state.over && hasScrolled && textView.isAtEnd;
     bar.classList.add('on');
     // The text has less room now, and whoever reads its end goes on seeing it.
     if (isAtEnd) textView.gotoEnd();

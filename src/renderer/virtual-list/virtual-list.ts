@@ -175,12 +175,6 @@ export class VirtualList<Item = string> implements ListGeometry {
     return this.render(force);
   }
 
-  /** The reader has scrolled to the last row. */
-  get isAtEnd(): boolean {
-    const { scrollTop, clientHeight, scrollHeight } = this.host;
-    return scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 1;
-  }
-
   /** Shows the end of the last row, which may be taller than the viewport. */
   gotoEnd(): void {
     this.reader.goToEnd();
