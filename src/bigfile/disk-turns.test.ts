@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
-import { inTurn } from './disk-turns.ts';
+import { inDiskTurn } from './disk-turns.ts';
 
 it('asks each disk one thing at a time, and goes on after a failure', async () => {
   const asked: string[] = [];
   const ask = (disk: bigint, name: string, answer: Promise<unknown> = Promise.resolve()) =>
-    inTurn(disk, () => {
+    inDiskTurn(disk, () => {
       asked.push(name);
       return answer;
     });

@@ -12,7 +12,7 @@ type Disk = bigint | string;
 /** What was asked of each disk last. It never fails. */
 const last = new Map<Disk, Promise<unknown>>();
 
-export function inTurn<Found>(disk: Disk, ask: () => Promise<Found>): Promise<Found> {
+export function inDiskTurn<Found>(disk: Disk, ask: () => Promise<Found>): Promise<Found> {
   const found = (last.get(disk) ?? Promise.resolve()).then(ask);
   const settled = found.catch(mayFail).then(() => {
     if (last.get(disk) === settled) last.delete(disk);
@@ -23,5 +23,5 @@ export function inTurn<Found>(disk: Disk, ask: () => Promise<Found>): Promise<Fo
 
 /** Nobody waits for it: a file that has no name any more goes with this, which takes long where it is large. */
 export function closeInTurn(disk: bigint, fd: number): void {
-  void inTurn(disk, () => new Promise<void>((closed) => close(fd, () => closed())));
+  void inDiskTurn(disk, () => new Promise<void>((closed) => close(fd, () => closed())));
 }

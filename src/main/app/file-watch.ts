@@ -3,7 +3,7 @@
  * one is on its way, the old one counts as well. Nobody waits for a look: a file on a slow disk holds up no window.
  */
 
-import { inTurn } from '../../bigfile/disk-turns.ts';
+import { inDiskTurn } from '../../bigfile/disk-turns.ts';
 import { versionAt, versionSoon } from '../../bigfile/file-version.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
 import type { PageId } from '../../bridge/transport.ts';
@@ -51,7 +51,7 @@ export function createFileWatch(
   async function lookAt(path: string): Promise<void> {
     asked.add(path);
     const known = fileWatch.versionOf(path);
-    const version = await inTurn(known?.device ?? path, () => look(path));
+    const version = await inDiskTurn(known?.device ?? path, () => look(path));
     asked.delete(path);
     // A save or a reload may have overtaken the answer.
     if (fileWatch.versionOf(path) === known) tell(path, version);

@@ -3,7 +3,7 @@
  * that changes or the files do; only what was asked for last is ever told.
  */
 
-import { inTurn } from '../../bigfile/disk-turns.ts';
+import { inDiskTurn } from '../../bigfile/disk-turns.ts';
 import { versionAt, versionSoon } from '../../bigfile/file-version.ts';
 import { IndexClosedError } from '../../bigfile/line-index.ts';
 import { yieldToLoop } from '../../bigfile/scan/pass.ts';
@@ -278,7 +278,7 @@ export class Comparison {
     this.#isLooking = true;
     const look = (side: 0 | 1) => {
       const path = this.paths[side];
-      return inTurn(before[side]?.device ?? path, () => versionSoon(path));
+      return inDiskTurn(before[side]?.device ?? path, () => versionSoon(path));
     };
     const now = [await look(0), await look(1)] as const;
     this.#isLooking = false;

@@ -6,7 +6,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { inTurn } from '../../bigfile/disk-turns.ts';
+import { inDiskTurn } from '../../bigfile/disk-turns.ts';
 import { versionSoon } from '../../bigfile/file-version.ts';
 import { messageOf } from '../../core/app/faults.ts';
 import { looseKey } from '../../core/project/file-keys.ts';
@@ -96,7 +96,8 @@ export function storeFrame(root: string | null, options: StoreOptions): StoreFra
 }
 
 /** Asks without holding up any window: the folder may lie on a share that hangs. */
-const isThere = (folder: string) => inTurn(folder, () => versionSoon(folder)).then((found) => found !== null);
+const isThere = (folder: string) =>
+  inDiskTurn(folder, () => versionSoon(folder)).then((found) => found !== null);
 
 /** The name of a workspace's state folder. */
 export function workspaceStateId(root: string | null): string {

@@ -5,7 +5,7 @@
 
 import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { inTurn } from '../../bigfile/disk-turns.ts';
+import { inDiskTurn } from '../../bigfile/disk-turns.ts';
 import type { Fate, ReadVersion } from '../../bigfile/file-version.ts';
 import type { LentFile } from '../../bigfile/line-index.ts';
 import { removeOld } from '../../bigfile/replace-file.ts';
@@ -97,26 +97,26 @@ export class OldFileWatch {
   }
 
   lookAtOnce(): Promise<void> {
-    return this.#inTurn(async () => {
+    return this.#inDiskTurn(async () => {
       await this.#takeOver();
       await this.#endWhereAlone();
     });
   }
 
   end(): Promise<void> {
-    return this.#inTurn(() => this.#end());
+    return this.#inDiskTurn(() => this.#end());
   }
 
   async #lookAgain(): Promise<void> {
     if (this.#isAsking) return;
     this.#isAsking = true;
-    await this.#inTurn(() => this.#look());
+    await this.#inDiskTurn(() => this.#look());
     this.#isAsking = false;
   }
 
   /** Never fails. From a disk that is gone nothing is left to be taken over. */
-  #inTurn(ask: () => Promise<void>): Promise<void> {
-    return inTurn(this.device, async () => {
+  #inDiskTurn(ask: () => Promise<void>): Promise<void> {
+    return inDiskTurn(this.device, async () => {
       if (!this.#isOver) await ask();
     }).catch((error) => {
       mayFail(error);

@@ -3,7 +3,7 @@
  * what it appends goes behind the newest file at the path. What can't be taken over is told, and so is who writes on.
  */
 
-import { inTurn } from '../../bigfile/disk-turns.ts';
+import { inDiskTurn } from '../../bigfile/disk-turns.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { OldFileWatch, type ReplacedFile } from './old-file-watch.ts';
 
@@ -33,7 +33,7 @@ export class ReplacedFiles {
   async letGo(device: bigint): Promise<void> {
     await Promise.all([...this.#watches].filter((each) => each.device === device).map((each) => each.end()));
     // They are closed before it is the disk's turn again.
-    await inTurn(device, async () => {});
+    await inDiskTurn(device, async () => {});
   }
 
   #endLargest(): void {
