@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startApp } from '../harness.ts';
 import { closeWindow, editCell, type ShellWindow, settled } from '../shell/window.ts';
-import { edit } from './window.ts';
+import { edit, saying } from './window.ts';
 
 it('leaves nothing on the screen of editing that was left before the disk had answered', async () => {
   const app = await startApp();
@@ -72,7 +72,11 @@ it('asks again when something was typed while the question before leaving was ca
     await edit(page);
     await page.keyboard.type('x');
     await leave(page);
-    await saveTwice(page, () => page.keyboard.type('y'));
+    await saveTwice(page, async () => {
+      // On a busy machine the key may overtake the answer.
+      await expect.poll(() => saying(page, 'dirty-state')).toBe('保存中…');
+      await page.keyboard.type('y');
+    });
     await expect.poll(() => readFileSync(file, 'utf8'), { message: `leaving ${what}` }).toBe('xya\n');
     if (what === 'the window') await expect.poll(() => page.isClosed()).toBe(true);
     else await page.locator('#edit-view').waitFor({ state: 'hidden' });
@@ -91,4 +95,48 @@ it('asks again when something was typed while the question before leaving was ca
   await saveTwice(page, () => change(3, 'y'));
   await expect.poll(() => readFileSync(table, 'utf8')).toBe('id,a\n1,x\n2,y\n');
   await expect.poll(() => page.isClosed()).toBe(true);
+});
+
+it('saves what was typed during a save with the next one, and closes then without a question', async () => {
+  const app = await startApp();
+  const first = await app.nextPage();
+  const open = async (name: string, content: string) => {
+    const file = path.join(app.userDataDir, name);
+    writeFileSync(file, content);
+    await first.evaluate((file) => window.koviReader.window.open({ kind: 'file', path: file }), file);
+    const page = await app.nextPage();
+    await settled(page);
+    return { file, page };
+  };
+  /** The disk takes as long as the keys are pressed. */
+  const whileSaving = async (page: Page, press: () => Promise<void>) => {
+    app.process.kill('SIGSTOP');
+    try {
+      await page.keyboard.press('Control+s');
+      await press();
+      await page.keyboard.press('Control+s');
+      await page.keyboard.press('Control+s');
+      await closeWindow(page);
+    } finally {
+      app.process.kill('SIGCONT');
+    }
+    await expect.poll(() => page.isClosed()).toBe(true);
+  };
+
+  const text = await open('a.txt', 'a\n');
+  await edit(text.page);
+  await text.page.keyboard.type('x');
+  await whileSaving(text.page, () => text.page.keyboard.type('y'));
+  expect(readFileSync(text.file, 'utf8')).toBe('xya\n');
+
+  const table = await open('a.csv', 'id,a\n1,\n2,\n');
+  await table.page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
+  const change = async (line: number, value: string) => {
+    await editCell(table.page.locator(`.line[data-line="${line}"] .cell[data-col="1"]`));
+    await table.page.keyboard.type(value);
+    await table.page.keyboard.press('Enter');
+  };
+  await change(2, 'x');
+  await whileSaving(table.page, () => change(3, 'y'));
+  expect(readFileSync(table.file, 'utf8')).toBe('id,a\n1,x\n2,y\n');
 });

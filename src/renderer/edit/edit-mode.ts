@@ -59,6 +59,7 @@ export class EditMode {
     leaving.guard({
       reasons: () => this.#unsaved(),
       save: () => this.#saveToLeave(),
+      saving: () => (this.#run?.isSaving ? this.#saving.settled.then((saved) => saved!.ok) : null),
       discard: () => this.#discard(),
     });
 
@@ -201,8 +202,7 @@ export class EditMode {
 
   async saveEditMode(): Promise<SaveOutcome> {
     const run = this.#run;
-    if (run?.isSaving) return failure('busy', '保存正在进行中');
-    if (run?.phase !== 'editing') return failure('not-active', '当前不在编辑模式');
+    if (run?.phase !== 'editing' && !run?.isSaving) return failure('not-active', '当前不在编辑模式');
     return this.#saving.save(run);
   }
 

@@ -46,18 +46,27 @@ export class Saving {
     });
   }
 
-  /** What has come of the save made last; null before the first one. */
+  /** What has come of the save asked for last; null before the first one. */
   get settled(): Promise<SaveOutcome | null> {
     return this.#last;
   }
 
-  async save(run: EditRun): Promise<SaveOutcome> {
-    const { field } = this.#ctx;
-    const edits = field.edits();
-    if (!edits.ok) return this.#failed(run, failure('ops-conflict', edits.error));
-    const saving = this.#write(run, edits.plan, edits.text);
+  /** While a save is under way, the next one waits for it and takes what was typed meanwhile. */
+  save(run: EditRun): Promise<SaveOutcome> {
+    const saving = run.isSaving ? this.#saveNext(run, this.#last) : this.#saveNow(run);
     this.#last = saving;
     return saving;
+  }
+
+  async #saveNext(run: EditRun, underWay: Promise<SaveOutcome | null>): Promise<SaveOutcome> {
+    const saved = (await underWay)!;
+    return saved.ok && run.phase === 'editing' && this.#ctx.field.hasEdits() ? this.#saveNow(run) : saved;
+  }
+
+  async #saveNow(run: EditRun): Promise<SaveOutcome> {
+    const edits = this.#ctx.field.edits();
+    if (!edits.ok) return this.#failed(run, failure('ops-conflict', edits.error));
+    return this.#write(run, edits.plan, edits.text);
   }
 
   /** The original stays as it is, unless it has been replaced already. */

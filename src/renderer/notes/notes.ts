@@ -174,6 +174,7 @@ export function wireNotes(page: NotesPage, reader: NotesReader): Notes {
   page.leaving.guard({
     reasons: () => SAVE_REASONS[book?.saved.state ?? 'idle'],
     save: store,
+    saving: () => (book?.saved.state === 'saving' ? store() : null),
     discard: () => book?.saved.discard(),
     writesOn: true,
   });

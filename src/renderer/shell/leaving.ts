@@ -10,6 +10,8 @@ export interface UnsavedWork {
   /** False when it could not be saved: the window stays, and the person has been told why. What has come since counts anew. */
   save(): Promise<boolean>;
   discard(): void;
+  /** The saves that are under way, null while there is none. False when one has failed; the person has been told why. */
+  saving?(): Promise<boolean> | null;
   /** What is still being written after `save` is done without the window, which no longer waits for it. */
   readonly writesOn?: true;
 }
@@ -21,6 +23,9 @@ export interface Leaving {
   guard(work: UnsavedWork): void;
 }
 
+/** Who has just pressed Ctrl+S is asked about what is being saved only where that takes longer. */
+const LONGEST_SAVE_MS = 3000;
+
 export type LeaveAnswer = 'save' | 'discard' | 'cancel';
 
 /** `ask` shows the question and answers with the button pressed. */
@@ -31,10 +36,25 @@ export function createLeaving(
   const unsaved = () => guarded.filter((work) => work.reasons().length > 0);
   let isAsking = false;
 
+  /** Waits until no save is under way, or one takes long. False when one has failed. */
+  async function areSaved(): Promise<boolean> {
+    let isLate = false;
+    const late = new Promise<boolean>((done) => {
+      setTimeout(() => done((isLate = true)), LONGEST_SAVE_MS);
+    });
+    for (;;) {
+      const saves = guarded.flatMap((work) => work.saving?.() ?? []);
+      if (saves.length === 0 || isLate) return true;
+      const saved = Promise.all(saves).then((each) => each.every(Boolean));
+      if (!(await Promise.race([saved, late]))) return false;
+    }
+  }
+
   return {
     hasUnsavedWork: () => unsaved().length > 0,
     guard: (work) => void guarded.push(work),
     async confirmLeave(actionLabel = '切换文件') {
+      if (!(await areSaved())) return false;
       let works = unsaved();
       while (works.length > 0) {
         // The question on the screen is the one to answer.

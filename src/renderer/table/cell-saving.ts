@@ -40,9 +40,9 @@ export function createSaving(
   const { textView } = page.text;
   let saving: Promise<boolean> | null = null;
 
-  /** The second save begins with what the first has left. */
+  /** The next save begins with what the last one has left. */
   async function saveAll(): Promise<boolean> {
-    await saving;
+    while (saving) await saving;
     if (!editor.commit()) return false;
     const { table } = current;
     if (!table || table.edits.pending.size === 0) return true;
@@ -91,6 +91,7 @@ export function createSaving(
       return count > 0 ? [`${count} 处表格编辑未保存`] : [];
     },
     save: saveAll,
+    saving: () => saving,
     discard() {
       if (current.table) editing.forget(current.table);
     },
