@@ -6,40 +6,69 @@ import type { EmptyCell } from '../core/book/document.ts';
 export interface CellStart {
   /** Other cells of the row have text before it in the line. */
   readonly isFurther: boolean;
-  readonly emptyCells: readonly Pick<EmptyCell, 'hasDash'>[];
+  readonly emptyCells: readonly BlankCell[];
 }
 
-export class TableRow {
-  #hasText = false;
-  #isInLine = false;
-  /** Of the cell that is read: whether it would show a dash. Null once it has text, and outside of all cells. */
-  #empty: Pick<EmptyCell, 'hasDash'> | null = null;
-  /** Those since the last text. */
-  #emptyCells: Pick<EmptyCell, 'hasDash'>[] = [];
+/** What a row asks of its table. */
+export interface RowTable {
+  /** An empty cell between others shows a dash. Only the end of a table may tell it. */
+  readonly hasDashes: boolean;
+}
 
-  get hasText(): boolean {
-    return this.#hasText;
+/** A cell without text. */
+export interface BlankCell {
+  readonly table: RowTable;
+  mayHaveDash: boolean;
+  /** It goes on from another one, or has something that isn't shown here. */
+  isTaken: boolean;
+}
+
+/** To be asked once the table was read. */
+export const emptyCellAt = (at: number, { table, mayHaveDash, isTaken }: BlankCell): EmptyCell => ({
+  at,
+  hasDash: mayHaveDash && !isTaken && table.hasDashes,
+  ...(isTaken && { isTaken }),
+});
+
+export class TableRow {
+  #texts = 0;
+  #isInLine = false;
+  /** The cell that is read. Null once it has text, and outside of all cells. */
+  #blank: BlankCell | null = null;
+  /** Those since the last text. */
+  #emptyCells: BlankCell[] = [];
+
+  constructor(private readonly table: RowTable) {}
+
+  /** How many of its cells have text. */
+  get texts(): number {
+    return this.#texts;
   }
 
   beginCell(): void {
-    if (this.#empty) this.#emptyCells.push(this.#empty);
-    this.#empty = { hasDash: true };
+    if (this.#blank) this.#emptyCells.push(this.#blank);
+    // Nobody misses anything before the first text: letters and plays begin their lines with such cells.
+    this.#blank = { table: this.table, mayHaveDash: this.#texts > 0, isTaken: false };
   }
 
-  /** The cell has something that isn't shown here: without text it is left blank. */
   fillCell(): void {
-    if (this.#empty) this.#empty = { hasDash: false };
+    if (this.#blank) this.#blank.isTaken = true;
+  }
+
+  /** Word has a number there, which isn't shown here. */
+  countCell(): void {
+    if (this.#blank) this.#blank.mayHaveDash = false;
   }
 
   /** Null for a text that goes on in its cell. */
   beginText(): CellStart | null {
-    const isFirst = this.#empty !== null;
-    const start = { isFurther: this.#isInLine, emptyCells: this.#emptyCells };
-    this.#hasText = true;
+    const start = this.#blank && { isFurther: this.#isInLine, emptyCells: this.#emptyCells };
     this.#isInLine = true;
-    this.#empty = null;
-    if (isFirst) this.#emptyCells = [];
-    return isFirst ? start : null;
+    if (!start) return null;
+    this.#texts += 1;
+    this.#blank = null;
+    this.#emptyCells = [];
+    return start;
   }
 
   /** The cell has a table with text, whose rows are lines: the next cell would look like one of the last row. */

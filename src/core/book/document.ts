@@ -75,8 +75,10 @@ export type SignKind = 'character' | 'note';
 
 export interface EmptyCell {
   readonly at: number;
-  /** A cell that goes on from the one above or before it, or that holds what isn't shown, only keeps its place. */
+  /** A reader would miss something there. Any other cell only keeps its room. */
   readonly hasDash: boolean;
+  /** It goes on from the one above or before it, or holds what isn't shown. */
+  readonly isTaken?: true;
 }
 
 export interface LineBreak {

@@ -15,8 +15,8 @@ it('passes over the heading and the numbers of notes that are counted through a 
 
 it('tells in which column of a table a number or a tick stands', () => {
   const lines = (text: string, ...places: readonly number[]) => {
-    const emptyCells = places.map((at) => ({ at, hasDash: true }));
-    const look = { emptyCells: [...emptyCells, { at: text.length, hasDash: false }] };
+    const emptyCells = places.map((at) => ({ at, hasDash: at > 0 }));
+    const look = { emptyCells: [...emptyCells, { at: text.length, hasDash: false, isTaken: true as const }] };
     return bookLines({ title: '', chapters: [{ title: '', paragraphs: [text], looks: [look] }] }).lines;
   };
   expect(lines('1', 0, 0)).toEqual(['— — 1']);

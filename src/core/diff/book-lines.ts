@@ -31,11 +31,11 @@ export function bookLines({ chapters, chaptersSharePages }: DocumentModel): Book
 
 const isTitle = ({ looks }: Chapter, paragraph: number) => looks?.[paragraph]?.isTitle === true;
 
-/** With the dashes of empty cells: a number or a tick that stands in another column is a change. */
+/** With a dash for each empty cell, drawn or not: a number or a tick that stands in another column is a change. */
 function wordsOf(chapter: Chapter, paragraph: number): string {
   const text = chapter.paragraphs[paragraph]!;
   const struck = struckWordsOf(chapter, paragraph);
-  const cells = chapter.looks?.[paragraph]?.emptyCells?.filter(({ hasDash }) => hasDash) ?? [];
+  const cells = chapter.looks?.[paragraph]?.emptyCells?.filter(({ isTaken }) => !isTaken) ?? [];
   const ends = [...cells.map(({ at }) => at), text.length];
   return ends
     .map((end, next) => {

@@ -1,13 +1,7 @@
 /** A paragraph of a Word document while it is read. */
 
-import type {
-  EmptyCell,
-  LineBreak,
-  ParagraphLook,
-  TextSpan,
-  TextSpanKind,
-} from '../../core/book/document.ts';
-import type { CellStart } from '../table-row.ts';
+import type { LineBreak, ParagraphLook, TextSpan, TextSpanKind } from '../../core/book/document.ts';
+import { type BlankCell, type CellStart, emptyCellAt } from '../table-row.ts';
 import type { DocxBlock, DocxReference } from './block.ts';
 import type { FormulaText } from './formulas.ts';
 
@@ -18,6 +12,8 @@ export class ParagraphDraft {
   style = '';
   outline = '';
   isList = false;
+  /** Word has a number for it, or none; its style says so where this doesn't. */
+  isCounted: boolean | undefined;
   /** There are words in it, seen or not. */
   hasWords = false;
   hasFormula = false;
@@ -28,7 +24,7 @@ export class ParagraphDraft {
   #joins: ParagraphLook['joins'];
   #beginsLine = false;
   readonly #spans: TextSpan[] = [];
-  readonly #emptyCells: EmptyCell[] = [];
+  readonly #emptyCells: { readonly at: number; readonly cell: BlankCell }[] = [];
   /** Places behind a blank that ends a line. */
   readonly #lines: number[] = [];
   #base = { start: 0, spans: 0 };
@@ -97,7 +93,7 @@ export class ParagraphDraft {
     if (at > 0) this.#part(at, isFurther);
     else if (isFurther) this.#joins = 'cell';
     else this.#beginsLine = true;
-    for (const { hasDash } of emptyCells) this.#emptyCells.push({ at, hasDash });
+    for (const cell of emptyCells) this.#emptyCells.push({ at, cell });
   }
 
   /** Nothing of it is seen: what follows in its row stays in the line. */
@@ -127,7 +123,7 @@ export class ParagraphDraft {
     this.#endsBlank = other.#endsBlank;
     for (const span of other.#spans) this.#spans.push(placed(span));
     for (const note of other.#notes) this.#notes.push(placed(note));
-    for (const { at, hasDash } of other.#emptyCells) this.#emptyCells.push({ at: at + by, hasDash });
+    for (const { at, cell } of other.#emptyCells) this.#emptyCells.push({ at: at + by, cell });
     for (const at of other.#lines) this.#lines.push(at + by);
   }
 
@@ -138,6 +134,7 @@ export class ParagraphDraft {
     this.style = '';
     this.outline = '';
     this.isList = false;
+    this.isCounted = undefined;
   }
 
   block(level: number): DocxBlock {
@@ -161,7 +158,7 @@ export class ParagraphDraft {
       .filter((span) => span.end > span.start)
       .sort((a, b) => a.start - b.start);
     // The first ones stand before the dot of a list.
-    const emptyCells = this.#emptyCells.map(({ at, hasDash }) => ({ at: at && start + at, hasDash }));
+    const emptyCells = this.#emptyCells.map(({ at, cell }) => emptyCellAt(at && start + at, cell));
     const look = {
       ...(this.#joins && { joins: this.#joins }),
       ...(breaks.length > 0 && { breaks }),

@@ -144,14 +144,23 @@ it('leaves every paragraph with words its number', () => {
   expect(texts(p(box))).toEqual(['☑']);
 });
 
-/** Rows as the page shows them: "|" between two cells, "—" for an empty one and "_" for the room of one, "/" between lines. */
-function shownRows(body: string): string {
-  const lines = read(body).map(({ text, look }) => {
+/** Of a table; a cell may have one in it. */
+const LINES = '<w:tblPr><w:tblBorders><w:top w:val="single"/></w:tblBorders></w:tblPr>';
+
+/**
+ * Rows as the page shows them: "|" between two cells, "/" between lines, "—" for an empty cell, and the room of one: "_", or
+ * "×" where the cell is taken.
+ */
+function shownRows(body: string, styles?: string): string {
+  const lines = read(body, styles).map(({ text, look }) => {
     const { joins, spans = [], breaks = [], emptyCells = [] } = look ?? {};
     const gaps = spans.filter(({ kind }) => kind === 'gap').map(({ start }) => [start, '|'] as const);
     const blanks = new Map([...gaps, ...breaks.map(({ at }) => [at - 1, '/'] as const)]);
     const cellsAt = (place: number) =>
-      emptyCells.map(({ at, hasDash }) => (at !== place ? '' : hasDash ? '—|' : '_|')).join('');
+      emptyCells
+        .filter(({ at }) => at === place)
+        .map(({ hasDash, isTaken }) => (hasDash ? '—|' : isTaken ? '×|' : '_|'))
+        .join('');
     const line = Array.from(`${text} `, (character, at) => cellsAt(at) + (blanks.get(at) ?? character));
     return `${joins === 'cell' ? '|' : joins ? '' : '/'}${line.join('').slice(0, -1)}`;
   });
@@ -167,21 +176,21 @@ const begins = '<w:tcPr><w:vMerge w:val="restart"/></w:tcPr>';
 it.each<[what: string, rows: string, shown: string]>([
   ['signs', row(word('付款'), box, word('现金'), box, word('转账')), '付款|☑|现金|☑|转账'],
   ['signs that come first, and one beside words', row(box, word('同意'), word('不') + box), '☑|同意|不 ☑'],
-  ['signs alone', row(box, box) + row(word('甲')) + row(p(), box) + word('乙'), '☑|☑/甲/—|☑/乙'],
-  ['empty cells', row(word('运费'), p(), word('1'), p()) + row(p(), p(), word('2')), '运费|—|1/—|—|2'],
+  ['signs alone', row(box, box) + row(word('甲')) + row(p(), box), '☑|☑/甲/_|☑'],
+  ['empty cells', row(word('运费'), p(), word('1'), p()) + row(p(), p(), word('2')), '运费|—|1/_|_|2'],
   ['an empty cell before a sign', row(word('运费'), p(), box, p(), word('1')), '运费|—|☑|—|1'],
   ['a cell that begins with an empty line', row(word('甲'), p() + word('乙')), '甲|乙'],
-  ['cells that go on from above', row(begins + p(), word('甲')) + row(goesOn + p(), word('乙')), '—|甲/_|乙'],
+  ['cells that go on from above', row(begins + p(), word('甲')) + row(goesOn + p(), word('乙')), '_|甲/×|乙'],
   [
     'cells that go on from the one before',
     row(word('小计'), `<w:tcPr><w:hMerge w:val="continue"/></w:tcPr>${p()}`, word('900')),
-    '小计|_|900',
+    '小计|×|900',
   ],
-  ['pictures', row(picture, word('甲'), picture, picture + word('乙')), '_|甲|_|乙'],
-  ['hidden words', row(p(hidden('甲')), word('乙'), p(hidden('丙')), word('丁')), '/—|乙|—|丁'],
+  ['pictures', row(picture, word('甲'), picture, picture + word('乙')), '×|甲|×|乙'],
+  ['hidden words', row(p(hidden('甲')), word('乙'), p(hidden('丙')), word('丁')), '/_|乙|—|丁'],
   [
     'a table in a cell',
-    row(word('甲'), `<w:tbl>${row(word('乙'), p(), word('丙'))}</w:tbl>`, p(), word('丁')),
+    row(word('甲'), `<w:tbl>${LINES}${row(word('乙'), p(), word('丙'))}</w:tbl>`, p(), word('丁')),
     '甲/乙|—|丙/—|丁',
   ],
   [
@@ -190,5 +199,54 @@ it.each<[what: string, rows: string, shown: string]>([
     '甲/乙|丙/☑|丁',
   ],
 ])('keeps the cells of a row apart: %s', (_, rows, shown) => {
-  expect(shownRows(rows)).toBe(shown);
+  expect(shownRows(`<w:tbl>${LINES}${rows}</w:tbl>`)).toBe(shown);
+});
+
+const borders = (line: string, sides = ['top', 'insideV']) =>
+  `<w:tblBorders>${sides.map((side) => `<w:${side} w:val="${line}"/>`).join('')}</w:tblBorders>`;
+const styled = (id: string, more = '') => `<w:tblPr><w:tblStyle w:val="${id}"/>${more}</w:tblPr>`;
+const apart = row(word('甲'), p(), word('乙'));
+const lined = row(`<w:tcPr><w:tcBorders><w:bottom w:val="dotted"/></w:tcBorders></w:tcPr>${word('丙')}`);
+const numbered = p('<w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr>');
+const uncounted = p('<w:pPr><w:pStyle w:val="list"/><w:numPr><w:numId w:val="0"/></w:numPr></w:pPr>');
+
+it.each<[what: string, table: string, shown: string]>([
+  ['without lines', apart, '甲|_|乙'],
+  [
+    'without lines, whose first row has three texts',
+    row(word('1'), word('2'), word('3')) + apart,
+    '1|2|3/甲|—|乙',
+  ],
+  [
+    'without lines, whose other rows have more',
+    apart + row(word('1'), word('2'), word('3')),
+    '甲|_|乙/1|2|3',
+  ],
+  ['with a line in another row', apart + lined, '甲|—|乙/丙'],
+  ['whose style has lines', styled('grid') + apart, '甲|—|乙'],
+  ['whose style has lines for its first row', styled('head') + apart, '甲|—|乙'],
+  ['that takes the lines of its style away', styled('grid', borders('nil')) + apart, '甲|_|乙'],
+  ['that takes some of them away', styled('grid', borders('none', ['top'])) + apart, '甲|—|乙'],
+  [
+    'of which one row has none',
+    styled('grid') + apart.replace('<w:tr>', `<w:tr><w:tblPrEx>${borders('none')}</w:tblPrEx>`),
+    '甲|—|乙',
+  ],
+  [
+    'that has got its lines in a tracked change',
+    `<w:tblPr>${borders('single')}<w:tblPrChange><w:tblPr>${borders('nil')}</w:tblPr></w:tblPrChange></w:tblPr>${apart}`,
+    '甲|—|乙',
+  ],
+  [
+    'with lines, where Word counts',
+    LINES + row(word('甲'), numbered, p('<w:pPr><w:pStyle w:val="list"/></w:pPr>'), uncounted, word('乙')),
+    '甲|_|_|—|乙',
+  ],
+])('shows a dash for an empty cell where a reader would miss something: a table %s', (_, table, shown) => {
+  const styles = `<w:style w:styleId="grid"><w:basedOn w:val="lines"/></w:style>
+    <w:style w:styleId="lines"><w:tblPr>${borders('single')}</w:tblPr></w:style>
+    <w:style w:styleId="head"><w:tblPr>${borders('none')}</w:tblPr><w:tblStylePr w:type="firstRow"><w:tcPr>
+    <w:tcBorders><w:bottom w:val="single"/></w:tcBorders></w:tcPr></w:tblStylePr></w:style>
+    <w:style w:styleId="list"><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:style>`;
+  expect(shownRows(`<w:tbl>${table}</w:tbl>`, styles)).toBe(shown);
 });

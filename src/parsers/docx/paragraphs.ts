@@ -3,13 +3,14 @@
 import type { TextSpan } from '../../core/book/document.ts';
 import { decodeEntities } from '../../core/text/entities.ts';
 import { attrOf, readTags, type Tag } from '../markup.ts';
-import { type CellStart, TableRow } from '../table-row.ts';
+import type { CellStart, TableRow } from '../table-row.ts';
 import type { DocxBlock } from './block.ts';
+import { DocxTable } from './docx-table.ts';
 import { signOfField } from './equation-field.ts';
 import { FormField } from './form-field.ts';
 import { FormulaText } from './formulas.ts';
 import { ParagraphDraft } from './paragraph-draft.ts';
-import { type DocxStyles, type Switch, type Switches, takeSwitch } from './styles.ts';
+import { type DocxStyles, isOn, type Switch, type Switches, takeSwitch } from './styles.ts';
 import { signOf, textIn } from './symbol-fonts.ts';
 
 const NOTE_TAGS = ['footnote', 'endnote'] as const;
@@ -63,9 +64,16 @@ const APART: ReadonlySet<string> = new Set(['w:tbl', 'w:tc', 'w:txbxcontent']);
 
 /**
  * What is shown elsewhere, or no more: text boxes come twice, the second time for programs that can't show the first, and
- * tracked changes keep what was deleted and how text has looked.
+ * tracked changes keep what was deleted and how text and tables have looked.
  */
-const PASSED_OVER: ReadonlySet<string> = new Set(['mc:fallback', 'w:del', 'w:rprchange']);
+const PASSED_OVER: ReadonlySet<string> = new Set([
+  'mc:fallback',
+  'w:del',
+  'w:rprchange',
+  'w:tblprchange',
+  'w:tblprexchange',
+  'w:tcprchange',
+]);
 
 /** Nothing of them is shown but the text that a picture may have in it. */
 const PICTURES: ReadonlySet<string> = new Set(['w:drawing', 'w:pict', 'w:object']);
@@ -105,8 +113,8 @@ class BlockReader {
   #cells = 0;
   /** The paragraphs before the row of the table that is read. */
   #row = 0;
-  /** The rows around the text: a cell may have a table in it. */
-  readonly #rows: TableRow[] = [];
+  /** The tables around the text: a cell may have one in it. */
+  readonly #tables: DocxTable[] = [];
   /** Nothing stands before the paragraph in its cell or its box. */
   #isFirst = true;
 
@@ -123,8 +131,9 @@ class BlockReader {
     this.#inText = (name === 'w:t' || name === 'm:t') && step > 0;
     if (name === 'w:movefrom') this.#movedFrom += step;
     if (name === 'w:tc') this.#cells += step;
-    if (name === 'w:tr' && step > 0) this.#rows.push(new TableRow());
-    if (name === 'w:tr' && step < 0 && this.#rows.pop()?.hasText) this.#rows.at(-1)?.takeTable();
+    if (name === 'w:tbl' && step > 0) this.#tables.push(new DocxTable(this.styles, this.#tableRow));
+    if (name === 'w:tbl' && step < 0) this.#tables.pop();
+    this.#tables.at(-1)?.take(tag);
     if (APART.has(name)) this.#isFirst = true;
     if (name === 'm:omath') {
       this.#endFormula();
@@ -166,14 +175,17 @@ class BlockReader {
         this.#row = this.#drafts.length;
         break;
       case 'w:tc':
-        this.#rows.at(-1)?.beginCell();
+        this.#tableRow?.beginCell();
         break;
       case 'w:vmerge':
       case 'w:hmerge':
-        if (value() !== 'restart') this.#rows.at(-1)?.fillCell();
+        if (value() !== 'restart') this.#tableRow?.fillCell();
         break;
       case 'w:numpr':
         draft.isList = true;
+        break;
+      case 'w:numid':
+        draft.isCounted = isOn(attributes);
         break;
       case 'w:pstyle':
         draft.style ||= value();
@@ -195,7 +207,7 @@ class BlockReader {
         this.#field = new FormField();
         break;
       default:
-        if (PICTURES.has(name)) this.#rows.at(-1)?.fillCell();
+        if (PICTURES.has(name)) this.#tableRow?.fillCell();
         this.#field.take(name, attributes);
         takeProperty(this.#run, name, attributes);
     }
@@ -280,12 +292,19 @@ class BlockReader {
     this.#draft = new ParagraphDraft();
   }
 
+  get #tableRow(): TableRow | null {
+    return this.#tables.at(-1)?.row ?? null;
+  }
+
   #placeInRow(draft: ParagraphDraft): void {
-    const row = this.#rows.at(-1);
+    const row = this.#tableRow;
     if (draft.isSeen) {
       const start = row ? row.beginText() : OUTSIDE_OF_ROWS;
       if (start) draft.begin(start);
-    } else if (draft.hasWords && row?.hasText) draft.joinLine();
+      return;
+    }
+    if (draft.isCounted ?? this.styles.get(draft.style)?.switches['w:numid']) row?.countCell();
+    if (draft.hasWords && row?.texts) draft.joinLine();
   }
 
   #levelOf({ style, outline }: ParagraphDraft): number {

@@ -124,6 +124,8 @@ it.each<[what: string, body: string, blocks: string[]]>([
 /** What stands beside the text of each block. */
 const looks = (body: string) => xhtmlToBlocks(`<body>${body}</body>`).blocks.map(({ look }) => look);
 
+const taken = { at: 0, hasDash: false, isTaken: true };
+
 it.each<[what: string, body: string, looks: unknown[]]>([
   [
     'lines that end',
@@ -221,7 +223,7 @@ it.each<[what: string, body: string, looks: unknown[]]>([
     'empty cells before others',
     '<table><tr><td/><th>a</th><td> </td><td>b</td><td/></tr><tr><td>c</td></tr></table>',
     [
-      { emptyCells: [{ at: 0, hasDash: true }] },
+      { emptyCells: [{ at: 0, hasDash: false }] },
       { joins: 'cell', emptyCells: [{ at: 0, hasDash: true }] },
       null,
     ],
@@ -234,8 +236,8 @@ it.each<[what: string, body: string, looks: unknown[]]>([
       null,
       { joins: 'cell' },
       { joins: 'cell' },
-      { emptyCells: [false, false].map((hasDash) => ({ at: 0, hasDash })) },
-      { emptyCells: [false, true].map((hasDash) => ({ at: 0, hasDash })) },
+      { emptyCells: [taken, taken] },
+      { emptyCells: [taken, { at: 0, hasDash: false }] },
       null,
     ],
   ],

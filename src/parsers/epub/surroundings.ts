@@ -4,7 +4,7 @@ import type { LineBreak, ParagraphKind, ParagraphLook } from '../../core/book/do
 import { textUnits } from '../../core/diff/long-lines.ts';
 import { attrOf, type Tag } from '../markup.ts';
 import { numeral } from '../numerals.ts';
-import { TableRow } from '../table-row.ts';
+import { emptyCellAt, type RowTable, TableRow } from '../table-row.ts';
 import { RowSpans } from './row-spans.ts';
 
 const TAGS = new Set(['nav', 'ol', 'ul', 'li', 'table', 'tr']);
@@ -21,6 +21,9 @@ const OWN_MARKER = /^[\s(（[【]*(?:[\d０-９一二三四五六七八九十]+\
 /** Letters, of which a Chinese character takes the room of two. Longer lines are prose. */
 const LONGEST_VERSE = 60;
 
+/** Whatever a book lays out as a table is read as one. */
+const TABLE: RowTable = { hasDashes: true };
+
 export class Surroundings {
   readonly #lists: List[] = [];
   #navs = 0;
@@ -32,7 +35,7 @@ export class Surroundings {
   /** The last paragraph is a stanza. */
   #isStanza = false;
   #isInRow = false;
-  #row = new TableRow();
+  #row = new TableRow(TABLE);
   #spans = new RowSpans();
 
   take({ name, closing, selfClosing, attributes }: Tag): void {
@@ -47,7 +50,7 @@ export class Surroundings {
     } else if (name === 'li') this.#marker = closing ? '' : this.#nextMarker(attributes);
     else if (name === 'table') this.#spans = new RowSpans();
     else if (name === 'tr') {
-      this.#row = new TableRow();
+      this.#row = new TableRow(TABLE);
       if (!closing) this.#spans.beginRow();
     }
   }
@@ -84,7 +87,7 @@ export class Surroundings {
       ...(isFurther && { joins: 'cell' as const }),
       ...(marker && { marker }),
       ...(isApart && { isApart }),
-      ...(emptyCells.length > 0 && { emptyCells: emptyCells.map((cell) => ({ at: 0, ...cell })) }),
+      ...(emptyCells.length > 0 && { emptyCells: emptyCells.map((cell) => emptyCellAt(0, cell)) }),
     };
   }
 
