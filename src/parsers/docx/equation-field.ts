@@ -1,27 +1,90 @@
 /**
- * What an EQ field draws. Word keeps only its code: in Chinese documents mostly characters over each other, such as a tick in
- * a box or a number in a ring.
+ * What an EQ field draws, as far as plain text can say it. Word keeps only its code: in Chinese documents mostly characters
+ * over each other, such as a tick in a box or a number in a ring. A formula that would read as another one, as the root of 3
+ * would read 3, shows nothing.
  */
 
-const FUNCTION = /\\([a-z])(?:\\[a-z]+ *\d*)* *\(([^()]*)\)/gi;
-/** Functions in each other: what stands deeper is no sign. */
-const MOST_DEPTH = 5;
-/** A longer code draws no sign either. */
-const LONGEST_CODE = 300;
+import { isSingle } from './formulas.ts';
 
-/** Empty for any other field. */
-export function signOfField(code: string): string {
+/** A function, or a mere bracket, with the texts in it that commas part. */
+interface Call {
+  /** A letter; empty for a bracket. */
+  readonly name: string;
+  readonly options: string;
+  readonly texts: string[];
+  /** One of its texts stands higher or lower than the others. */
+  hasRaised: boolean;
+}
+
+const TOKEN = /(?:\\([a-z])((?:\\[a-z]+ *\d*)*) *)?\(|[),;]|\\[(),;]|[^\\(),;]+|\\/gi;
+/** A longer code draws no sign. */
+const LONGEST_CODE = 300;
+/** Stands where plain text can't say what is drawn. */
+const UNSAID = '\\';
+
+/** Empty for any other field. `before` is the character in front of it. */
+export function signOfField(code: string, before = ''): string {
+  const [, equation = ''] = /^\s*eq\s+(.*)$/is.exec(code) ?? [];
   if (code.length > LONGEST_CODE) return '';
-  const [, equation] = /^\s*eq\s+(.*)$/is.exec(code) ?? [];
-  let drawn = equation?.replace(/\\\* *(?:"[^"]*"|\S+)/g, '') ?? '';
-  for (let depth = 0; depth < MOST_DEPTH; depth += 1) {
-    drawn = drawn.replace(FUNCTION, (_, name: string, list: string) => {
-      const parts = list.split(/[,;]/).map((part) => part.trim());
-      if (/f/i.test(name)) return parts.join('/');
-      return (/o/i.test(name) && (overlaid(parts) ?? overlaid(parts.toReversed()))) || parts.join('');
-    });
+  const open = [newCall()];
+  add(open[0]!, before);
+  const drawing = equation.replace(/\\\* *(?:"[^"]*"|\S+)/g, '').trim();
+  for (const [token, name, options] of drawing.matchAll(TOKEN)) {
+    const call = open.at(-1)!;
+    const isInCall = open.length > 1;
+    if (name || token === '(') open.push(newCall(name, options));
+    else if (token === ')' && isInCall) {
+      open.pop();
+      add(open.at(-1)!, drawn(call, open.at(-1)!));
+    } else if (/^[,;]$/.test(token) && isInCall) call.texts.push('');
+    else add(call, token.replace(/^\\(?=.)/, ''));
   }
-  return drawn.includes('\\') ? '' : drawn.trim();
+  const [whole, unclosed] = open;
+  const text = whole!.texts[0]!.slice(before.length);
+  return unclosed || text.includes(UNSAID) ? '' : text;
+}
+
+const newCall = (name = '', options = ''): Call => ({
+  name: name.toLowerCase(),
+  options,
+  texts: [''],
+  hasRaised: false,
+});
+
+function add({ texts }: Call, text: string): void {
+  texts[texts.length - 1] += text;
+}
+
+/** Letters, numbers and signs of a formula. */
+const CALCULATED = /^[\p{Script=Latin}\p{Script=Greek}\d\s.'′*+±−=<>≤≥≠-]*$/u;
+
+/** `around` is the function that it stands in. */
+function drawn({ name, options, texts, hasRaised }: Call, around: Call): string {
+  const parts = texts.map((text) => text.trim());
+  switch (name) {
+    case '':
+      return `(${texts.join(',')})`;
+    case 'f': {
+      // 2 and a half aren't 21 halves.
+      const blank = /\d$/.test(around.texts.at(-1)!) ? ' ' : '';
+      return `${blank}${parts.map((part) => (isSingle(part) ? part : `(${part})`)).join('/')}`;
+    }
+    case 's':
+      around.hasRaised = true;
+      return around.name === 'o' ? parts.join('') : UNSAID;
+    case 'a':
+    case 'o': {
+      // Not on each other but one above the other, as the numbers behind a letter are, or two equations.
+      const areLines = name === 'a' || hasRaised || /\\al/i.test(options);
+      const isFormula = areLines && parts.every((part) => CALCULATED.test(part));
+      return overlaid(parts) ?? overlaid(parts.toReversed()) ?? (isFormula ? UNSAID : parts.join(''));
+    }
+    case 'd':
+    case 'x':
+      return parts.join('');
+    default:
+      return UNSAID;
+  }
 }
 
 /** By what stands in the ring. */

@@ -36,6 +36,9 @@ const ALWAYS_COMPOUND = new Set(['f', 'nary', 'func', 'm', 'eqarr']);
 const NEVER_COMPOUND = new Set(['d', 'rad', ...Object.keys(RAISED)]);
 const SINGLE = /^[\p{L}\p{M}\p{N}.,'′]*$/u;
 
+/** A number or a name, which needs no brackets beside a sign. */
+export const isSingle = (text: string): boolean => SINGLE.test(text.trim());
+
 export class FormulaText {
   readonly #pieces: string[] = [];
   /** An outer one before those in it. */
@@ -51,7 +54,7 @@ export class FormulaText {
     const to = this.#pieces.push(text);
     for (const kind of kinds) this.#spans.push({ kind, from: to - 1, to });
     const part = this.#open.at(-1);
-    if (part && !SINGLE.test(text.trim())) part.isCompound = true;
+    if (part && !isSingle(text)) part.isCompound = true;
   }
 
   /** A tag of the formula, by its name without the prefix. */

@@ -18,7 +18,8 @@ export class ParagraphDraft {
   hasWords = false;
   hasFormula = false;
   #text = '';
-  #endsBlank = false;
+  /** Its last character. */
+  #end = '';
   /** Where the text begins that was read last: that of other paragraphs may stand before it. */
   #last = 0;
   #joins: ParagraphLook['joins'];
@@ -32,6 +33,10 @@ export class ParagraphDraft {
 
   get length(): number {
     return this.#text.length;
+  }
+
+  get end(): string {
+    return this.#end;
   }
 
   /** Its text never begins with a blank, so it has none. */
@@ -48,10 +53,10 @@ export class ParagraphDraft {
   add(text: string, kinds: readonly TextSpanKind[] = []): void {
     const start = this.length;
     const single = text.replace(/[ \t]+/g, ' ');
-    const added = start === 0 ? single.trimStart() : this.#endsBlank ? single.replace(/^ /, '') : single;
+    const added = start === 0 ? single.trimStart() : this.#end === ' ' ? single.replace(/^ /, '') : single;
     if (!added) return;
     this.#text += added;
-    this.#endsBlank = added.endsWith(' ');
+    this.#end = added.at(-1)!;
     for (const kind of kinds) this.#spans.push({ start, end: this.length, kind });
   }
 
@@ -120,7 +125,7 @@ export class ParagraphDraft {
     if (by === 0) this.#joins = other.#joins ?? this.#joins;
     else if (other.#joins === 'cell' || other.#beginsLine) this.#part(by, !other.#beginsLine);
     this.#text += other.#text;
-    this.#endsBlank = other.#endsBlank;
+    this.#end = other.#end;
     for (const span of other.#spans) this.#spans.push(placed(span));
     for (const note of other.#notes) this.#notes.push(placed(note));
     for (const { at, cell } of other.#emptyCells) this.#emptyCells.push({ at: at + by, cell });

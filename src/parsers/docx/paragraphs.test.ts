@@ -17,6 +17,9 @@ const coded = (...pieces: readonly string[]) =>
     ...pieces.map((piece) => (piece.startsWith('<') ? piece : r(`<w:instrText>${piece}</w:instrText>`))),
     r('<w:fldChar w:fldCharType="end"/>'),
   ].join('');
+/** A raised piece of it. */
+const raisedCode = (piece: string) =>
+  r(`<w:instrText>${piece}</w:instrText>`, '<w:vertAlign w:val="superscript"/>');
 const SEPARATE = '<w:fldChar w:fldCharType="separate"/>';
 const hidden = (text: string) => r(t(text), '<w:vanish/>');
 const movedFrom = (text: string) => `<w:moveFrom w:id="1">${r(t(text))}</w:moveFrom>`;
@@ -68,6 +71,14 @@ it.each<[what: string, paragraph: string, text: string]>([
     coded('eq \\o\\ac(', '□,√)') + r(t('现金')) + coded('eq \\o\\ac(○,1)', r(SEPARATE + t('①'))),
     '☑现金①',
   ],
+  [
+    'nothing for a formula with a power, and a raised sign',
+    r(t('动能')) +
+      coded('eq \\f(1,2)mv', raisedCode('2')) +
+      coded(raisedCode('eq \\o\\ac(○,'), raisedCode('1)')),
+    '动能①',
+  ],
+  ['a fraction behind a number', r(t('等 2')) + coded('eq \\f(1,2)') + r(t(' 小时')), '等 2 1/2 小时'],
   [
     'moved and deleted text once',
     `${movedFrom('甲')}<w:del w:id="2">${r('<w:delText>乙</w:delText><w:noBreakHyphen/>')}</w:del><w:moveTo w:id="1">${r(t('甲'))}</w:moveTo>`,

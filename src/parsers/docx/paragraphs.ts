@@ -99,8 +99,8 @@ class BlockReader {
   #run = newRun();
   #formula: FormulaText | null = null;
   #field = new FormField();
-  /** The fields around the text, from the outermost on: their codes, and where what they show begins. */
-  readonly #codes: { code: string; readonly start: number }[] = [];
+  /** The fields around the text, from the outermost on: their codes, how these begin, and where what they show does. */
+  readonly #codes: { code: string; raised?: TextSpan['kind'] | undefined; readonly start: number }[] = [];
   /** A reading comes before the text above which it stands. */
   #reading = '';
   #isReading = false;
@@ -126,8 +126,7 @@ class BlockReader {
     if (PASSED_OVER.has(name)) this.#passedOver += step;
     if (this.#passedOver > 0) return;
     if (this.#inText) this.#addText(decodeEntities(text));
-    if (name === 'w:instrtext' && closing && this.#codes.length > 0)
-      this.#codes.at(-1)!.code += decodeEntities(text);
+    if (name === 'w:instrtext' && closing) this.#addCode(decodeEntities(text));
     this.#inText = (name === 'w:t' || name === 'm:t') && step > 0;
     if (name === 'w:movefrom') this.#movedFrom += step;
     if (name === 'w:tc') this.#cells += step;
@@ -258,11 +257,21 @@ class BlockReader {
     this.#run.hasOwnMark = /^(?:1|true|on)$/.test(attrOf(attributes, 'w:custommarkfollows') ?? '');
   }
 
+  /** What is raised or lowered within a formula is so in what it draws, as if its code said it. */
+  #addCode(text: string): void {
+    const field = this.#codes.at(-1);
+    if (!field) return;
+    const { raised } = this.#run;
+    if (!field.code) field.raised = raised;
+    const isRaised = raised !== field.raised && /^[^\\(),;]*$/.test(text) && text.trim() !== '';
+    field.code += isRaised ? `\\s(${text})` : text;
+  }
+
   #takeField(step: string | null): void {
     if (step === 'begin') this.#codes.push({ code: '', start: this.#draft.length });
     if (step !== 'end') return;
     const { code, start } = this.#codes.pop() ?? { code: '', start: 0 };
-    if (this.#draft.length === start) this.#add(signOfField(code));
+    if (this.#draft.length === start) this.#add(signOfField(code, this.#draft.end));
   }
 
   #endFormula(): void {
