@@ -211,8 +211,16 @@ it.each<[what: string, body: string, looks: unknown[]]>([
   ],
   [
     'paragraphs of prose that break their lines',
-    `<p>${'长'.repeat(31)}<br/>a</p><p>b<br/>c</p><p>d<br/>${'长'.repeat(31)}</p>`,
-    [32, 2, 2].map((at) => ({ breaks: [{ at, lines: 1, indent: 0 }] })),
+    `<p>${'长'.repeat(80)}<br/>a</p><p>b<br/>c</p><p>d<br/>${'长'.repeat(80)}</p>`,
+    [81, 2, 2].map((at) => ({ breaks: [{ at, lines: 1, indent: 0 }] })),
+  ],
+  [
+    'stanzas with a long line',
+    `<p>a<br/>b</p><p>${'长'.repeat(79)}<br/>c</p>`,
+    [
+      { breaks: [{ at: 2, lines: 1, indent: 0 }] },
+      { isApart: true, breaks: [{ at: 80, lines: 1, indent: 0 }] },
+    ],
   ],
   [
     'the cells of a row',

@@ -18,8 +18,11 @@ interface List {
 /** A number or a sign that the text has itself. */
 const OWN_MARKER = /^[\s(（[【]*(?:[\d０-９一二三四五六七八九十]+\s*[.．、)）\]】:：]|[①-⒛•·●○■□◆◇▪※*–—-])/;
 
-/** Letters, of which a Chinese character takes the room of two. Longer lines are prose. */
-const LONGEST_VERSE = 60;
+/**
+ * Letters, of which a Chinese character takes the room of two. Where the lines of a paragraph are longer on average, it is
+ * prose; a single line of many poems is longer.
+ */
+const LONGEST_VERSE = 80;
 
 /** Whatever a book lays out as a table is read as one. */
 const TABLE: RowTable = { hasDashes: true };
@@ -100,10 +103,10 @@ export class Surroundings {
   }
 }
 
-const isVerse = (text: string, breaks: readonly LineBreak[]) =>
-  [0, ...breaks.map(({ at }) => at)].every(
-    (from, line) => textUnits(text.slice(from, breaks[line]?.at).trimEnd(), LONGEST_VERSE) <= LONGEST_VERSE,
-  );
+function isVerse(text: string, breaks: readonly LineBreak[]): boolean {
+  const most = LONGEST_VERSE * (breaks.length + 1);
+  return textUnits(text, most) <= most;
+}
 
 function hasOwnMarker(text: string, marker: string): boolean {
   return OWN_MARKER.test(text) || text.startsWith(`${marker.slice(0, -1)} `);
