@@ -54,8 +54,12 @@ export function splitPieces(line: string, delim: string): string[] {
   }
 }
 
-/** What is written for a value in place of a piece: in quotes where those stood, or where it needs them. */
+/**
+ * What is written for a value in place of a piece: in quotes where those stood, or where it needs them. A piece that says the
+ * same stays as it is.
+ */
 export function pieceOf(value: string, old: string, delim: string): string {
+  if (value === textOf(old)) return old;
   // A file that has an inch mark without them is written by a program that may know of none.
   const needsQuotes = value.startsWith(QUOTE) || (value.includes(QUOTE) && !old.includes(QUOTE));
   const isQuoted = needsQuotes || value.includes(delim) || old.startsWith(QUOTE);

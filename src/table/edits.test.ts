@@ -137,3 +137,36 @@ it('keeps what was changed while a save ran, and can undo across it', () => {
   edits.undo();
   expect([...edits.pending]).toEqual([[1, '1,"a"']]);
 });
+
+it('gives back the very bytes once all is undone and saved, whatever was done before', () => {
+  const file = ['1,"a","",,"x"y', '"","b, c",5" rack,"",""', ' 2 ,"say ""no""", "z",,"'];
+  const values = ['', 'a', 'b, c', '5" rack', 'x', '"'];
+  // As random as needed, and the same in each run.
+  let seed = 1;
+  const upTo = (count: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % count;
+  };
+  for (let run = 0; run < 300; run++) {
+    const edits = createEdits(',');
+    const onDisk = [...file];
+    const save = () => {
+      const sent = new Map(edits.pending);
+      for (const [row, text] of sent) onDisk[row] = text;
+      edits.saved(sent);
+    };
+    const shown = (row: number) => splitRow(edits.pending.get(row) ?? onDisk[row]!, ',');
+    for (let step = 0; step < 12; step++) {
+      const [row, col] = [upTo(3), upTo(5)];
+      const [before, after] = [shown(row)[col]!, values[upTo(values.length)]!];
+      const todo = upTo(6);
+      if (todo === 0) save();
+      else if (todo === 1) edits.undo();
+      else if (todo === 2) edits.redo();
+      else edits.apply(change(row, col, before, after), (row) => onDisk[row]!);
+    }
+    while (edits.undo());
+    save();
+    expect(onDisk, `run ${run}`).toEqual(file);
+  }
+});
