@@ -1,18 +1,13 @@
-/** Which character parts the cells of a table, told from its first lines. */
+/** Which character parts the cells of a table, told from its first records. */
 
-import { splitRow } from './cells.ts';
+import { recordsOf } from './records.ts';
 
 const DELIMITERS = [',', '\t', ';', '|'] as const;
 const DELIMITER_SAMPLE = 40;
 
 export function detectDelimiter(lines: readonly string[]): string {
-  const sample: string[] = [];
-  for (const line of lines) {
-    if (line.trim() !== '') sample.push(line);
-    if (sample.length === DELIMITER_SAMPLE) break;
-  }
   const scored = DELIMITERS.map((delim) => {
-    const counts = sample.map((line) => splitRow(line, delim).length);
+    const counts = cellCounts(lines, delim);
     const mean = counts.reduce((sum, count) => sum + count, 0) / counts.length;
     const variance = counts.reduce((sum, count) => sum + (count - mean) ** 2, 0) / counts.length;
     const score = mean >= 2 ? Math.min(mean / 4, 1) / (1 + variance) : 0;
@@ -25,4 +20,14 @@ export function detectDelimiter(lines: readonly string[]): string {
     (best, each) => (each.score > best.score ? each : best),
     nothing,
   ).delim;
+}
+
+/** Of the first records, without blank lines. */
+function cellCounts(lines: readonly string[], delim: string): number[] {
+  const counts: number[] = [];
+  for (const { line, cells } of recordsOf(lines, delim)) {
+    if (lines[line]!.trim() !== '') counts.push(cells.length);
+    if (counts.length === DELIMITER_SAMPLE) break;
+  }
+  return counts;
 }

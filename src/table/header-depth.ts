@@ -5,16 +5,20 @@
 
 import { isBlankRow } from './cells.ts';
 import { type DecimalMark, decimalMarkOf, isMissing, isWhole, readAmount } from './numbers.ts';
+import type { TableRecord } from './records.ts';
 import { areTitles } from './titles.ts';
 
 /** Rows at the top of a table that are looked at for its header. */
-export const HEADER_PROBE_ROWS = 12;
+const HEADER_PROBE_ROWS = 12;
 /** The share of columns in which a row must look like the body to be its first row. */
 const HEADER_MATCH_THRESHOLD = 0.7;
 /** The rows that tell what the body looks like. */
 const BODY_SAMPLE = { START: 20, COUNT: 60, MIN_ROWS: 3 } as const;
+/** More of them tell no more. */
+export const ROWS_LOOKED_AT = BODY_SAMPLE.START + BODY_SAMPLE.COUNT;
 
 export interface HeaderDepth {
+  /** In lines of the file: a row may take several. */
   readonly depth: number;
   /** From 0 to 1. */
   readonly confidence: number;
@@ -65,14 +69,12 @@ interface BodyColumn {
   readonly isOfYears: boolean;
 }
 
-/** `continued`: lines that only go on with the row above them. The data begins at none of these. */
-export function inferHeaderDepth(
-  rows: readonly (readonly string[])[],
-  continued: ReadonlySet<number> = new Set(),
-): HeaderDepth {
-  const wholeRows = (depth: number): number => (continued.has(depth) ? wholeRows(depth + 1) : depth);
+/** `records`: the first of the table. */
+export function inferHeaderDepth(records: readonly TableRecord[]): HeaderDepth {
+  const rows = records.map(({ cells }) => cells);
+  const linesOf = (depth: number) => records[depth - 1]?.end ?? depth;
   const oneRow = (reason: string): HeaderDepth => ({
-    depth: wholeRows(1),
+    depth: linesOf(1),
     confidence: 0,
     reason: `${reason}，退回默认单行表头`,
   });
@@ -87,15 +89,15 @@ export function inferHeaderDepth(
   const width = body.reduce((most, row) => Math.max(most, row.length), 0);
   const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
   for (let row = 0; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
-    if (isBlankRow(rows[row]!) || continued.has(row)) continue;
+    if (isBlankRow(rows[row]!)) continue;
     const isBelowTitles = row > 0 && areTitles(rows.slice(0, row), width);
-    if (isBelowTitles && namesNumbersByYears(rows[row]!, columns)) return beginningAt(wholeRows(row + 1), 1);
+    if (isBelowTitles && namesNumbersByYears(rows[row]!, columns)) return beginningAt(linesOf(row + 1), 1);
     const score = likeness(rows[row]!, columns, row === 0);
     const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, row === 0);
     if (!isLike && (row === 0 || !holdsValues(rows[row]!, columns))) continue;
     let depth = row;
     while (depth > 1 && isWithoutValues(rows[depth - 1]!, columns)) depth--;
-    return beginningAt(wholeRows(depth), score);
+    return beginningAt(linesOf(depth), score);
   }
   return oneRow('未找到稳定数据区');
 }
@@ -131,7 +133,7 @@ function holdsValues(row: readonly string[], columns: readonly BodyColumn[]): bo
 
 /**
  * Behind the names, a row whose values are all missing is one of data, as 「Abkhazia,,,」 is; an empty line is none. Footnotes
- * below the names have no label before them, and what follows a line break within a name is shorter than a row.
+ * below the names have no label before them, and a remark on them is shorter than a row.
  */
 function isWithoutValues(row: readonly string[], columns: readonly BodyColumn[]): boolean {
   const isEmpty = (col: number) => shapeOf(row[col]) === '_';

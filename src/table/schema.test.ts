@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
 import { detectDelimiter } from './delimiter.ts';
-import { inferHeaderDepth } from './header-depth.ts';
 import { columnValues, schemaOfLines, syntheticColumnNames } from './schema.ts';
 
 /** Lines as people have them, with the delimiter and the depth that a person would name. */
 const rowsOf = (count: number, row: (n: number) => string) => Array.from({ length: count }, (_, n) => row(n));
+const linesOf = (record: string) => record.split('\n');
 const people = ['Anna', 'Bert', 'Clara', '王小明', 'Dora'];
 
 const TABLES: readonly (readonly [name: string, delim: string, depth: number, lines: readonly string[]])[] = [
@@ -226,6 +226,40 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
   ['a few numbers', ',', 0, ['0.5,1.25', '1.5,2']],
   ['a few years', ',', 1, ['2023,2024', '1.5,2']],
   ['probabilities', ',', 1, ['drop,chance', ...rowsOf(20, (n) => `${n},.${n + 1}`)]],
+
+  // Texts of several lines
+  [
+    'products and what they are made of',
+    ',',
+    1,
+    [
+      'id,description,price,qty',
+      ...rowsOf(30, (n) => `${n},"Beech;\n\n4,5 kg;\noiled",${n}.50,${n % 7}`).flatMap(linesOf),
+    ],
+  ],
+  [
+    'long texts between tabs',
+    '\t',
+    1,
+    ['id\ttext\tn', ...rowsOf(30, (n) => `${n}\t"a, b\nc\nd\ne"\t${n}`).flatMap(linesOf)],
+  ],
+  [
+    'answers below questions of several lines',
+    ',',
+    13,
+    [
+      ...linesOf('Date,"How often?\n\n1: never\n2: once\n3: daily","Why?\nIn a few\nwords\nonly"'),
+      'D1,Q1,Q2',
+      ...linesOf('date,"number\n1 to 3","text\nor\nnothing"'),
+      ...rowsOf(30, (n) => `2024-05-${10 + n},${1 + (n % 3)},so`),
+    ],
+  ],
+  [
+    'a quote that somebody forgot',
+    ',',
+    1,
+    ['id,"name,size', ...rowsOf(2000, (n) => `${n},bolt,${n}`), '7,bolt,12"'],
+  ],
 ];
 
 describe('a table is read as a person would', () => {
@@ -296,12 +330,12 @@ it('takes the word of a person for it', () => {
 });
 
 it('says why it can tell little of little', () => {
-  expect(inferHeaderDepth([['a'], ['1'], ['2']])).toMatchObject({
-    depth: 1,
-    confidence: 0,
-    reason: '行数过少，退回默认单行表头',
+  expect(schemaOfLines(['a', '1', '2'])).toMatchObject({
+    headerDepth: 1,
+    headerConfidence: 0,
+    headerReason: '行数过少，退回默认单行表头',
   });
-  expect(inferHeaderDepth([['a'], ['1'], ['2'], ['']]).reason).toBe('数据区样本不足，退回默认单行表头');
+  expect(schemaOfLines(['a', '1', '2', '']).headerReason).toBe('数据区样本不足，退回默认单行表头');
   expect(detectDelimiter(['', ' '])).toBe(',');
   expect([syntheticColumnNames(2.7), syntheticColumnNames(-1), syntheticColumnNames(Number.NaN)]).toEqual([
     ['#1', '#2'],

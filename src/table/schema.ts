@@ -2,8 +2,9 @@
 
 import { isBlankRow, splitRow } from './cells.ts';
 import { detectDelimiter } from './delimiter.ts';
-import { HEADER_PROBE_ROWS, inferHeaderDepth } from './header-depth.ts';
-import { continuedLinesOf, type HeaderRow, headerRowsOf } from './header-rows.ts';
+import { inferHeaderDepth, ROWS_LOOKED_AT } from './header-depth.ts';
+import { type HeaderRow, headerRowsOf } from './header-rows.ts';
+import { firstRecordsOf } from './records.ts';
 import { nameRowOf } from './titles.ts';
 
 /** The largest file that is read whole, and so shown as a table. */
@@ -54,16 +55,19 @@ export class TooManyColumns extends Error {
 
 /** Lines come without their ends. */
 export function schemaOfLines(lines: readonly string[], override: SchemaOverride = {}): TableSchema {
+  const { headerRows = null } = override;
   const delim = override.delim || detectDelimiter(lines);
   const rows = lines.map((line) => splitRow(line, delim));
   if (rows.some(({ length }) => length > MAX_TABLE_COLUMNS)) throw new TooManyColumns();
-  const continued = continuedLinesOf(lines.slice(0, HEADER_PROBE_ROWS), delim);
-  const inferred = inferHeaderDepth(rows, continued);
-  const isSet = override.headerRows != null;
-  let headerDepth = override.headerRows ?? inferred.depth;
+  const records = firstRecordsOf(lines, delim, Math.max(ROWS_LOOKED_AT, headerRows ?? 0));
+  const { depth, confidence, reason } =
+    headerRows === null
+      ? inferHeaderDepth(records)
+      : { depth: headerRows, confidence: 1, reason: '档案指定' };
+  const above = records.filter(({ line }) => line < depth);
   // Who counts rows instead of lines would cut a name in two, and make data of its second half.
-  while (continued.has(headerDepth)) headerDepth++;
-  const header = headerRowsOf(lines.slice(0, headerDepth), delim);
+  const headerDepth = Math.max(depth, above.at(-1)?.end ?? 0);
+  const header = headerRowsOf(above, lines, delim);
   const found = header.find(({ cells }) => isTypeRow(cells));
   const typeRowIndex = override.typeRow === undefined ? (found?.line ?? null) : override.typeRow;
 
@@ -74,8 +78,8 @@ export function schemaOfLines(lines: readonly string[], override: SchemaOverride
   return {
     delim,
     headerDepth,
-    headerConfidence: isSet ? 1 : inferred.confidence,
-    headerReason: isSet ? '档案指定' : inferred.reason,
+    headerConfidence: confidence,
+    headerReason: reason,
     header,
     nameRowIndex: nameRow.line,
     names,

@@ -14,6 +14,7 @@ export const DELIMITERS: Readonly<Record<string, string>> = {
   '\t': '制表符',
   '|': '竖线',
 };
+/** Names of several lines may take more: what was found is an answer as well. */
 const MOST_HEADER_ROWS = 20;
 
 const SENTENCES: Readonly<Record<string, string>> = {
@@ -52,7 +53,8 @@ export class Decisions {
   async chooseHeader(table: OpenTable): Promise<void> {
     const { headerDepth } = table.description;
     const question = `表头占几行？（当前 ${headerDepth} 行）\n改完所有列的名字与类型都会重新解析。`;
-    const headerRows = await this.#askNumber(question, headerDepth, MOST_HEADER_ROWS);
+    const most = Math.max(MOST_HEADER_ROWS, headerDepth);
+    const headerRows = await this.#askNumber(question, headerDepth, most);
     if (headerRows !== null) await this.#set(table, { headerRows });
   }
 
