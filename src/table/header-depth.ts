@@ -6,7 +6,7 @@
 import { isBlankRow } from './cells.ts';
 import { type DecimalMark, decimalMarkOf, isMissing, isWhole, readAmount } from './numbers.ts';
 import type { TableRecord } from './records.ts';
-import { areTitles } from './titles.ts';
+import { areTitles, tellsUnit } from './titles.ts';
 
 /** Rows at the top of a table that are looked at for its header. */
 const HEADER_PROBE_ROWS = 12;
@@ -88,18 +88,27 @@ export function inferHeaderDepth(records: readonly TableRecord[]): HeaderDepth {
 
   const width = body.reduce((most, row) => Math.max(most, row.length), 0);
   const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
-  for (let row = 0; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
+  const first = rowBelowUnit(rows, width);
+  for (let row = first; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
     if (isBlankRow(rows[row]!)) continue;
+    const isFirst = row === first;
     const isBelowTitles = row > 0 && areTitles(rows.slice(0, row), width);
     if (isBelowTitles && namesNumbersByYears(rows[row]!, columns)) return beginningAt(linesOf(row + 1), 1);
-    const score = likeness(rows[row]!, columns, row === 0);
-    const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, row === 0);
-    if (!isLike && (row === 0 || !holdsValues(rows[row]!, columns))) continue;
+    const score = likeness(rows[row]!, columns, isFirst);
+    const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, isFirst);
+    if (!isLike && (isFirst || !holdsValues(rows[row]!, columns))) continue;
     let depth = row;
-    while (depth > 1 && isWithoutValues(rows[depth - 1]!, columns)) depth--;
+    while (depth > first + 1 && isWithoutValues(rows[depth - 1]!, columns)) depth--;
     return beginningAt(linesOf(depth), score);
   }
   return oneRow('未找到稳定数据区');
+}
+
+/** The line with the unit of all numbers stands above the table, whose first row is the one below. */
+function rowBelowUnit(rows: readonly (readonly string[])[], columns: number): number {
+  const isAbove = (row: readonly string[], at: number) =>
+    tellsUnit(row) && areTitles(rows.slice(0, at + 1), columns);
+  return rows.slice(0, HEADER_PROBE_ROWS).findLastIndex(isAbove) + 1;
 }
 
 const beginningAt = (depth: number, score: number): HeaderDepth => ({

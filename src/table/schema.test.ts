@@ -260,6 +260,36 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     1,
     ['id,"name,size', ...rowsOf(2000, (n) => `${n},bolt,${n}`), '7,bolt,12"'],
   ],
+
+  // Statements
+  [
+    'years below the unit of all numbers',
+    ',',
+    3,
+    [
+      '利润表,,',
+      '编制单位：某公司,,单位：元',
+      '项目,2023,2022',
+      ...rowsOf(20, (n) => `第${n}项,${n}7.5,${n}`),
+    ],
+  ],
+  [
+    'words alone below who has written them',
+    ',',
+    3,
+    [
+      '名单,,,',
+      '填报单位：某局,,5月,',
+      '姓名,科室,职务,备注',
+      ...rowsOf(20, (n) => `${people[n % 5]},研发,工程师,`),
+    ],
+  ],
+  [
+    'values like years below years beside their unit',
+    ',',
+    2,
+    ['财政收入,,', '单位：亿元,2019年,2020年', '关税,2005,1990', ...rowsOf(20, (n) => `T${n},${n}7,${n}`)],
+  ],
 ];
 
 describe('a table is read as a person would', () => {
@@ -308,6 +338,16 @@ it.each<readonly [string, string, readonly string[]]>([
     'below the unit beside a date',
     'place,tons,hands,year',
     ['Ships,,,', 'May 1912,,（单位：万元）,', 'place,tons,hands,year'],
+  ],
+  [
+    'below the maker of a statement',
+    '项目,行次,本期金额,上期金额',
+    ['利润表,,,', '编制单位：某公司,,2023年12月,单位：元', '项目,行次,本期金额,上期金额'],
+  ],
+  [
+    'beside their unit, where groups stand above parts',
+    '单位：亿元,2019年,,2020年',
+    ['财政收入,,,', '单位：亿元,2019年,,2020年', ',中央,地方,中央'],
   ],
   ['behind a line break', 'ship",tons,hands', ['"Name of the', 'ship",tons,hands']],
 ])('finds the names of the columns: %s', (_case, names, header) => {
