@@ -65,8 +65,8 @@ interface BodyColumn {
   readonly mark: DecimalMark;
   /** Every cell holds a digit, as in dates and phone numbers. */
   readonly hasDigits: boolean;
-  /** Most cells are years: 850 may stand among them, or 0 for an unknown one. */
-  readonly isOfYears: boolean;
+  /** The share of cells that are years: 850 may stand among them, or 0 for an unknown one. */
+  readonly years: number;
 }
 
 /** `records`: the first of the table. */
@@ -159,7 +159,7 @@ function describeColumn(body: readonly (readonly string[])[], col: number): Body
   let shape: Shape = '_';
   for (const [each, count] of counts) if (count > (counts.get(shape) ?? 0)) shape = each;
   const hasDigits = cells.length > 0 && cells.every((cell) => DIGIT.test(cell));
-  return { shape, mark, hasDigits, isOfYears: cells.filter(isYear).length > cells.length / 2 };
+  return { shape, mark, hasDigits, years: cells.filter(isYear).length / Math.max(1, cells.length) };
 }
 
 /** The share of columns in which a row looks like the body; 0 for one that is nearly empty. */
@@ -199,27 +199,45 @@ function isData(row: readonly string[], columns: readonly BodyColumn[], isFirst:
   return votes.length === 0 ? !isFirst : votes.includes(true);
 }
 
-function isYear(text: string): boolean {
+function yearIn(text = ''): number | null {
   const amount = readAmount(text);
-  return amount?.numeral.length === 4 && amount.unit === '' && amount.value >= 1900 && amount.value < 2100;
+  const isYear = amount?.numeral.length === 4 && amount.unit === '';
+  return isYear && amount.value >= 1900 && amount.value < 2100 ? amount.value : null;
 }
+
+const isYear = (text: string) => yearIn(text) !== null;
 
 /** "country, 2019, 2020, 2021" names its columns, though they hold numbers; the first may have no name. A date is none. */
 function isHeaderOfYears(row: readonly string[], columns: readonly BodyColumn[]): boolean {
-  const years = columns.filter(({ isOfYears }, col) => !isOfYears && isYear(row[col] ?? ''));
+  const named = columns.filter(({ years }, col) => years <= 0.5 && yearIn(row[col]));
   const isName = ({ mark, hasDigits }: BodyColumn, cell = '') =>
     shapeOf(cell, mark) === 's' && !(hasDigits && DIGIT.test(cell));
   const hasName = isMissing(row[0]!) || columns.some((column, col) => isName(column, row[col]));
-  return hasName && (years.length > 1 || namesNumbersByYears(row, columns));
+  return hasName && (named.length > 1 || namesNumbersByYears(row, columns));
 }
 
 /** Whether a row has a year or a word, such as 「total」, over each column of numbers, and none of their values. */
 function namesNumbersByYears(row: readonly string[], columns: readonly BodyColumn[]): boolean {
-  const found = columns.flatMap(({ shape, mark, isOfYears }, col) => {
+  const areInTurn = hasYearsInTurn(row, columns);
+  const found = columns.flatMap(({ shape, mark, years }, col) => {
     if (!isNumber(shape)) return [];
-    const cell = row[col] ?? '';
-    if (isYear(cell)) return isOfYears ? 'value' : 'year';
-    return shapeOf(cell, mark) === 's' ? 'word' : 'value';
+    if (yearIn(row[col])) return years > 0.5 && !areInTurn ? 'value' : 'year';
+    return shapeOf(row[col], mark) === 's' ? 'word' : 'value';
   });
   return found.includes('year') && !found.includes('value');
+}
+
+/**
+ * Years that follow one another, as 「2019,2020」 do, are names even over prices such as 1999, unless all below them are years as
+ * well. 「Smith,1900,1950」 is a row.
+ */
+function hasYearsInTurn(row: readonly string[], columns: readonly BodyColumn[]): boolean {
+  const found = columns.flatMap(({ years }, col) => {
+    const year = yearIn(row[col]);
+    return year === null ? [] : { year, years };
+  });
+  const [first, second] = found;
+  const step = first && second ? second.year - first.year : 0;
+  const areInTurn = Math.abs(step) === 1 && found.every(({ year }, at) => year === first!.year + at * step);
+  return areInTurn && found.some(({ years }) => years < 1);
 }

@@ -226,6 +226,18 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
   ['a few numbers', ',', 0, ['0.5,1.25', '1.5,2']],
   ['a few years', ',', 1, ['2023,2024', '1.5,2']],
   ['probabilities', ',', 1, ['drop,chance', ...rowsOf(20, (n) => `${n},.${n + 1}`)]],
+  [
+    'prices like years below years',
+    ',',
+    1,
+    ['phone,2019,2020', ...rowsOf(30, (n) => `P${n},1999,${n % 3 ? 1899 : 2050}`)],
+  ],
+  [
+    'lives of which one has no end',
+    ',',
+    0,
+    ['Smith,1900,1950', ...rowsOf(30, (n) => `P${n},${1900 + n},${n % 4 ? 1960 + n : 0}`)],
+  ],
 
   // Texts of several lines
   [
