@@ -49,8 +49,8 @@ export interface TableDescription
   /** Null: up to the key column. */
   readonly freezeCols: number | null;
   /**
-   * What the frozen header shows, by the lines of the file: one that only goes on with the names above it has no cells. Never
-   * empty, though the file may have no header line.
+   * What the frozen header shows, by the lines of the file: one that only goes on with the names above it, or tells about the
+   * account of a bill, has no cells. Never empty, though the file may have no header line.
    */
   readonly headerRows: readonly (readonly string[])[];
   readonly columns: readonly ColumnDescription[];

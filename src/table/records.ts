@@ -17,10 +17,10 @@ export interface TableRecord {
 const MOST_LINES = 1000;
 
 /** Each is read when it is asked for, and no line more than a few times, whatever quotes stand in it. */
-export function* recordsOf(lines: readonly string[], delim: string): Generator<TableRecord> {
+export function* recordsOf(lines: readonly string[], delim: string, from = 0): Generator<TableRecord> {
   /** What begins within quotes before this line does so since somebody forgot one. */
   let openUntil = 0;
-  for (let line = 0; line < lines.length; ) {
+  for (let line = from; line < lines.length; ) {
     let end = line + 1;
     if (end > openUntil && endsInQuotes(lines[line]!, delim)) {
       const last = lastLineFrom(lines, delim, end);
@@ -46,8 +46,13 @@ function lastLineFrom(lines: readonly string[], delim: string, from: number) {
   return { line: most, isClosed: false };
 }
 
-export function firstRecordsOf(lines: readonly string[], delim: string, most: number): TableRecord[] {
+export function firstRecordsOf(
+  lines: readonly string[],
+  delim: string,
+  most: number,
+  from = 0,
+): TableRecord[] {
   const records: TableRecord[] = [];
-  for (const record of recordsOf(lines, delim)) if (records.push(record) >= most) break;
+  for (const record of recordsOf(lines, delim, from)) if (records.push(record) >= most) break;
   return records;
 }

@@ -273,7 +273,7 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     ['id,"name,size', ...rowsOf(2000, (n) => `${n},bolt,${n}`), '7,bolt,12"'],
   ],
 
-  // Statements
+  // Statements and bills
   [
     'years below the unit of all numbers',
     ',',
@@ -302,6 +302,7 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     2,
     ['财政收入,,', '单位：亿元,2019年,2020年', '关税,2005,1990', ...rowsOf(20, (n) => `T${n},${n}7,${n}`)],
   ],
+  ['a log below a title', ',', 1, ['--- opened ---', ...rowsOf(20, (n) => `10:00:${10 + n},INFO,${n}`)]],
 ];
 
 describe('a table is read as a person would', () => {
@@ -366,6 +367,51 @@ it.each<readonly [string, string, readonly string[]]>([
   const body = rowsOf(30, (n) => `P${n},${n},${n * 9},${n}`);
   const schema = schemaOfLines([...header, ...body], { headerRows: header.length, delim: ',' });
   expect(schema.names.join()).toBe(names);
+});
+
+/** As payment services write them: delimiters behind each line above the table, or none. */
+const BILLS: readonly (readonly [name: string, above: readonly string[]])[] = [
+  [
+    'with delimiters above',
+    [
+      '账单明细,,,',
+      '起始时间：[2024-01-01],,,',
+      ...rowsOf(13, (n) => `${n}. 本明细仅供核对,,,`),
+      '-----账单明细列表----,,,',
+    ],
+  ],
+  [
+    'with plain lines above',
+    [
+      '-'.repeat(40),
+      '账户：[a@x.org]',
+      '',
+      ...rowsOf(20, (n) => `${n}.仅供核对；`),
+      '-----某公司  电子回单-----',
+    ],
+  ],
+];
+
+describe.each(BILLS)('a bill %s', (_name, above) => {
+  const names = '交易时间,商品,金额(元),交易单号,';
+  const bill = (count: number) => [
+    ...above,
+    names,
+    ...rowsOf(count, (n) => `2024-05-${10 + n},"午饭\t",¥${n}.50,4200${n}\t,\t`),
+    '',
+  ];
+  it.each([0, 1, 50])('has its names below the title, over %i payments', (count) => {
+    const { length } = above;
+    const { dataRows, header, ...schema } = schemaOfLines(bill(count));
+    expect(schema).toMatchObject({ delim: ',', headerDepth: length + 1, nameRowIndex: length });
+    expect([schema.names.join(), header.length, dataRows.length]).toEqual([names, 1, count]);
+    expect(schema.headerReason).toBe(`第 ${length} 行是标题，列名在它下面`);
+  });
+  it('is what a person says', () => {
+    const { length } = above;
+    expect(schemaOfLines(bill(9), { headerRows: length + 1 }).names.join()).toBe(names);
+    expect(schemaOfLines(bill(9), { headerRows: 1 }).dataRows.length).toBeGreaterThan(20);
+  });
 });
 
 it('takes the word of a person for it', () => {

@@ -2,9 +2,10 @@
 
 import { isBlankRow, splitRow } from './cells.ts';
 import { detectDelimiter } from './delimiter.ts';
-import { inferHeaderDepth, ROWS_LOOKED_AT } from './header-depth.ts';
+import { type HeaderDepth, inferHeaderDepth, ROWS_LOOKED_AT } from './header-depth.ts';
 import { type HeaderRow, headerRowsOf } from './header-rows.ts';
-import { firstRecordsOf } from './records.ts';
+import { firstRecordsOf, type TableRecord } from './records.ts';
+import { type NamesBelowTitle, namesBelowRuledTitle } from './ruled-title.ts';
 import { nameRowOf } from './titles.ts';
 
 /** The largest file that is read whole, and so shown as a table. */
@@ -55,15 +56,11 @@ export class TooManyColumns extends Error {
 
 /** Lines come without their ends. */
 export function schemaOfLines(lines: readonly string[], override: SchemaOverride = {}): TableSchema {
-  const { headerRows = null } = override;
-  const delim = override.delim || detectDelimiter(lines);
+  const belowTitle = namesBelowRuledTitle(lines, override.delim);
+  const delim = override.delim || (belowTitle?.delim ?? detectDelimiter(lines));
   const rows = lines.map((line) => splitRow(line, delim));
   if (rows.some(({ length }) => length > MAX_TABLE_COLUMNS)) throw new TooManyColumns();
-  const records = firstRecordsOf(lines, delim, Math.max(ROWS_LOOKED_AT, headerRows ?? 0));
-  const { depth, confidence, reason } =
-    headerRows === null
-      ? inferHeaderDepth(records)
-      : { depth: headerRows, confidence: 1, reason: '档案指定' };
+  const { depth, confidence, reason, records } = findHeader(lines, delim, belowTitle, override.headerRows);
   const above = records.filter(({ line }) => line < depth);
   // Who counts rows instead of lines would cut a name in two, and make data of its second half.
   const headerDepth = Math.max(depth, above.at(-1)?.end ?? 0);
@@ -88,6 +85,21 @@ export function schemaOfLines(lines: readonly string[], override: SchemaOverride
     rows,
     dataRows: rows.slice(headerDepth).filter((cells) => !isBlankRow(cells)),
   };
+}
+
+/** `records`: the first ones, from the line on at which the table begins. */
+function findHeader(
+  lines: readonly string[],
+  delim: string,
+  belowTitle: NamesBelowTitle | null,
+  headerRows: number | null = null,
+): HeaderDepth & { readonly records: readonly TableRecord[] } {
+  const isBelowTitle = belowTitle !== null && (headerRows === null || headerRows > belowTitle.line);
+  const from = isBelowTitle ? belowTitle.line : 0;
+  const records = firstRecordsOf(lines, delim, Math.max(ROWS_LOOKED_AT, headerRows ?? 0), from);
+  if (headerRows !== null) return { records, depth: headerRows, confidence: 1, reason: '档案指定' };
+  if (!isBelowTitle) return { records, ...inferHeaderDepth(records) };
+  return { records, depth: records[0]!.end, confidence: 1, reason: `第 ${from} 行是标题，列名在它下面` };
 }
 
 /** Names for the columns of a table without a header. */

@@ -5,7 +5,7 @@ import type { HeaderRow } from './header-rows.ts';
 
 type Row = readonly string[];
 
-const filledIn = (row: Row) => row.filter((cell) => cell.trim() !== '').length;
+export const filledIn = (row: Row) => row.filter((cell) => cell.trim() !== '').length;
 
 /** Titles say something in half of the columns at most, and in some more where they tell a unit. */
 export const areTitles = (rows: readonly Row[], columns: number): boolean =>

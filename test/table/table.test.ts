@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
+import { encode } from '../../src/bigfile/decoder.ts';
 import { type App, launchWithWindow, removeFolder } from '../launch.ts';
 import { closeWindow, editCell, openIn, readAs, type ShellWindow } from '../shell/window.ts';
 
@@ -31,7 +32,7 @@ afterEach(async ({ task }) => {
   });
 });
 
-function write(name: string, content: string): string {
+function write(name: string, content: string | Buffer): string {
   const file = path.join(folder, name);
   writeFileSync(file, content);
   return file;
@@ -44,7 +45,7 @@ const eventually = <T>(read: () => Promise<T>, message?: string) => expect.poll(
 const status = () => eventually(() => page.textContent('#text-status'));
 
 /** A table as a person who likes them has it. */
-async function open(name: string, content: string): Promise<string> {
+async function open(name: string, content: string | Buffer): Promise<string> {
   const file = write(name, content);
   await page.evaluate(async (file) => {
     const { __openByPath, __setOption } = window as unknown as ShellWindow;
@@ -164,6 +165,43 @@ it('sorts by the names that stand below a title', async () => {
   expect(await page.locator('#table-head .col-head').allTextContents()).toEqual(
     await names.locator('.cell').allTextContents(),
   );
+});
+
+it('shows a bill as a table, and what stands above it as text', async () => {
+  const above = ['-'.repeat(60), '账户：[a@x.org]', '', ...rows(20, (n) => `${n}.本明细仅供核对。`)];
+  const payment = (n: number) => `2024-05-${10 + n} 12:00:00,午饭,${(n * 7) % 20}.50,4200${n}\t,`;
+  const lines = [
+    ...above,
+    '------某公司  电子回单------',
+    '交易时间,商品,金额(元),单号,',
+    ...rows(20, payment),
+    '',
+  ];
+  const bytesOf = (texts: readonly string[]) => Buffer.from(encode(texts.join('\r\n'), 'gb18030').bytes);
+  const file = await open('bill.csv', bytesOf(lines));
+  expect(await page.locator('.thead-line .line-body').allTextContents()).toEqual([
+    expect.stringMatching(/^交易时间.*商品.*金额\(元\).*单号/),
+  ]);
+  await page.locator('#table-head .col-sort[data-col="2"]').click();
+  await status().toBe('按「金额(元)」升序 · 20 行数据');
+  expect(await order(3)).toEqual(['26', '29', '32']);
+  await cell(26, 2).click();
+  await page.keyboard.press('Shift+ArrowDown');
+  await status().toContain('2 格 · 2 个数值 · 和 2');
+  await editCell(cell(29, 1));
+  await page.keyboard.type('晚饭');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+s');
+  await status().toContain('已保存 1 行到 bill.csv');
+  expect(readFileSync(file).equals(bytesOf(lines.with(28, lines[28]!.replace('午', '晚'))))).toBe(true);
+
+  await page.locator('#table-head .col-name').first().click();
+  await page.locator('.hp-row', { hasText: '表头' }).getByRole('button').click();
+  await page.keyboard.press('Enter');
+  await status().toContain('下次打开仍生效');
+  await inPage((window) => window.__setOption('schema', 'off'));
+  await page.keyboard.press('Control+Home');
+  await page.locator('.line', { hasText: '账户：[a@x.org]' }).waitFor();
 });
 
 it('tells what is selected, and copies it from the file', async () => {

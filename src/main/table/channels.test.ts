@@ -156,6 +156,19 @@ it('scans a folder once it is asked to, groups what is open, and writes the repo
   expect(readFileSync(join(root, 'report.txt'), 'utf8')).toMatch(/^配置表体检报告\n/);
 });
 
+it('offers no scan of bills, each of which has its names below many lines', async () => {
+  const bill = [
+    '账单,,',
+    ...rows(14, () => '仅供核对,,'),
+    '----明细----,,',
+    '时间,商品,金额',
+    ...rows(9, (n) => `${n},a,${n}`),
+  ];
+  const names = ['1', '2', '3', '4', '5'];
+  const { root, table } = tables(Object.fromEntries(names.map((name) => [`${name}.csv`, bill.join('\n')])));
+  expect(await table.suggest(join(root, '1.csv'))).toMatchObject({ show: false, fileCount: 5 });
+});
+
 it('tells the header of any table, and describes none that is too large', async () => {
   const { root, table, write } = tables({
     'none.csv': '1,2,3\n4,5,6,7,8\n1,2,3\n4,5,6\n7,8,9\n',

@@ -143,9 +143,7 @@ export function suggestScan(dir: string): ScanSuggestion {
     }
   });
   if (probed.length === 0) return refuse('抽查文件均不可读');
-  const structured = probed.filter(
-    ({ headerDepth, typeRowIndex }) => headerDepth >= 2 || typeRowIndex !== null,
-  );
+  const structured = probed.filter(({ header, typeRowIndex }) => header.length >= 2 || typeRowIndex !== null);
   if (structured.length < probed.length / 2) return refuse('抽查文件多为单行表头，不像配置表集合');
   return {
     show: true,

@@ -15,7 +15,7 @@ export const DELIMITERS: Readonly<Record<string, string>> = {
   '|': '竖线',
 };
 /** Names of several lines may take more: what was found is an answer as well. */
-const MOST_HEADER_ROWS = 20;
+const MOST_HEADER_ROWS = 40;
 
 const SENTENCES: Readonly<Record<string, string>> = {
   'source-corrupted': '.kovi-reader/csv.json 无法完整读取，没有改动它。请先修复或移走这个文件',
