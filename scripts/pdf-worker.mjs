@@ -11,6 +11,12 @@ const CALLS = [
     becomes: (place) => `keepWidths(substitutionMap); ${place}`,
   },
   {
+    call: 'refuseOtherColours',
+    from: './colour-profile.ts',
+    place: 'this.#transformer = qcms_transformer_from_memory(',
+    becomes: (place) => `refuseOtherColours(iccProfile, numComps); ${place}`,
+  },
+  {
     call: 'hasRoom',
     from: './picture-budget.ts',
     place: 'let imgData, fn, args;',

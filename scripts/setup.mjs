@@ -52,7 +52,13 @@ export function ensureBuild() {
 }
 
 function newestSource() {
-  const single = ['package.json', 'package-lock.json', 'scripts/build.mjs', 'scripts/wat.mjs'];
+  const single = [
+    'package.json',
+    'package-lock.json',
+    'scripts/build.mjs',
+    'scripts/pdf-worker.mjs',
+    'scripts/wat.mjs',
+  ];
   return Math.max(...single.map((name) => modified(inRoot(name))), newestBelow(inRoot('src')));
 }
 

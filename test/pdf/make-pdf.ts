@@ -17,6 +17,8 @@ export interface PdfPage {
   readonly claimedSide?: number;
   /** Makes it a JPEG whose own data say that it has so many. */
   readonly jpegSide?: number;
+  /** Gives it a colour profile, which is for coloured pictures. */
+  readonly profiled?: boolean;
 }
 
 /** 60 points high, and as high above the foot of the page as it says. */
@@ -80,6 +82,34 @@ function greyJpeg(side: number): Buffer {
   ]);
 }
 
+/** For pictures in red, green and blue. */
+function colourProfile(): Buffer {
+  const brightness = {
+    r: [0.436, 0.222, 0.014],
+    g: [0.385, 0.717, 0.097],
+    b: [0.143, 0.061, 0.714],
+  };
+  // A head, the list of the parts, a part for each colour, one curve for all.
+  const [list, parts, curve, end] = [128, 204, 264, 276];
+  const profile = Buffer.alloc(end);
+  const write = (at: number, ...words: readonly (string | number)[]) => {
+    for (const [i, word] of words.entries()) {
+      if (typeof word === 'string') profile.write(word, at + i * 4);
+      else profile.writeInt32BE(word, at + i * 4);
+    }
+  };
+  write(0, end, 0, 0x02100000, 'mntr', 'RGB ', 'XYZ ');
+  write(36, 'acsp');
+  write(list, 6);
+  for (const [i, [name, values]] of Object.entries(brightness).entries()) {
+    const at = parts + i * 20;
+    write(list + 4 + i * 24, `${name}XYZ`, at, 20, `${name}TRC`, curve, 12);
+    write(at, 'XYZ ', 0, ...values.map((value) => Math.round(value * 2 ** 16)));
+  }
+  write(curve, 'curv');
+  return profile;
+}
+
 export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[] = []): Buffer {
   const objects: Buffer[] = [];
   const add = (...parts: readonly (string | Buffer)[]) =>
@@ -87,8 +117,8 @@ export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[
   const stream = (dictionary: string, content: Buffer) =>
     add(`<<${dictionary}/Length ${content.length}>>stream\n`, content, '\nendstream');
 
-  // 1 is the catalogue, 2 the page tree, 3 the font; the pages follow, each with its text and its picture.
-  const pageAt = (index: number) => 4 + index * 3;
+  // 1 is the catalogue, 2 the page tree, 3 the font; the pages follow, each with its text, its picture and its profile.
+  const pageAt = (index: number) => 4 + index * 4;
   const outlineAt = pageAt(pages.length);
   add(`<</Type/Catalog/Pages 2 0 R${outline.length > 0 ? `/Outlines ${outlineAt} 0 R` : ''}>>`);
   add(`<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, i) => `${pageAt(i)} 0 R`).join(' ')}]>>`);
@@ -105,6 +135,7 @@ export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[
         picture = 0,
         claimedSide,
         jpegSide,
+        profiled,
       },
       i,
     ) => {
@@ -129,10 +160,12 @@ export function makePdf(pages: readonly PdfPage[], outline: readonly OutlineRow[
       );
       const grey = Buffer.alloc(side * side);
       for (let n = 0; n < grey.length; n++) grey[n] = (n * 2654435761) >>> 24;
-      const kind = '/Type/XObject/Subtype/Image/ColorSpace/DeviceGray/BitsPerComponent 8';
+      const colours = profiled ? `[/ICCBased ${at + 3} 0 R]` : '/DeviceGray';
+      const kind = `/Type/XObject/Subtype/Image/ColorSpace${colours}/BitsPerComponent 8`;
       const size = `/Width ${claimedSide ?? side}/Height ${claimedSide ?? side}`;
       if (jpegSide) stream(`${kind}${size}/Filter/DCTDecode`, greyJpeg(jpegSide));
       else stream(`${kind}${size}`, grey);
+      stream('/N 1', profiled ? colourProfile() : Buffer.alloc(0));
     },
   );
   if (outline.length > 0) addOutline(add, outline, outlineAt, pageAt);

@@ -68,6 +68,16 @@ it('zooms with the pictures that were decoded, and keeps none of pages that were
   expect(await decoded()).toBe(4);
 });
 
+it('shows a grey picture with a colour profile for coloured ones', async () => {
+  const grey = { lines: [], picture: 4e4 };
+  const page = await app.open(write('profile.pdf', makePdf([grey, { ...grey, profiled: true }])));
+  await expect.poll(() => page.locator('canvas.pdf-page').count()).toBe(2);
+  const [plain, profiled] = await page
+    .locator('canvas.pdf-page')
+    .evaluateAll((canvases) => canvases.map((canvas) => (canvas as HTMLCanvasElement).toDataURL()));
+  expect(profiled === plain).toBe(true);
+});
+
 it('says what it can’t show of a scan that was cut off', async () => {
   // Files for the web tell at their beginning where their pages are listed.
   const head = Buffer.from('%PDF-1.7\ntrailer<</Root 1 0 R>>\n');
