@@ -31,6 +31,18 @@ const cleared = (page: Page, selector: string) =>
       return clear / (data.length / 4);
     });
 
+/** How thick the fog is over each piece of the words that were gone to: 0 where it is cleared. */
+function veilOverWords(): number[] {
+  const veil = document.querySelector<HTMLCanvasElement>('canvas.pdf-fog')!;
+  const frame = veil.getBoundingClientRect();
+  const scale = veil.width / frame.width;
+  return Array.from(document.querySelectorAll('.pdf-match-active'), (piece) => {
+    const { x, y, width, height } = piece.getBoundingClientRect();
+    const middle = [x + width / 2 - frame.x, y + height / 2 - frame.y].map((px) => px * scale);
+    return veil.getContext('2d')!.getImageData(middle[0]!, middle[1]!, 1, 1).data[3]!;
+  });
+}
+
 async function sweep(page: Page): Promise<void> {
   await page.mouse.move(400, 300);
   await page.mouse.move(800, 340, { steps: 10 });
@@ -88,7 +100,8 @@ it('covers with the right button held, and sizes the circle with the left one an
   const folder = mkdtempSync(path.join(tmpdir(), 'kovi-region-fog-'));
   onTestFinished(() => removeFolder(folder));
   const pdf = path.join(folder, 'a.pdf');
-  writeFileSync(pdf, makePdf([{ lines: ['一'] }, { lines: ['二'] }]));
+  const foot = { font: 'Arial', text: 'foot', y: 100 };
+  writeFileSync(pdf, makePdf([{ lines: ['一'], latin: [foot] }, { lines: ['二'] }]));
   const app = await startApp({ args: [pdf] });
   const page = await app.nextPage();
   await page.setViewportSize({ width: 1200, height: 800 });
@@ -131,8 +144,8 @@ it('covers with the right button held, and sizes the circle with the left one an
   expect((await counts()).slice(0, 2)).toEqual([0, 0]);
   // What is looked for is to be seen.
   await page.keyboard.press('Control+f');
-  await page.keyboard.type('一');
+  await page.keyboard.type('一foot');
   await page.keyboard.press('Enter');
   await page.locator('#pdf-search-count', { hasText: '（本页 1/1）' }).waitFor();
-  expect((await counts())[0]).toBeGreaterThan(0);
+  expect(await page.evaluate(veilOverWords)).toEqual([0, 0]);
 });

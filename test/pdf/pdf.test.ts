@@ -185,6 +185,8 @@ it('finds a word far away, marks it, and gives text as the file has it', async (
   expect(await page.locator('.pdf-match-active').textContent()).toBe(CAT);
   await page.keyboard.press('Enter');
   await page.locator('#pdf-search-count', { hasText: '（本页 2/2）' }).waitFor();
+  await page.locator('#pdf-search').fill('琥珀色的猫。一只');
+  await expect.poll(() => page.locator('.pdf-match-active').allTextContents()).toEqual([CAT, '一只猫。']);
   await page.keyboard.press('Escape');
   expect(await page.locator('#pdf-search, .pdf-match').filter({ visible: true }).count()).toBe(0);
 

@@ -51,7 +51,7 @@ export function wireFindBox(viewNow: () => PdfView | null): FindBox {
     if (!match) return tellNone(view);
     const { page, matchOnPage, totalOnPage } = match;
     const pages = await view.findAll(query);
-    // A word that runs on in the next line has no piece of its own.
+    // A page that can't be drawn has no places.
     const onPage = totalOnPage > 0 ? `（本页 ${matchOnPage}/${totalOnPage}）` : '';
     return `${pages.length} 页命中 · 第 ${page} 页${onPage}`;
   }

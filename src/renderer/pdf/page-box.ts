@@ -5,6 +5,7 @@
 
 import { type PDFDocumentProxy, type PDFPageProxy, TextLayer } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import { mayFail } from '../../core/app/faults.ts';
+import { type Piece, placesOf, printedText, type Words } from '../../core/pdf/printed-words.ts';
 import { element } from '../dom/element.ts';
 import type { FogPicture } from '../fog/region-veil.ts';
 import { type Canvases, createCanvases } from './canvases.ts';
@@ -26,8 +27,8 @@ export interface PageBox {
   readonly room: Room;
   readonly element: HTMLElement;
   readonly picture: FogPicture;
-  /** The pieces of its text, in the file's order. */
-  readonly pieces: readonly HTMLElement[];
+  /** Where words stand on it: each place as the pieces of text that hold it. */
+  find(words: Words): readonly (readonly HTMLElement[])[];
   /** Shows the picture there is at the size of another room, until a sharp one comes. */
   stretch(room: Room): void;
   remove(): void;
@@ -153,9 +154,11 @@ async function drawBox({ page, index, room, canvases }: Order, cancelled: AbortS
   );
   const canvas = canvases.take(Math.ceil(width * density), Math.ceil(height * density));
   // The renderer measures words in no language: in another they would have other fonts, and other widths.
-  const text = element('div', { className: 'pdf-text-layer', lang: '' });
+  const layer = element('div', { className: 'pdf-text-layer', lang: '' });
   const drawing = page.render({ canvas, viewport: page.getViewport({ scale: viewport.scale * density }) });
-  const writing = new TextLayer({ textContentSource: page.streamTextContent(), container: text, viewport });
+  const pieces: Piece[] = [];
+  const textContentSource = page.streamTextContent().pipeThrough(listedIn(pieces));
+  const writing = new TextLayer({ textContentSource, container: layer, viewport });
   const cancel = () => {
     drawing.cancel();
     writing.cancel();
@@ -173,9 +176,19 @@ async function drawBox({ page, index, room, canvases }: Order, cancelled: AbortS
   } finally {
     cancelled.removeEventListener('abort', cancel);
   }
-  const pieces = writing.textDivs.filter(({ parentNode }) => parentNode);
+  const text = { layer, pieces, elements: writing.textDivs };
   const release = () => canvases.giveBack(canvas);
-  return pageBox(index, room, { size, canvas, text, pieces, release });
+  return pageBox(index, room, { size, canvas, text, release });
+}
+
+/** Passes a page's text on as it comes, and lists its pieces. */
+function listedIn(pieces: Piece[]): TransformStream<{ readonly items: readonly Piece[] }> {
+  return new TransformStream({
+    transform(part, passed) {
+      pieces.push(...part.items);
+      passed.enqueue(part);
+    },
+  });
 }
 
 /** In points. */
@@ -195,19 +208,27 @@ function fitSheet({ style }: HTMLElement, { width, height }: Size, room: Room): 
   style.height = whole(height);
 }
 
+interface PageText {
+  readonly layer: HTMLElement;
+  readonly pieces: readonly Piece[];
+  /** One for each piece. Those without letters aren't in the layer. */
+  readonly elements: readonly HTMLElement[];
+}
+
 interface Parts {
   readonly size: Size;
   readonly canvas: HTMLCanvasElement;
-  readonly text?: HTMLElement;
-  readonly pieces?: readonly HTMLElement[];
+  readonly text?: PageText;
   readonly release?: () => void;
 }
 
-function pageBox(index: number, room: Room, { size, canvas, text, pieces = [], release }: Parts): PageBox {
-  const box = element('div', { className: 'pdf-page-wrap' }, canvas, ...(text ? [text] : []));
+const isInLayer = ({ parentNode }: HTMLElement) => parentNode !== null;
+
+function pageBox(index: number, room: Room, { size, canvas, text, release }: Parts): PageBox {
+  const box = element('div', { className: 'pdf-page-wrap' }, canvas, ...(text ? [text.layer] : []));
   box.dataset.page = String(index);
   fitSheet(box, size, room);
-  reachForPointer(box, pieces);
+  if (text) reachForPointer(box, text.elements.filter(isInLayer));
   return {
     room,
     element: box,
@@ -218,7 +239,11 @@ function pageBox(index: number, room: Room, { size, canvas, text, pieces = [], r
       source: canvas,
       plainWidth: FOG_SCALE * size.width,
     },
-    pieces,
+    find(words) {
+      if (!text) return [];
+      const places = placesOf(printedText(text.pieces), words);
+      return places.map(({ from, to }) => text.elements.slice(from, to).filter(isInLayer));
+    },
     stretch: (room) => fitSheet(box, size, room),
     remove() {
       box.remove();

@@ -4,6 +4,7 @@
  */
 
 import { mayFail } from '../../core/app/faults.ts';
+import { type Words, wordsOf } from '../../core/pdf/printed-words.ts';
 import { FoggedPictures, type FoggedPicturesContext } from '../fog/fogged-pictures.ts';
 import type { Point } from '../fog/gestures.ts';
 import type { FogPicture } from '../fog/region-veil.ts';
@@ -11,7 +12,7 @@ import { type Destination, type PdfPlace, placeOf } from './link-target.ts';
 import { linksOf } from './links.ts';
 import { type PdfOutlineEntry, readOutline } from './outline.ts';
 import { isSameRoom, type PageBox, type PageDrawing, type Pages, type Room, roomOf } from './page-box.ts';
-import { createPageTexts, normalized } from './page-texts.ts';
+import { createPageTexts } from './page-texts.ts';
 
 export interface PdfViewContext extends FoggedPicturesContext {
   /** Another page shows, or the same one at another size. */
@@ -52,7 +53,7 @@ export interface PdfLook {
 /** What was looked for last, on which page, and which of its places there was gone to. */
 interface Found {
   readonly page: number;
-  readonly query: string;
+  readonly words: Words;
   readonly active: number;
 }
 
@@ -62,6 +63,7 @@ const ZOOM_MAX = 3;
 /** So many pages may be drawn until the renderer is tidied up, as soon as it has had nothing to do for a while. */
 const MOST_KEPT = 60;
 const REST_MS = 1000;
+const IN_THE_MIDDLE: ScrollIntoViewOptions = { block: 'center', inline: 'center' };
 /** So much of the paper shows above a page. */
 const EDGE_PX = 12;
 
@@ -90,7 +92,7 @@ export class PdfView extends FoggedPictures {
   #pass: Promise<void> | null = null;
   /** Lies there until the first page is drawn. */
   #sheet: HTMLElement | null = null;
-  #found: Found = { page: 0, query: '', active: 0 };
+  #found: Found = { page: 0, words: wordsOf(''), active: 0 };
   /** Where the view was scrolled to by this class. */
   #scrolledTo = 0;
   readonly #closing = new AbortController();
@@ -251,8 +253,9 @@ export class PdfView extends FoggedPictures {
 
   /** The pages, from 0, that hold the query. */
   async findAll(query: string): Promise<readonly number[]> {
+    const words = wordsOf(query);
     const pages: number[] = [];
-    for (let page = 0; page < this.pages; page++) if (await this.#has(page, query)) pages.push(page);
+    for (let page = 0; page < this.pages; page++) if (await this.#texts.has(page, words)) pages.push(page);
     return pages;
   }
 
@@ -262,12 +265,12 @@ export class PdfView extends FoggedPictures {
   }
 
   /** Both go round the end of the file. −1 when no page holds the query. */
-  findNextPage = (query: string): Promise<number> => this.#findPage(query, 1);
-  findPrevPage = (query: string): Promise<number> => this.#findPage(query, -1);
+  findNextPage = (query: string): Promise<number> => this.#findPage(wordsOf(query), 1);
+  findPrevPage = (query: string): Promise<number> => this.#findPage(wordsOf(query), -1);
 
   /** Marks the query on the current page and shows its first place; returns the number of places. */
   highlightMatches(query: string): number {
-    this.#found = { page: this.#page, query: normalized(query), active: 0 };
+    this.#found = { page: this.#page, words: wordsOf(query), active: 0 };
     return this.#mark(true);
   }
 
@@ -469,34 +472,29 @@ export class PdfView extends FoggedPictures {
 
   // Finding
 
-  async #has(page: number, query: string): Promise<boolean> {
-    const wanted = normalized(query);
-    return wanted !== '' && (await this.#texts.has(page, wanted));
-  }
-
-  async #findPage(query: string, step: 1 | -1): Promise<number> {
+  async #findPage(words: Words, step: 1 | -1): Promise<number> {
     const { pages } = this;
     const from = this.#page;
     for (let n = 1; n <= pages; n++) {
       const page = (from + step * n + pages) % pages;
-      if (await this.#has(page, query)) return page;
+      if (await this.#texts.has(page, words)) return page;
     }
     return -1;
   }
 
   async #stepMatch(query: string, step: 1 | -1): Promise<PageMatch | null> {
-    const wanted = normalized(query);
+    const words = wordsOf(query);
     const { page, active } = this.#found;
     const next = active + step;
-    if (wanted === this.#found.query && page === this.#page && this.#places[next]) {
+    if (words.text === this.#found.words.text && page === this.#page && this.#places[next]) {
       this.#found = { ...this.#found, active: next };
       const totalOnPage = this.#reach();
       return { page: page + 1, within: true, matchOnPage: next + 1, totalOnPage };
     }
-    const hit = await this.#findPage(wanted, step);
+    const hit = await this.#findPage(words, step);
     if (hit < 0) return null;
     await this.gotoPage(hit + 1);
-    this.#found = { page: hit, query: wanted, active: 0 };
+    this.#found = { page: hit, words, active: 0 };
     if (step < 0) this.#found = { ...this.#found, active: Math.max(0, this.#places.length - 1) };
     const totalOnPage = this.#reach();
     return { page: hit + 1, within: false, matchOnPage: this.#found.active + 1, totalOnPage };
@@ -504,23 +502,23 @@ export class PdfView extends FoggedPictures {
 
   /** Marks the place that was gone to, and clears the fog over it. */
   #reach(): number {
-    const places = this.#mark(true);
-    const reached = this.#places[this.#found.active];
-    if (reached) {
+    const places = this.#mark(false);
+    // Fog clears only where it is in sight. The first piece comes last and stays there.
+    for (const piece of this.#places[this.#found.active]?.toReversed() ?? []) {
+      piece.scrollIntoView(IN_THE_MIDDLE);
       // A piece may reach further than its words.
       const words = document.createRange();
-      words.selectNodeContents(reached);
+      words.selectNodeContents(piece);
       this.clearAlong(words.getBoundingClientRect());
     }
     return places;
   }
 
-  /** The pieces of text that hold what was looked for. */
-  get #places(): readonly HTMLElement[] {
-    const { page, query } = this.#found;
-    if (query === '') return [];
-    const pieces = this.#boxes.get(page)?.pieces ?? [];
-    return pieces.filter(({ textContent }) => normalized(textContent).includes(query));
+  /** Where what was looked for stands, each place as the pieces of text that hold it. */
+  get #places(): readonly (readonly HTMLElement[])[] {
+    const { page, words } = this.#found;
+    if (words.text === '') return [];
+    return this.#boxes.get(page)?.find(words) ?? [];
   }
 
   #mark(reveal: boolean): number {
@@ -528,10 +526,10 @@ export class PdfView extends FoggedPictures {
       piece.classList.remove('pdf-match', 'pdf-match-active');
     }
     const places = this.#places;
-    for (const piece of places) piece.classList.add('pdf-match');
-    const active = places[this.#found.active];
-    active?.classList.add('pdf-match-active');
-    if (reveal) active?.scrollIntoView({ block: 'center', inline: 'center' });
+    for (const piece of places.flat()) piece.classList.add('pdf-match');
+    const active = places[this.#found.active] ?? [];
+    for (const piece of active) piece.classList.add('pdf-match-active');
+    if (reveal) active[0]?.scrollIntoView(IN_THE_MIDDLE);
     return places.length;
   }
 }

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest';
+import { holds, type Piece, type Place, placesOf, printedText, wordsOf } from './printed-words.ts';
+
+/** `|` parts the pieces of a line. */
+const piecesOf = (page: string): readonly Piece[] =>
+  page
+    .split('\n')
+    .flatMap((line) => [
+      ...line.split('|').map((str) => ({ str, hasEOL: false })),
+      { str: '', hasEOL: true },
+    ]);
+
+const PAGE = `A written notice of 
+termination is due. An early termi-
+nation is rare in long-
+term contracts. 1380013
+8000
+第一条　租期：租金按
+季支付，使用 Windows
+系统登记。| |学号：| |91510684
+第|12|章`;
+
+it.each([
+  ['over the end of a line', 'Notice of Termination', true],
+  ['in other case, with other blanks', '  notice  OF termination ', true],
+  ['that a hyphen divides', 'early termination is', true],
+  ['with a hyphen of their own at the end of a line', 'long-term', true],
+  ['that a line breaks off, as in a narrow cell', '13800138000', true],
+  ['over a line between Chinese characters', '租金按季支付', true],
+  ['beside a Chinese character, with a blank', '使用 Windows 系统', true],
+  ['and without one', '使用windows系统', true],
+  ['with a wide blank', '第一条 租期', true],
+  ['beside a sign of full width, with blanks in the file', '学号：91510684', true],
+  ['without the blank between two words', 'writtennotice', false],
+  ['with a blank in a word', 'no tice', false],
+  ['of nothing but blanks', ' ', false],
+])('finds words %s', (_, query, isFound) => {
+  expect(holds(printedText(piecesOf(PAGE)).text, wordsOf(query))).toBe(isFound);
+});
+
+it.each([
+  ['the piece that holds them', 'early', ['termination is due. An early termi-']],
+  ['all their pieces in a line', '第12章', ['第|12|章']],
+  ['both lines when they go on in the next one', '按季', ['第一条　租期：租金按|季支付，使用 Windows']],
+  [
+    'each place, and one piece only once',
+    'term',
+    ['termination is due. An early termi-', 'term contracts. 1380013'],
+  ],
+])('marks %s', (_, query, marked) => {
+  const pieces = piecesOf(PAGE);
+  const places = placesOf(printedText(pieces), wordsOf(query));
+  const textOf = ({ from, to }: Place) =>
+    pieces
+      .slice(from, to)
+      .flatMap(({ str }) => str || [])
+      .join('|');
+  expect(places.map(textOf)).toEqual(marked);
+});

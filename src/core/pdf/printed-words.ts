@@ -1,0 +1,94 @@
+/**
+ * How words stand on a printed page, and how they are found there. A file cuts its text into pieces, at the end of a line and
+ * wherever the font changes. Which pages hold some words and which pieces of a page are to be marked is told by the same
+ * expression.
+ */
+
+import { escapeRegExp } from '../text/query.ts';
+
+export interface Piece {
+  readonly str: string;
+  readonly hasEOL: boolean;
+}
+
+export interface PrintedText {
+  /** In the form in which words are compared. */
+  readonly text: string;
+  /** Where each piece ends in it. */
+  readonly ends: readonly number[];
+}
+
+/** What is looked for. */
+export interface Words {
+  /** The same for all words that count as the same. Empty when there is nothing to look for. */
+  readonly text: string;
+  readonly pattern: RegExp;
+}
+
+/** The pieces that hold the words, `to` exclusive. */
+export interface Place {
+  readonly from: number;
+  readonly to: number;
+}
+
+/** Chinese and Japanese characters with their signs. */
+const UNSPACED = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\u3000-\u303f\uff00-\uffef]`;
+const BEGINS_UNSPACED = new RegExp(`^${UNSPACED}`, 'u');
+const ENDS_UNSPACED = new RegExp(`${UNSPACED}$`, 'u');
+const BESIDE_UNSPACED = new RegExp(String.raw`(?<=${UNSPACED})\s|\s(?=${UNSPACED})`, 'gu');
+
+/** Upper and lower case are the same. */
+const compared = (words: string): string =>
+  words.replace(/\s+/g, ' ').replace(BESIDE_UNSPACED, '').toLowerCase();
+
+/**
+ * All blanks are the same. Beside a Chinese character there is none: the file rarely has one, the renderer makes some of the
+ * distance between two letters.
+ */
+export function printedText(pieces: Iterable<Piece>): PrintedText {
+  const ends: number[] = [];
+  let text = '';
+  /** What parts the next words from those before. */
+  let gap = '';
+  let isUnspaced = true;
+  for (const { str, hasEOL } of pieces) {
+    const words = str.trim();
+    if (words === '') gap ||= str && ' ';
+    else {
+      if (!str.startsWith(words)) gap ||= ' ';
+      if (!isUnspaced && !BEGINS_UNSPACED.test(words)) text += gap;
+      text += compared(words);
+      isUnspaced = ENDS_UNSPACED.test(words);
+      gap = str.endsWith(words) ? '' : ' ';
+    }
+    if (hasEOL) gap = '\n';
+    ends.push(text.length);
+  }
+  return { text, ends };
+}
+
+export function wordsOf(query: string): Words {
+  const { text } = printedText([{ str: query, hasEOL: false }]);
+  // Within a word, a line ends with a hyphen or without.
+  const pattern = Array.from(text, formOf).join('(?:[-\u00ad\u2010]?\n)?');
+  return { text, pattern: new RegExp(pattern || '(?!)', 'g') };
+}
+
+const formOf = (char: string) => (char === ' ' ? '[ \n]' : escapeRegExp(char));
+
+/** `text` is a page's `PrintedText`. */
+export const holds = (text: string, { pattern }: Words): boolean => text.search(pattern) >= 0;
+
+/** Words that stand several times in the same pieces have one place there. */
+export function placesOf({ text, ends }: PrintedText, { pattern }: Words): readonly Place[] {
+  const places: Place[] = [];
+  let piece = 0;
+  for (const { index, 0: found } of text.matchAll(pattern)) {
+    while (ends[piece]! <= index) piece++;
+    const from = piece;
+    while (ends[piece]! < index + found.length) piece++;
+    const last = places.at(-1);
+    if (last?.from !== from || last.to !== piece + 1) places.push({ from, to: piece + 1 });
+  }
+  return places;
+}
