@@ -18,7 +18,9 @@ term contracts. 1380013
 第一条　租期：租金按
 季支付，使用 Windows
 系统登记。| |学号：| |91510684
-第|12|章`;
+⽤⼾⻚⾯ ⽤用⼾户⻚页⾯面|，第|12|章，ＰＤＦ| 版 ￥２０
+The input of e\ufb03cient grep by Ｗｅｉ Ｌｉｎ
+\ufedf\ufee0\ufedc\ufe98\ufe8e\ufe8f`;
 
 it.each([
   ['over the end of a line', 'Notice of Termination', true],
@@ -33,6 +35,14 @@ it.each([
   ['beside a sign of full width, with blanks in the file', '学号：91510684', true],
   ['without the blank between two words', 'writtennotice', false],
   ['with a blank in a word', 'no tice', false],
+  ['that the file writes with radicals', '用户页面', true],
+  ['and with both', '用户页面，第12章', true],
+  ['typed with radicals', '季⽀付', true],
+  ['with letters of other widths', 'PDF版', true],
+  ['typed with them', 'Ｗｉｎｄｏｗｓ', true],
+  ['of such letters with a blank between them', 'Wei Lin', true],
+  ['with joined letters', 'efficient', true],
+  ['with the forms of Arabic letters', 'للكتاب', true],
   ['of nothing but blanks', ' ', false],
 ])('finds words %s', (_, query, isFound) => {
   expect(holds(printedText(piecesOf(PAGE)).text, wordsOf(query))).toBe(isFound);
@@ -40,7 +50,7 @@ it.each([
 
 it.each([
   ['the piece that holds them', 'early', ['termination is due. An early termi-']],
-  ['all their pieces in a line', '第12章', ['第|12|章']],
+  ['all their pieces in a line', '第12章', ['，第|12|章，ＰＤＦ']],
   ['both lines when they go on in the next one', '按季', ['第一条　租期：租金按|季支付，使用 Windows']],
   [
     'each place, and one piece only once',

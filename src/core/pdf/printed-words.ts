@@ -1,10 +1,11 @@
 /**
  * How words stand on a printed page, and how they are found there. A file cuts its text into pieces, at the end of a line and
- * wherever the font changes. Which pages hold some words and which pieces of a page are to be marked is told by the same
- * expression.
+ * wherever the font changes, and may name a character by others that look the same. Which pages hold some words and which
+ * pieces of a page are to be marked is told by the same expression.
  */
 
 import { escapeRegExp } from '../text/query.ts';
+import { withoutRadicals } from './radicals.ts';
 
 export interface Piece {
   readonly str: string;
@@ -31,15 +32,20 @@ export interface Place {
   readonly to: number;
 }
 
-/** Chinese and Japanese characters with their signs. */
-const UNSPACED = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\u3000-\u303f\uff00-\uffef]`;
+/** Chinese and Japanese characters with their signs. Letters and digits of full width aren't among them: they make words. */
+const UNSPACED = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\u3000-\u303f！-／：-＠［-｀｛-\uffef]`;
 const BEGINS_UNSPACED = new RegExp(`^${UNSPACED}`, 'u');
 const ENDS_UNSPACED = new RegExp(`${UNSPACED}$`, 'u');
 const BESIDE_UNSPACED = new RegExp(String.raw`(?<=${UNSPACED})\s|\s(?=${UNSPACED})`, 'gu');
 
-/** Upper and lower case are the same. */
+/**
+ * Upper and lower case are the same, and so are letters of all widths, joined ones and their parts. An accent that stands
+ * apart stays as it is: normalised, it would hang on a blank.
+ */
 const compared = (words: string): string =>
-  words.replace(/\s+/g, ' ').replace(BESIDE_UNSPACED, '').toLowerCase();
+  withoutRadicals(words.replace(/\s+/g, ' ').replace(BESIDE_UNSPACED, ''))
+    .replace(/\P{Sk}+/gu, (signs) => signs.normalize('NFKC'))
+    .toLowerCase();
 
 /**
  * All blanks are the same. Beside a Chinese character there is none: the file rarely has one, the renderer makes some of the
