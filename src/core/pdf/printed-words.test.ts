@@ -19,7 +19,8 @@ term contracts. 1380013
 季支付，使用 Windows
 系统登记。| |学号：| |91510684
 ⽤⼾⻚⾯ ⽤用⼾户⻚页⾯面|，第|12|章，ＰＤＦ| 版 ￥２０
-The input of e\ufb03cient grep by Ｗｅｉ Ｌｉｎ
+k¨onnen M|¨|uller M ¨uller na¨ıve Fran¸|cois Montre´al
+The \`input\` of e\ufb03cient grep by Ｗｅｉ Ｌｉｎ
 \ufedf\ufee0\ufedc\ufe98\ufe8e\ufe8f`;
 
 it.each([
@@ -43,6 +44,14 @@ it.each([
   ['of such letters with a blank between them', 'Wei Lin', true],
   ['with joined letters', 'efficient', true],
   ['with the forms of Arabic letters', 'للكتاب', true],
+  ['with accents apart from their letters', 'können müller', true],
+  ['with a blank before the accent', 'müller müller', true],
+  ['with an accent over an ı', 'naïve', true],
+  ['with a mark under or behind its letter', 'François Montréal', true],
+  ['typed with accents apart', 'ko\u0308nnen', true],
+  ['without their accents', 'konnen', false],
+  ['between signs that are accents elsewhere', 'input', true],
+  ['with these signs', 'the `input`', true],
   ['of nothing but blanks', ' ', false],
 ])('finds words %s', (_, query, isFound) => {
   expect(holds(printedText(piecesOf(PAGE)).text, wordsOf(query))).toBe(isFound);

@@ -76,11 +76,38 @@ export function printedText(pieces: Iterable<Piece>): PrintedText {
 export function wordsOf(query: string): Words {
   const { text } = printedText([{ str: query, hasEOL: false }]);
   // Within a word, a line ends with a hyphen or without.
-  const pattern = Array.from(text, formOf).join('(?:[-\u00ad\u2010]?\n)?');
+  const pattern = Array.from(text, formsOf).join('(?:[-\u00ad\u2010]?\n)?');
   return { text, pattern: new RegExp(pattern || '(?!)', 'g') };
 }
 
-const formOf = (char: string) => (char === ' ' ? '[ \n]' : escapeRegExp(char));
+/** Some typesetting programs print an accent as a sign of its own, mostly before its letter. */
+const ACCENTS: Readonly<Record<string, string>> = {
+  '\u0300': '`',
+  '\u0301': '´',
+  '\u0302': 'ˆ',
+  '\u0303': '˜',
+  '\u0304': '¯',
+  '\u0306': '˘',
+  '\u0307': '˙',
+  '\u0308': '¨',
+  '\u030a': '˚',
+  '\u030b': '˝',
+  '\u030c': 'ˇ',
+  '\u0327': '¸',
+  '\u0328': '˛',
+};
+/** Such letters have no dot under an accent. */
+const DOTTED: Readonly<Record<string, string>> = { i: '[iı]', j: '[jȷ]' };
+
+function formsOf(char: string): string {
+  if (char === ' ') return '[ \n]';
+  const [letter = '', ...marks] = char.normalize('NFD');
+  const accents = marks.reverse().map((mark) => ACCENTS[mark]);
+  if (accents.length === 0 || accents.includes(undefined)) return escapeRegExp(char);
+  const accent = accents.join('');
+  const plain = DOTTED[letter] ?? letter;
+  return `(?:${char}| ?${accent}${plain}|${plain}${accent})`;
+}
 
 /** `text` is a page's `PrintedText`. */
 export const holds = (text: string, { pattern }: Words): boolean => text.search(pattern) >= 0;
