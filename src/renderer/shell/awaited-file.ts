@@ -1,17 +1,13 @@
-/** Tells in the page that a file takes its time to come: where one is shown, beside it; on an empty paper, in its middle. */
+/** Tells that a file takes its time to come: in the title, or in the middle of an empty paper. Who listens hears it. */
 
 import type { PageBase } from './base.ts';
 
 export const sentenceOfAwaited = (name: string): string => `正在打开「${name}」…`;
 
-export function wireAwaitedFile({ state, onChange, elements, say }: PageBase): void {
-  const owner = {};
-  const hint = elements['opening-hint'];
+export function wireAwaitedFile({ state, onChange, elements, tellListener }: PageBase): void {
   onChange(['awaited'], () => {
-    const { awaited, file, over } = state;
-    const sentence = awaited === null ? '' : sentenceOfAwaited(awaited);
-    hint.textContent = sentence;
-    // What lies over a file has sentences of its own, which nobody would take up again.
-    if (sentence === '' || (file && !over)) say(owner, sentence);
+    const sentence = state.awaited === null ? '' : sentenceOfAwaited(state.awaited);
+    elements['opening-hint'].textContent = sentence;
+    if (sentence !== '') tellListener(sentence);
   });
 }

@@ -28,6 +28,7 @@ export function wireWindowChrome(page: PageBase & { readonly leaving: Leaving })
     const shown = awaited === null ? title : sentenceOfAwaited(awaited);
     elements['tb-title'].replaceChildren(...(shown === undefined ? [] : [shortenableName(shown)]));
     elements['tb-title'].hidden = shown === undefined;
+    elements['tb-title'].classList.toggle('awaits', awaited !== null);
     document.title = title === undefined ? TITLE_WITHOUT_FILE : `${title} — Kovi Reader`;
     marks.toggle('has-book', file !== null);
     for (const kind of DOMAIN_MARKS) marks.toggle(`${kind}-domain`, file?.kind === kind);
