@@ -48,9 +48,16 @@ export class MarkingPointer {
     this.#text = text;
     const how = signal && { signal };
     text.host.addEventListener('pointerdown', (press) => this.#press(press), how);
-    for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const) {
-      document.addEventListener(type, (event) => this.#follow(event), { ...how, capture: true });
+    document.addEventListener('pointermove', (move) => this.#follow(move), { ...how, capture: true });
+    // Where the system takes the pointer over, for a menu or another window, the release sends nothing.
+    for (const type of ['pointerup', 'pointercancel', 'contextmenu']) {
+      document.addEventListener(type, () => this.#release(), { ...how, capture: true });
     }
+    addEventListener('blur', () => this.#release(), how);
+  }
+
+  get isPressed(): boolean {
+    return this.#isPressed;
   }
 
   /** Null while nobody marks text, and until the pressed pointer moves. */
@@ -63,13 +70,18 @@ export class MarkingPointer {
       button === 0 && pointerType !== 'touch' && this.#text.content.contains(target as Node | null);
   }
 
-  #follow({ type, clientX: x, clientY: y }: PointerEvent): void {
+  #follow({ buttons, clientX: x, clientY: y }: PointerEvent): void {
     if (!this.#isPressed) return;
-    if (type === 'pointermove') {
-      this.#at = { x, y };
-      this.#frame ||= requestAnimationFrame(() => this.#holdToText());
+    if ((buttons & 1) === 0) {
+      this.#release();
       return;
     }
+    this.#at = { x, y };
+    this.#frame ||= requestAnimationFrame(() => this.#holdToText());
+  }
+
+  #release(): void {
+    if (!this.#isPressed) return;
     this.#extend();
     this.#isPressed = false;
     this.#at = null;

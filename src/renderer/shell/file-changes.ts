@@ -55,8 +55,8 @@ export function wireFileChanges(
     const hasScrolled = textView.list.host.scrollTop > 0;
     const isAtEnd = state.file?.kind === 'text' && !state.over && hasScrolled && textView.isAtEnd;
     bar.classList.add('on');
-    // The text has less room now, and whoever reads its end goes on seeing it.
-    if (isAtEnd) textView.gotoEnd();
+    // The text has less room now, and whoever reads its end goes on seeing it. Lines stay under a pointer that marks them.
+    if (isAtEnd && !textView.isMarked) textView.gotoEnd();
   }
 
   const hideFileChangedBar = () => bar.classList.remove('on');

@@ -1,7 +1,8 @@
 /**
  * What the window does when the open text changes on the disk: ask, read it again, or follow its end as it grows. The
  * choice holds for the file that is open, and no longer. Who goes elsewhere in a text that is followed can read there:
- * what is appended is taken up as before, but leads to the end only once the person is back there.
+ * what is appended is taken up as before, but leads to the end only once the person is back there, and never while text is
+ * being marked.
  */
 
 import type { ExtendOptions, ExtendReply } from '../../bridge/families/lines.ts';
@@ -125,7 +126,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
     }
     // The person may be on the way elsewhere, where the lines are still being read.
     noticeMoves();
-    if (!isResting && textView.list.pixelsBelow >= 1) showEnd();
+    if (!isResting && !textView.isMarked && textView.list.pixelsBelow >= 1) showEnd();
   }
 
   /** Takes up what was appended, and what of it passes the filter. Null when that fails, or the file has closed. */

@@ -51,6 +51,11 @@ export class TextSelection {
     document.addEventListener('copy', (event) => this.#copy(event), { signal });
   }
 
+  /** The pointer is held down on the text. */
+  get isPressed(): boolean {
+    return this.#pointer.isPressed;
+  }
+
   /** Before rows are replaced. */
   remember(): void {
     const { list } = this.#view;

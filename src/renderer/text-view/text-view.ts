@@ -384,6 +384,11 @@ export class TextView implements MinimapText {
     return this.#sought.isEnd || this.list.pixelsBelow <= this.lineHeight / 2 + 1;
   }
 
+  /** Somebody marks text, from the press in it to the release: it has to stay under the pointer. */
+  get isMarked(): boolean {
+    return this.#selection.isPressed;
+  }
+
   /** How much of the row at the top is above the edge: with `scrollBy`, the very line of a long paragraph stands there again. */
   get pixelsAbove(): number {
     return this.list.pixelsAbove(this.list.currentLine);
