@@ -114,3 +114,35 @@ it('each turned page has the next number, or the one before, and none is beyond 
   expect(back).toEqual([...on.slice(0, -1).reverse(), 1]);
   expect(end.page).toBe(end.pages);
 });
+
+it('a page has its number again once the window is as wide as before, and all lines are shown', async () => {
+  const page = await window.open('file=novel&preset=read');
+  const number = () =>
+    page.evaluate(async () => {
+      for (let frames = 0; frames < 3; frames++) await harness.frame();
+      return harness.view.pagination().page;
+    });
+  await page.evaluate(async () => {
+    const { view, frame } = harness;
+    for (const line of [500, 900, 700]) {
+      view.gotoLine(line);
+      await frame();
+    }
+    for (let turned = 0; turned < 5; turned++) view.nextPage();
+  });
+  const before = await number();
+  const { width, height } = page.viewportSize()!;
+  await page.setViewportSize({ width: 430, height });
+  expect(await number()).toBeGreaterThan(1.3 * before);
+  await page.setViewportSize({ width, height });
+  expect(await number()).toBe(before);
+
+  await page.evaluate(async () => {
+    const { view } = harness;
+    const line = view.list.currentLine;
+    await view.applyFilter('信');
+    await view.applyFilter('');
+    view.gotoLine(line);
+  });
+  expect(Math.abs((await number()) - before)).toBeLessThan(3);
+});

@@ -84,7 +84,7 @@ describe('pages', () => {
       lineHeight: 20,
       wrapped: true,
       wrapSample: { sampledLines: 40, renderedRows: 80 },
-      rowsAbove: 60,
+      rowsAbove: 1060,
     });
     expect(status).toMatchObject({ page: 36, pages: 67 });
     expect(atCountedPage(status, 39, false)).toMatchObject({ page: 40, pageIndex: 39, pages: 71 });

@@ -43,7 +43,7 @@ export interface PageRequest {
   readonly lineHeight?: number;
   readonly wrapped?: boolean;
   readonly wrapSample?: WrapSample;
-  /** Display rows of the current line that are above the viewport: a paragraph may be longer than a page. */
+  /** Display rows above the viewport, those of the current line included: a paragraph may be longer than a page. */
   readonly rowsAbove?: number;
   /** The text ends in the viewport: this is the last page, whatever the estimate says. */
   readonly isAtEnd?: boolean;
@@ -105,11 +105,10 @@ export function paginationState(request: PageRequest): PageStatus {
 }
 
 function wrappedPage(request: PageRequest, ratio: number, perPage: number, pages: number): number {
-  const { currentLine = 0, rowsAbove = 0, isAtEnd = false } = request;
-  const above = currentLine * ratio + rowsAbove;
-  if (isAtEnd && above > 0) return pages - 1;
+  const { currentLine = 0, rowsAbove = currentLine * ratio, isAtEnd = false } = request;
+  if (isAtEnd && rowsAbove > 0) return pages - 1;
   // A page begins with a whole line, so it is turned a little sooner than the rows say.
-  return Math.min(pages - 1, Math.round(above / perPage));
+  return Math.min(pages - 1, Math.round(rowsAbove / perPage));
 }
 
 /**

@@ -4,7 +4,7 @@
  * has come here in another way.
  */
 
-import { type MeasuredLines, NOTHING_MEASURED, withDrawn } from '../../core/text/measured-lines.ts';
+import { MeasuredLines } from '../../core/text/measured-lines.ts';
 import { atCountedPage, type PageStatus, paginationState } from '../../core/text/page-count.ts';
 import type { DrawnRows } from '../../core/text/scroll-place.ts';
 import type { TextSurface } from './seams.ts';
@@ -13,15 +13,24 @@ import { layoutOf } from './wrapped-lines.ts';
 /** The page to which the reader has turned. */
 interface TurnedPage {
   readonly index: number;
-  readonly perPage: number;
+  /** The rows and their layout: in others, the page has another number. */
+  readonly pages: string;
   /** The list's number of that time: another one means that he has gone on in another way. Null while he turns. */
   readonly moves: number | null;
 }
 
+interface KnownLines {
+  /** Which rows they are, and how they are set. */
+  readonly of: string;
+  readonly lines: MeasuredLines;
+}
+
 export class PageNumber {
   readonly #view: TextSurface;
-  #layout = '';
-  #measured: MeasuredLines = NOTHING_MEASURED;
+  /** All lines of the file. What is known of them counts on after a filter, and when the file is read again. */
+  #all: KnownLines | null = null;
+  /** Those that a filter or an order has chosen, and formatted ones. */
+  #chosen: KnownLines | null = null;
   /** What was measured last. Until they are laid out anew, these rows say nothing about another layout. */
   #seen: DrawnRows | null = null;
   #turned: TurnedPage | null = null;
@@ -41,47 +50,71 @@ export class PageNumber {
       viewportHeight: host.clientHeight,
       lineHeight,
     };
-    if (look.options.wrap !== 'on') return paginationState(request);
+    if (look.options.wrap !== 'on') {
+      this.#all = this.#chosen = null;
+      return paginationState(request);
+    }
 
-    this.#measure();
-    const { count: lines, height } = this.#measured;
+    const lines = this.#measured();
     const above = list.pixelsAbove(currentLine);
     const isAtEnd = list.pixelsBelow < 1;
+    // Blank lines may be lower than a row, and yet no text counts fewer rows than lines.
+    const rowsAbove = (line: number) => Math.max(line, lines.rowsAbove(line));
+    const ratio = rowsAbove(totalLines) / totalLines;
     const estimate = paginationState({
       ...request,
       wrapped: true,
-      wrapSample: { sampledLines: lines, renderedRows: Math.max(lines, height / lineHeight) },
-      rowsAbove: above / lineHeight,
+      wrapSample: { sampledLines: lines.count, renderedRows: ratio * lines.count },
+      rowsAbove: rowsAbove(currentLine) + above / lineHeight,
       isAtEnd,
     });
     const turned = this.#turned;
     const isHere = turned?.moves === null || turned?.moves === list.moves;
     // The first page is the first one, however many were counted on the way back to it.
-    if (!turned || !isHere || turned.perPage !== estimate.perPage || currentLine + above < 1) return estimate;
+    if (!turned || !isHere || turned.pages !== this.#pages || currentLine + above < 1) return estimate;
     return atCountedPage(estimate, turned.index, isAtEnd);
   }
 
   /** `turn` turns one page, and answers whether there was one. */
   turn(step: 1 | -1, turn: () => boolean): boolean {
     const before = this.#turned;
-    const { pageIndex, perPage } = this.status;
-    const index = Math.max(0, pageIndex + step);
-    this.#turned = { index, perPage, moves: null };
+    const index = Math.max(0, this.status.pageIndex + step);
+    const pages = this.#pages;
+    this.#turned = { index, pages, moves: null };
     const isTurned = turn();
-    this.#turned = isTurned ? { index, perPage, moves: this.#view.list.moves } : before;
+    this.#turned = isTurned ? { index, pages, moves: this.#view.list.moves } : before;
     return isTurned;
   }
 
-  #measure(): void {
-    const { list, look } = this.#view;
-    const layout = `${layoutOf(this.#view)},${look.lineHeight},${list.numbering}`;
-    if (layout !== this.#layout) {
-      this.#layout = layout;
-      this.#measured = NOTHING_MEASURED;
-      this.#turned = null;
-    }
-    if (list.drawnRows === this.#seen) return;
+  get #layout(): string {
+    return `${layoutOf(this.#view)},${this.#view.look.lineHeight}`;
+  }
+
+  get #pages(): string {
+    const { linesPerPage, numbering } = this.#view.list;
+    return `${this.#layout},${linesPerPage},${numbering}`;
+  }
+
+  #measured(): MeasuredLines {
+    const { list, look, host } = this.#view;
+    const lines = this.#known();
+    if (list.drawnRows === this.#seen) return lines;
     this.#seen = list.drawnRows;
-    this.#measured = withDrawn(this.#measured, this.#seen);
+    const rowLength = () => list.win.clientWidth / Number.parseFloat(host.style.fontSize);
+    lines.see({ name: this.#layout, lineHeight: look.lineHeight, rowLength }, this.#seen);
+    return lines;
+  }
+
+  #known(): MeasuredLines {
+    const { rows, file, list, look } = this.#view;
+    const { typeface, para } = look.options;
+    const areAll = rows.chosen === null && rows.formatted === null;
+    // Another preset sets the text so differently that a screen of it tells too little of the rest.
+    const of = [areAll ? file.path : list.numbering, typeface, para].join();
+    let known = areAll ? this.#all : this.#chosen;
+    if (known?.of !== of) known = { of, lines: new MeasuredLines() };
+    if (areAll) this.#all = known;
+    else this.#chosen = known;
+    return known.lines;
   }
 }
