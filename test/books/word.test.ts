@@ -147,10 +147,14 @@ it('copies the rows of a table with a tab before every further cell', async () =
   const row = (...cells: readonly string[]) =>
     `<w:tr>${cells.map((cell) => `<w:tc>${paragraph(cell)}</w:tc>`).join('')}</w:tr>`;
   const box = '</w:t><w:sym w:font="Wingdings" w:char="F0FE"/><w:t>';
-  const table = `<w:tbl>${row('运费', '', '1', '500')}${row('', '付款', box, '现金')}</w:tbl>`;
-  const page = await app.open(write('table.docx', paragraph('价款'), table));
+  const table = `<w:tbl>${row('运费', '', '1', '500')}${row('', '付款', box, '现金')}${row('备注', '')}${row('无')}</w:tbl>`;
+  const page = await app.open(
+    write('table.docx', paragraph('价款'), table, paragraph('甲方'), paragraph('乙方')),
+  );
   await page.locator('#content .on p').first().waitFor();
   expect(await copied(page, '[data-p="0"]', '[data-p="5"]')).toBe('价款\n运费\t\t1\t500\n\t付款\t☑\t现金');
+  // A blank line parts paragraphs, as in the browser's own copy, and no rows.
+  expect(await copied(page, '[data-p="4"]', '[data-p="9"]')).toBe('\t付款\t☑\t现金\n备注\n无\n甲方\n\n乙方');
   expect(await copied(page, '[data-p="2"]', '[data-p="3"]')).toBe('1\t500');
   // The browser copies it.
   expect(await copied(page, '[data-p="2"]', '[data-p="2"]')).toBe('');

@@ -31,6 +31,8 @@ export interface Chapter {
   readonly assets?: readonly (string | null)[];
   /** As long as `paragraphs`; null for one that is set plainly. */
   readonly looks?: readonly (ParagraphLook | null)[];
+  /** As long as `paragraphs`. Without it none stands in a table. */
+  readonly areInTables?: readonly boolean[];
 }
 
 export type ParagraphKind = 'p' | 'h2' | 'h3' | 'cap' | 'note' | 'fig';

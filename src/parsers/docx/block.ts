@@ -13,6 +13,7 @@ export interface DocxBlock {
    */
   readonly text: string;
   readonly look: ParagraphLook | null;
+  readonly isInTable?: boolean;
   readonly notes: readonly DocxReference[];
 }
 

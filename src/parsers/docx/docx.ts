@@ -117,6 +117,9 @@ function plain(title: string, blocks: readonly DocxBlock[]): Chapter {
     title,
     paragraphs: blocks.map(({ text }) => text),
     ...(blocks.some(({ look }) => look) && { looks: blocks.map(({ look }) => look) }),
+    ...(blocks.some(({ isInTable }) => isInTable) && {
+      areInTables: blocks.map(({ isInTable = false }) => isInTable),
+    }),
   };
 }
 

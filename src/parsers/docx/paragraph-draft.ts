@@ -14,6 +14,7 @@ export class ParagraphDraft {
   isList = false;
   /** Word has a number for it, or none; its style says so where this doesn't. */
   isCounted: boolean | undefined;
+  isInTable = false;
   /** There are words in it, seen or not. */
   hasWords = false;
   hasFormula = false;
@@ -147,7 +148,7 @@ export class ParagraphDraft {
     const text = `${mark}${this.#text.trimEnd()}`;
     const place = (at: number) => Math.min(mark.length + at, text.length);
     const notes = this.#notes.map((each) => ({ ...each, start: place(each.start), end: place(each.end) }));
-    return { level, text, look: this.#look(text, mark.length), notes };
+    return { level, text, look: this.#look(text, mark.length), isInTable: this.isInTable, notes };
   }
 
   /** The draft's text stands in the whole one from `start` on. */

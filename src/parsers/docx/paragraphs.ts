@@ -307,6 +307,7 @@ class BlockReader {
 
   #placeInRow(draft: ParagraphDraft): void {
     const row = this.#tableRow;
+    draft.isInTable = row !== null;
     if (draft.isSeen) {
       const start = row ? row.beginText() : OUTSIDE_OF_ROWS;
       if (start) draft.begin(start);

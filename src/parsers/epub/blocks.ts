@@ -16,6 +16,7 @@ export interface Block {
   readonly isHidden?: boolean;
   /** Stands in what is marked as notes. */
   readonly isNote?: boolean;
+  readonly isInTable?: boolean;
 }
 
 export interface ChapterText {

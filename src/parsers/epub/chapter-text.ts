@@ -355,8 +355,9 @@ class ChapterScan {
     const ids = this.#ids.length > 0 ? this.#ids : undefined;
     if (ids) this.#ids = [];
     const { isNote } = this.#frame;
+    const { isInRow: isInTable } = this.#surroundings;
     // Named one by one: a spread would take longer than all the rest of a book.
-    this.#blocks.push({ kind, text, asset, look, ids, links, isHidden, isNote });
+    this.#blocks.push({ kind, text, asset, look, ids, links, isHidden, isNote, isInTable });
   }
 
   #addId(attributes: string): string | null {

@@ -43,6 +43,9 @@ export function listsOf(
     ...(paragraphs.some(({ kind }) => kind !== 'p') && { kinds: paragraphs.map(({ kind }) => kind) }),
     ...(paragraphs.some(({ asset }) => asset) && { assets: paragraphs.map(({ asset }) => asset ?? null) }),
     ...(paragraphs.some(({ look }) => look) && { looks: paragraphs.map(({ look }) => look ?? null) }),
+    ...(paragraphs.some(({ isInTable }) => isInTable) && {
+      areInTables: paragraphs.map(({ isInTable = false }) => isInTable),
+    }),
   };
 }
 

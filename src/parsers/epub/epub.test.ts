@@ -298,6 +298,13 @@ it('hides what the book hides, but no note, and keeps its place', () => {
   expect(looks.slice(1)).toEqual([hidden(1), hidden(1), null, hidden(1), {}, null]);
 });
 
+it('tells which paragraphs stand in a table', () => {
+  const body =
+    '<p>甲</p><table><tr><td>乙</td><td/></tr><tr><td><p>丙</p><p>丁</p></td></tr></table><p>戊</p>';
+  const [chapter] = parseEpub(entries({ 'a.xhtml': `<body>${body}</body>` })).chapters;
+  expect(chapter!.areInTables).toEqual([false, true, true, true, false]);
+});
+
 it('shows the pages of a book of pictures, each as a chapter', () => {
   const files = entries({
     '1.jpg': '',

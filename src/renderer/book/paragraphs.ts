@@ -83,7 +83,7 @@ const SCENE_BREAK = /^[*＊✻✽※◆◇●○★☆■□▲△#＃~～=＝+�
 
 /** The element of a paragraph, without its text yet. A figure's picture comes first in it. */
 export function paragraphElement(
-  { kinds, paragraphs, looks, assets }: Chapter,
+  { kinds, paragraphs, looks, assets, areInTables }: Chapter,
   place: ParagraphPlace,
   figure: HTMLElement | null,
 ): HTMLElement {
@@ -99,6 +99,7 @@ export function paragraphElement(
     made.classList.add('wide-set');
   }
   if (SCENE_BREAK.test(paragraphs[paragraph]!)) made.classList.add('scene-break');
+  if (areInTables?.[paragraph]) made.classList.add('in-table');
   if (figure) addFigure(made, figure, paragraphs[paragraph]!);
   return made;
 }

@@ -7,12 +7,13 @@ import type { TextStretch } from '../../core/book/document.ts';
 import { tellStruckWords } from '../../core/book/struck-words.ts';
 import { textOffsetOf } from '../fog/hit.ts';
 
-const LINES = 'h2, .heading-line, .one-line, p';
+const LINES = 'h2, .heading-line, .one-line, p:not(.one-line > p)';
 const CELLS = '.next-cell, .empty-cell';
 /** Holds the blank between two cells. */
 const GAP = '.gap';
 const UNSEEN = '[hidden], rp';
 const STRUCK = 's';
+const IN_TABLE = '.in-table';
 
 export function wirePlainCopy(content: HTMLElement): void {
   document.addEventListener('copy', (event) => {
@@ -48,22 +49,36 @@ function textOf(contents: DocumentFragment, isInLine: boolean): string {
   const nodes = document.createTreeWalker(contents);
   const struck: TextStretch[] = [];
   let text = '';
+  /** To look at the end of the text would copy all of it, once for each paragraph. */
+  let beginsLine = true;
+  let line: Element | null = null;
+  const add = (piece: string) => {
+    text += piece;
+    if (piece) beginsLine = piece.endsWith('\n');
+  };
   while (nodes.nextNode()) {
     const node = nodes.currentNode;
     if (node instanceof Text) {
       const { parentElement: parent, data } = node;
       const start = text.length;
-      if (parent?.closest(GAP)) text += '\t';
-      else if (!parent?.closest(UNSEEN)) text += data.replace(/[ \t\r\n]+/g, ' ');
+      if (parent?.closest(GAP)) add('\t');
+      else if (!parent?.closest(UNSEEN)) add(data.replace(/[ \t\r\n]+/g, ' '));
       if (parent?.closest(STRUCK)) struck.push({ start, end: text.length });
     } else if (node instanceof Element) {
-      const beginsLine = !isInLine && node.matches(LINES) && !node.parentElement?.matches('.one-line');
-      if (node.matches('br') || (beginsLine && /[^\n]$/.test(text))) text += '\n';
+      if (!isInLine && node.matches(LINES)) {
+        if (!beginsLine) add(line && areApart(line, node) ? '\n\n' : '\n');
+        line = node;
+      }
+      if (node.matches('br')) add('\n');
       // The first one that is selected has no cell before it.
-      if (node.matches('.empty-cell') || (text && node.matches('.next-cell'))) text += '\t';
+      if (node.matches('.empty-cell') || (text && node.matches('.next-cell'))) add('\t');
     }
   }
   return tellStruckWords(text, struck)
     .replace(/ *\n */g, '\n')
     .trimEnd();
 }
+
+/** Behind a paragraph stands a blank line, as the browser copies it, but none beside the rows of a table. */
+const areApart = (line: Element, next: Element) =>
+  line.matches('p') && !line.matches(IN_TABLE) && !next.matches(IN_TABLE);
