@@ -159,3 +159,22 @@ it('copies the rows of a table with a tab before every further cell', async () =
   // The browser copies it.
   expect(await copied(page, '[data-p="2"]', '[data-p="2"]')).toBe('');
 });
+
+it('copies a long document whole, and at once', async () => {
+  const clauses = Array.from({ length: 20_000 }, (_, at) => `${at} ${'双方应当遵守本条的约定。'.repeat(3)}`);
+  const page = await app.open(write('long.docx', ...clauses.map((clause) => paragraph(clause))));
+  await page.locator('#content .on p').first().waitFor();
+  await page.keyboard.press('Control+a');
+  const [text, ms] = await page.evaluate(() => {
+    let text = '';
+    const take = ({ clipboardData }: ClipboardEvent) => {
+      text = clipboardData!.getData('text/plain');
+    };
+    addEventListener('copy', take, { once: true });
+    const start = performance.now();
+    document.execCommand('copy');
+    return [text, performance.now() - start] as const;
+  });
+  expect(text === clauses.join('\n\n')).toBe(true);
+  expect(ms).toBeLessThan(3000);
+});

@@ -1,6 +1,7 @@
 /**
  * Copies what only the look of a page keeps apart: the cells of a table's row get a tab between them, and struck words are
- * said to be so. The browser's own copy would join their numbers. All other text is left to the browser.
+ * said to be so. The browser's own copy would join their numbers, and leave out the parts of a long document that aren't on
+ * the page. All other text is left to the browser.
  */
 
 import type { TextStretch } from '../../core/book/document.ts';
@@ -14,6 +15,7 @@ const GAP = '.gap';
 const UNSEEN = '[hidden], rp';
 const STRUCK = 's';
 const IN_TABLE = '.in-table';
+const IN_PAGES = '[data-flow="paged"] *';
 
 export function wirePlainCopy(content: HTMLElement): void {
   document.addEventListener('copy', (event) => {
@@ -21,12 +23,14 @@ export function wirePlainCopy(content: HTMLElement): void {
     if (event.defaultPrevented || !selection || selection.isCollapsed) return;
     const selected = selection.getRangeAt(0).cloneRange();
     if (!content.contains(selected.commonAncestorContainer)) return;
-    if (!content.querySelector(`${CELLS}, ${GAP}, ${STRUCK}`)) return;
+    // In pages, the browser sees nothing of the other parts.
+    const hasParts = selected.commonAncestorContainer === content && content.matches(IN_PAGES);
+    if (!hasParts && !content.querySelector(`${CELLS}, ${GAP}, ${STRUCK}`)) return;
     takeEmptyCells(selected);
     const contents = selected.cloneContents();
     const text = textOf(contents, lineOf(selected.commonAncestorContainer) !== null);
     // Who selects nothing but struck words wants these.
-    if (!text.includes('\t') && !contents.querySelector(STRUCK)) return;
+    if (!hasParts && !text.includes('\t') && !contents.querySelector(STRUCK)) return;
     event.preventDefault();
     event.clipboardData?.setData('text/plain', text);
   });
