@@ -28,8 +28,10 @@ function hiddenPages({ are = 'there' } = {}) {
       memory += needs;
       garbage += needs;
       if (name === 'endless') busySince = performance.now();
-      if (name === 'crashing') end();
-      if (['endless', 'crashing', 'held up for ever'].includes(name)) await ended;
+      const isFirst = drawn.indexOf(name) === drawn.length - 1;
+      const crashes = name === 'crashing' || (name === 'crashed once' && isFirst);
+      if (crashes) end();
+      if (crashes || ['endless', 'held up for ever'].includes(name)) await ended;
       if (name === 'held up') await sleep(250);
       return name === 'broken' ? null : { width: 1, height: 1 };
     }
@@ -60,7 +62,7 @@ function hiddenPages({ are = 'there' } = {}) {
 
 it('refuses for good what takes too much of its own, and what the machine holds up only for now', async () => {
   const { drawn, bytesOf } = hiddenPages();
-  const shown = ['a', 'held up', 'b', 'c', 'a'];
+  const shown = ['a', 'held up', 'b', 'c', 'a', 'crashed once'];
   const refused = ['endless', '999 MB', 'broken'];
   const undecided = ['held up for ever', 'crashing'];
   const all = [...refused, ...undecided, ...shown];

@@ -8,7 +8,7 @@ import type { DrawingFacts } from '../../bridge/families/files.ts';
 import type { Handlers } from '../../bridge/handlers.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import type { Desktop } from '../../platform/types.ts';
-import { TooMuch, TrialPage } from './trial-page.ts';
+import { TooLate, TooMuch, TrialPage } from './trial-page.ts';
 
 export interface Drawings {
   /** Null for one that no window may draw. */
@@ -68,7 +68,7 @@ export function createDrawings(
     idle = setTimeout(endPage, IDLE_MS).unref();
   }
 
-  async function decide(trial: Trial, isFresh: boolean): Promise<void> {
+  async function decide(trial: Trial, isFresh: boolean, isAgain = false): Promise<void> {
     page ??= await TrialPage.open(openHiddenPage, patience.clockMs).catch(mayFail);
     if (!page) {
       trial.forget();
@@ -83,10 +83,13 @@ export function createDrawings(
     } catch (error) {
       mayFail(error);
       endPage();
-      if (canWait()) {
+      const isSlow = error instanceof TooMuch || error instanceof TooLate;
+      if (isSlow && canWait()) {
         slow.push(trial);
         return;
       }
+      // The page may have ended long before, or for want of memory.
+      if (!isSlow && !isAgain) return decide(trial, isFresh, true);
       // A busy machine or a page that has crashed says nothing about the drawing.
       if (!(error instanceof TooMuch)) trial.forget();
       trial.answer(null);

@@ -10,6 +10,9 @@ import type { Desktop, HiddenPage } from '../../platform/types.ts';
 /** The drawing takes more than it may, on any machine. */
 export class TooMuch extends Error {}
 
+/** All of its time is over, whatever else the machine did. */
+export class TooLate extends Error {}
+
 const SCRIPT = 'page-of-drawings.script.js';
 const MEGABYTE = 1024 * 1024;
 /** What a drawing may add to the page each time that it is drawn. A plot of 20,000 points takes half of it. */
@@ -75,8 +78,8 @@ export class TrialPage {
   }
 
   /**
-   * Null for what is no drawing. Fails with `TooMuch`, or with another error that says nothing about the drawing: in both cases
-   * the page may still be at it, and has to end. `processorMs`: for each time that it is drawn, as things stand then.
+   * Null for what is no drawing. Fails with `TooMuch` or `TooLate`, while the page may still be at it, or with another error once
+   * that has ended. `processorMs`: for each time that it is drawn, as things stand then.
    */
   async try(drawing: Uint8Array, processorMs: () => number, clockMs: number): Promise<DrawingFacts | null> {
     const page = this.#page;
@@ -155,7 +158,7 @@ async function whileBelow<T>(
 async function inTime<T>(ms: number, work: Promise<T>): Promise<T> {
   const timer = new AbortController();
   const late = sleep(ms, null, { signal: timer.signal }).then(() => {
-    throw new Error('The page takes too long');
+    throw new TooLate();
   });
   try {
     return await Promise.race([work, late]);
