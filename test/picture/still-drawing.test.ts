@@ -145,6 +145,7 @@ it('frames what may change later, in another size or on another paper', async ()
     'a rule for wide windows': rules('@media (min-width: 301px) { a { opacity: 0 } }'),
     'a sheet for them': rules('a { opacity: 0 }', 'media="(min-width: 301px)"'),
     'a name in pieces': rules('a { anima<!-- -->tion: b; tran<a> </a>sition: all 1s }'),
+    'a font of its own': rules('@font-face { font-family: a; src: url(data:font/woff2;base64,AA) }'),
     'a computed value': drawing('<a style="opacity: tan(atan2(100vw - 300px, 1px))"/>'),
     'a drawing within': drawing('<image href="da&#10;ta:image/svg+xml,"/>'),
   };
@@ -164,6 +165,7 @@ it('frames what may change later, in another size or on another paper', async ()
     Object.values({ ...framed, ...dark }),
   );
   expect(looks).toEqual([
+    'one look',
     'one look',
     'one look',
     'one look',

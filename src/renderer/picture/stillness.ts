@@ -21,8 +21,8 @@ const COMPUTED = new RegExp(String.raw`\\|\((?<=[\w-]\()(?<!(?<![\w-])(?:${PLAIN
 const MOVING = /@|animation|transition/i;
 /** In rules or attributes that ask on which paper the drawing lies. */
 const ASKING = /\\|color-scheme|light-dark/i;
-/** The browser passes over breaks in an address. */
-const HOLDING = /d[\t\n\r]*a[\t\n\r]*t[\t\n\r]*a[\t\n\r]*:/i;
+/** A document, or what may be one. The browser passes over breaks in an address. */
+const HOLDING = /d[\t\n\r]*a[\t\n\r]*t[\t\n\r]*a[\t\n\r]*:(?!font\/|application\/(?:x-)?font-)/i;
 const BITMAP = /^data:image\/(?:png|jpe?g|gif|webp|bmp|avif)[;,]/i;
 
 const elementsOf = (root: Element) => [root, ...root.querySelectorAll('*')];
