@@ -10,9 +10,15 @@ textView.id = 'text-view';
 /** In place of a file's. */
 let lines: readonly string[] | null = null;
 
-/** A drawing says itself what it takes. */
-const bytesNamedIn = (drawing: Uint8Array) =>
-  Number(/data-bytes="(\d+)"/.exec(new TextDecoder().decode(drawing))?.[1] ?? 0);
+/** Each drawing says itself what it takes. */
+const tried: string[] = [];
+async function tryDrawing(drawing: Uint8Array) {
+  const text = new TextDecoder().decode(drawing);
+  tried.push(/data-name="(.*?)"/.exec(text)?.[1] ?? '');
+  // The test lets them pass.
+  while (markdownPage.holdsDrawings) await new Promise((resolve) => setTimeout(resolve, 5));
+  return { width: 640, height: 200, bytes: Number(/data-bytes="(\d+)"/.exec(text)?.[1] ?? 0) };
+}
 
 const markdownPage = {
   view: new MarkdownView(
@@ -21,8 +27,10 @@ const markdownPage = {
       readLines: async (path, start, count) =>
         lines ? { lines: lines.slice(start, start + count) } : readLines(path, start, count),
     },
-    { tryDrawing: async (drawing) => ({ width: 640, height: 200, bytes: bytesNamedIn(drawing) }) },
+    { tryDrawing },
   ),
+  tried,
+  holdsDrawings: false,
   openText(text: string): Promise<boolean> {
     lines = text.split('\n');
     return this.open('/text.md', text.length).finally(() => {

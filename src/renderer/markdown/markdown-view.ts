@@ -9,7 +9,7 @@ import { type LineReader, readMarkdownSource } from '../../parsers/markdown/sour
 import { caretAt, MarkingPointer, within } from '../dom/marking.ts';
 import type { TryDrawing } from '../picture/tried-picture.ts';
 import { parseMarkdown } from './parse.ts';
-import { loadRemote, setupPictures } from './pictures.ts';
+import { DocumentPictures, type PicturePage } from './pictures.ts';
 
 export interface PreparedMarkdown {
   readonly fragment: DocumentFragment;
@@ -31,6 +31,15 @@ interface Place {
   readonly read: number;
 }
 
+interface Led {
+  readonly place: Place;
+  readonly block: HTMLElement;
+  /** The reader hasn't moved since while the view is scrolled so far. */
+  readonly scrollTop: number;
+  /** The document ends before the place can stand at the top. */
+  readonly isCloseToEnd: boolean;
+}
+
 export class MarkdownView {
   active = false;
   lineCount = 0;
@@ -39,6 +48,7 @@ export class MarkdownView {
   private headings: readonly MarkdownHeading[] = [];
   /** The blocks with a line and a height, from top to bottom. */
   private anchors: readonly HTMLElement[] = [];
+  private pictures: DocumentPictures | null = null;
   private path = '';
   /** Where a document was left: who comes back to that line reads on where he was. */
   private left: {
@@ -48,6 +58,8 @@ export class MarkdownView {
     readonly blockLine: number;
     readonly read: number;
   } | null = null;
+  /** Where the reader was led last. */
+  private led: Led | null = null;
   /** Raised by every `prepare` and `hide`: what was prepared under an older one is no longer wanted. */
   private generation = 0;
 
@@ -103,7 +115,7 @@ export class MarkdownView {
     this.active = true;
     host.hidden = false;
     document.body.classList.add('markdown-mode');
-    setupPictures(article, prepared.path, this.koviReader);
+    this.showPictures(prepared.path);
     const blocks = [...article.querySelectorAll<HTMLElement>('[data-source-line]')];
     this.anchors = blocks.filter((block) => block.getBoundingClientRect().height > 0);
     // The keyboard scrolls what is wider than the page.
@@ -115,6 +127,7 @@ export class MarkdownView {
       const anchor = this.anchors.indexOf(this.blockOf(left.blockLine)!);
       this.returnTo({ anchor, read: left.read });
     }
+    this.pictures!.load();
     if (!isAnew) host.focus({ preventScroll: true });
     return true;
   }
@@ -124,9 +137,19 @@ export class MarkdownView {
     if (this.active) this.remember();
     this.active = false;
     this.host.hidden = true;
+    this.pictures?.close();
+    this.pictures = null;
     this.article.replaceChildren();
     this.anchors = [];
+    this.led = null;
     document.body.classList.remove('markdown-mode');
+  }
+
+  private showPictures(path: string): void {
+    const { host, koviReader, pictures: before } = this;
+    before?.close();
+    const keepPlace: PicturePage['keepPlace'] = (...change) => this.keepPlace(...change);
+    this.pictures = new DocumentPictures({ host, path, koviReader, keepPlace }, before);
   }
 
   private remember(): void {
@@ -172,8 +195,9 @@ export class MarkdownView {
 
   gotoLine(line: number): void {
     const target = this.blockOf(line);
+    this.led = null;
     if (line <= 0) this.host.scrollTop = 0;
-    else if (target) this.host.scrollTop += this.belowEdge(target);
+    else if (target) this.returnTo({ anchor: this.anchors.indexOf(target), read: 0 });
     this.onChange();
   }
 
@@ -213,12 +237,27 @@ export class MarkdownView {
     return { anchor: low - 1, read: block ? -this.belowEdge(block) / block.offsetHeight : 0 };
   }
 
-  private returnTo({ anchor, read }: Place): void {
-    const block = this.anchors[anchor];
+  private returnTo(place: Place): void {
+    const block = this.anchors[place.anchor];
     if (!block) return;
-    // Whole pixels: the browser cuts off the rest, and the place would creep up at every change.
     const { host } = this;
-    host.scrollTop = Math.round(host.scrollTop + this.belowEdge(block) + read * block.offsetHeight);
+    // Whole pixels: the browser cuts off the rest, and the place would creep up at every change.
+    const wanted = Math.round(host.scrollTop + this.belowEdge(block) + place.read * block.offsetHeight);
+    host.scrollTop = wanted;
+    const { scrollTop } = host;
+    this.led = { place, block, scrollTop, isCloseToEnd: wanted - scrollTop > SCROLL_ROUNDING };
+  }
+
+  /**
+   * The browser holds what is read while something above it changes. Who was led into what changes itself, or to an end that was
+   * too close, is led there again.
+   */
+  private keepPlace(changed: readonly HTMLElement[], change: () => void): void {
+    const { led, host } = this;
+    const isLost = led && (led.isCloseToEnd || changed.some((each) => led.block.contains(each)));
+    const isThere = isLost && led.scrollTop === host.scrollTop;
+    change();
+    if (isThere) this.returnTo(led.place);
   }
 
   /** How far a block's top is below the place where the line being read stands. */
@@ -229,7 +268,7 @@ export class MarkdownView {
   /** Links to the web are left to the page, which hands them to the system. */
   private handleClick(event: MouseEvent): void {
     const toggle = closestTo(event, 'button.md-fm-toggle');
-    const picture = closestTo(event, 'button.md-image') as HTMLButtonElement | null;
+    const picture = closestTo(event, 'button.md-image');
     const link = closestTo(event, 'a[href^="#"]');
     if (toggle) {
       event.preventDefault();
@@ -238,7 +277,7 @@ export class MarkdownView {
       toggle.textContent = open ? '收起原始文本' : '查看原始文本';
     } else if (picture && isRemoteAddress(picture.dataset.mdSrc ?? '')) {
       event.preventDefault();
-      void loadRemote(picture, this.koviReader);
+      void this.pictures?.loadRemote(picture as HTMLButtonElement);
     } else if (link) {
       event.preventDefault();
       const name = decoded(link.getAttribute('href')!.slice(1));

@@ -1,9 +1,11 @@
 /**
  * The pictures of a rendered document. Those beside the document load by themselves, a few at a time and up to a limit,
  * through the application's own origin; those on the web load on a click, through the same; all others stay named places.
+ * Pictures in sight come first, and until a drawing has been tried, its place has the room that it names.
  */
 
-import { messageOf } from '../../core/app/faults.ts';
+import { mayFail, messageOf } from '../../core/app/faults.ts';
+import { pictureTypeOf } from '../../core/text/file-types.ts';
 import {
   isRemoteAddress,
   localPictureAddress,
@@ -13,87 +15,213 @@ import {
   remotePictureAddress,
 } from '../../parsers/markdown/pictures.ts';
 import { element } from '../dom/element.ts';
+import { emptied } from '../picture/named-size.ts';
+import { addressWith } from '../picture/still-drawing.ts';
 import { addressOf, type TriedPicture, type TryDrawing, tryPicture } from '../picture/tried-picture.ts';
+import { ReaderFirst } from './reader-first.ts';
 
 const LOADED_AT_ONCE = 4;
 /** The most that all pictures of a document may take together. */
 const MAX_DOCUMENT_BYTES = 512 * 1024 * 1024;
 
-export function setupPictures(article: HTMLElement, documentPath: string, koviReader: TryDrawing): void {
-  /** By their files, in the order of the document: one may stand there several times. */
-  const local = new Map<string, HTMLButtonElement[]>();
-  for (const button of article.querySelectorAll<HTMLButtonElement>('button.md-image')) {
-    const { mdSrc: source = '', mdAlt: alt } = button.dataset;
-    const file = localPictureFile(documentPath, source);
-    if (isRemoteAddress(source)) {
-      button.textContent = `加载远程图片：${alt || source}`;
-      button.title = '点击后向图片服务器发起请求';
-    } else if (file) {
-      const places = local.get(file);
-      if (places) places.push(button);
-      else local.set(file, [button]);
-    } else {
-      button.disabled = true;
-      button.title = '仅支持文档同目录或子目录图片，以及手动加载的 HTTP/HTTPS 图片';
-    }
-  }
-  loadLocal([...local.values()], documentPath, koviReader);
+/** Where the document shows a picture. */
+interface Place {
+  readonly picture: Picture;
+  readonly button: HTMLButtonElement;
+  /** The button itself, the room of a drawing that is still to come, or a picture. */
+  shown: HTMLElement;
 }
 
-/** Loads the pictures in the order of the document, until it is closed. */
-function loadLocal(
-  pictures: readonly (readonly HTMLButtonElement[])[],
-  documentPath: string,
-  koviReader: TryDrawing,
-): void {
-  const waiting = pictures.values();
-  let bytesLeft = MAX_DOCUMENT_BYTES;
+interface Picture {
+  /** As the document names it. */
+  readonly source: string;
+  readonly places: Place[];
+  /** It has come, or won't. */
+  isSettled: boolean;
+}
 
-  /** Null for one that there is no room for. */
-  async function loadOne(source: string): Promise<TriedPicture | null> {
-    const addressFrom = (from: number) => localPictureAddress(documentPath, source, from);
-    const file = await fetchPicture(addressFrom, bytesLeft);
-    const picture = file && (await tried(file, koviReader));
-    if (!picture || picture.bytes > bytesLeft) return null;
-    bytesLeft -= picture.bytes;
-    return picture;
-  }
+export interface PicturePage {
+  /** Scrolls, and has the document in it. */
+  readonly host: HTMLElement;
+  readonly path: string;
+  readonly koviReader: TryDrawing;
+  /** Makes a change of these elements, which may move text. */
+  keepPlace(changed: readonly HTMLElement[], change: () => void): void;
+}
 
-  async function load(): Promise<void> {
-    for (const buttons of waiting) {
-      const [first] = buttons;
-      if (!first!.isConnected) return;
-      try {
-        const picture = await loadOne(first!.dataset.mdSrc!);
-        if (picture) showPicture(buttons, addressOf(picture));
-        else for (const button of buttons) showLeftOut(button);
-      } catch {
-        for (const button of buttons) showFailure(button);
+export class DocumentPictures {
+  /** By their files, or their addresses on the web. */
+  readonly #pictures = new Map<string, Picture>();
+  /** Of the pictures that load by themselves, in the order of the document. */
+  readonly #localPlaces: Place[] = [];
+  /** Whose rooms are known before they come. */
+  readonly #drawings = new Set<Picture>();
+  #bytesLeft = MAX_DOCUMENT_BYTES;
+  readonly #closing = new AbortController();
+
+  /** `before`: of the document whose place this one takes. What stood there stays until the new pictures are there. */
+  constructor(
+    private readonly page: PicturePage,
+    before: DocumentPictures | null,
+  ) {
+    for (const button of page.host.querySelectorAll<HTMLButtonElement>('button.md-image')) this.#add(button);
+    for (const [name, { places }] of this.#pictures) {
+      const old = before ? before.#pictures.get(name) : undefined;
+      for (const [at, place] of places.entries()) {
+        const shown = old?.places[at]?.shown;
+        if (shown instanceof HTMLImageElement) put(place, shown);
       }
     }
   }
 
-  for (let i = 0; i < LOADED_AT_ONCE; i++) void load();
-}
+  /** Called once the reader's place is in view. */
+  load(): void {
+    const { signal: closed } = this.#closing;
+    const order = new ReaderFirst(this.page.host, this.#localPlaces, closed);
+    const forEach = async (waiting: Set<Picture>, work: (picture: Picture) => Promise<void>) => {
+      while (!closed.aborted) {
+        const next = order.take(waiting);
+        if (!next) return;
+        await work(next);
+      }
+    };
+    const all = new Set(this.#localPlaces.map(({ picture }) => picture));
+    void forEach(this.#drawings, (picture) => this.#keepNamedRoom(picture));
+    for (let i = 0; i < LOADED_AT_ONCE; i++) void forEach(all, (picture) => this.#load(picture));
+  }
 
-/** Loads a picture from the web, for a person who has clicked its button. */
-export async function loadRemote(button: HTMLButtonElement, koviReader: TryDrawing): Promise<void> {
-  const { mdSrc: source = '', mdAlt: alt } = button.dataset;
-  button.disabled = true;
-  button.textContent = `正在加载远程图片：${alt || source}`;
-  try {
-    const file = await fetchPicture((from) => remotePictureAddress(source, from), MAX_PICTURE_BYTES);
-    if (!file) throw new Error('图片太大，无法显示');
-    showPicture([button], addressOf(await tried(file, koviReader)));
-  } catch (error) {
-    showFailure(button, messageOf(error));
+  /** Nothing more comes. */
+  close(): void {
+    this.#closing.abort();
+  }
+
+  #add(button: HTMLButtonElement): void {
+    const { mdSrc: source = '', mdAlt: alt } = button.dataset;
+    const isRemote = isRemoteAddress(source);
+    const name = isRemote ? source : localPictureFile(this.page.path, source);
+    if (!name) {
+      button.disabled = true;
+      button.title = '仅支持文档同目录或子目录图片，以及手动加载的 HTTP/HTTPS 图片';
+      return;
+    }
+    const picture = this.#pictures.get(name) ?? { source, places: [], isSettled: false };
+    const place = { picture, button, shown: button };
+    this.#pictures.set(name, picture);
+    picture.places.push(place);
+    if (isRemote) {
+      button.textContent = `加载远程图片：${alt || source}`;
+      button.title = '点击后向图片服务器发起请求';
+      return;
+    }
+    this.#localPlaces.push(place);
+    if (pictureTypeOf(name)?.includes('svg')) this.#drawings.add(picture);
+  }
+
+  /** A drawing may wait long until it is tried. The text around it doesn't. */
+  async #keepNamedRoom(picture: Picture): Promise<void> {
+    const { source, places } = picture;
+    const hasRoom = () => picture.isSettled || places.some(({ shown }) => shown instanceof HTMLImageElement);
+    if (hasRoom()) return;
+    try {
+      const response = await fetch(localPictureAddress(this.page.path, source));
+      const empty = await emptied(await response.blob());
+      const rooms = empty && (await imagesOf(places, addressWith(empty.bytes)));
+      if (!rooms || hasRoom()) return;
+      for (const room of rooms) room.className = 'md-coming';
+      this.#show(places, rooms);
+    } catch (error) {
+      // Whoever loads it tells.
+      mayFail(error);
+    }
+  }
+
+  async #load(picture: Picture): Promise<void> {
+    const { source, places } = picture;
+    try {
+      const loaded = await this.#loadWithin(source);
+      if (loaded) await this.#showPicture(places, loaded);
+      else this.#refuse(places, showLeftOut);
+    } catch (error) {
+      mayFail(error);
+      this.#refuse(places, (button) => showFailure(button));
+    }
+    picture.isSettled = true;
+  }
+
+  /** Null for one that there is no room for. */
+  async #loadWithin(source: string): Promise<TriedPicture | null> {
+    const addressFrom = (from: number) => localPictureAddress(this.page.path, source, from);
+    const file = await fetchPicture(addressFrom, this.#bytesLeft);
+    const picture = file && (await this.#tried(file));
+    if (!picture || picture.bytes > this.#bytesLeft) return null;
+    this.#bytesLeft -= picture.bytes;
+    return picture;
+  }
+
+  /** Loads a picture from the web, for a person who has clicked its button. */
+  async loadRemote(button: HTMLButtonElement): Promise<void> {
+    const { mdSrc: source = '', mdAlt: alt } = button.dataset;
+    const places = this.#pictures.get(source)!.places.filter((place) => place.button === button);
+    button.disabled = true;
+    button.textContent = `正在加载远程图片：${alt || source}`;
+    try {
+      const file = await fetchPicture((from) => remotePictureAddress(source, from), MAX_PICTURE_BYTES);
+      if (!file) throw new Error('图片太大，无法显示');
+      await this.#showPicture(places, await this.#tried(file));
+    } catch (error) {
+      this.#refuse(places, (button) => showFailure(button, messageOf(error)));
+    }
+  }
+
+  async #tried(file: Blob): Promise<TriedPicture> {
+    const picture = await tryPicture(this.page.koviReader, file);
+    if (!picture) throw new Error('这幅图已损坏，或者太复杂，无法显示');
+    return picture;
+  }
+
+  async #showPicture(places: readonly Place[], picture: TriedPicture): Promise<void> {
+    const address = addressOf(picture);
+    try {
+      this.#show(places, await imagesOf(places, address));
+    } finally {
+      URL.revokeObjectURL(address);
+    }
+  }
+
+  #refuse(places: readonly Place[], tell: (button: HTMLButtonElement) => void): void {
+    for (const { button } of places) tell(button);
+    this.#show(
+      places,
+      places.map(({ button }) => button),
+    );
+  }
+
+  #show(places: readonly Place[], elements: readonly HTMLElement[]): void {
+    if (this.#closing.signal.aborted) return;
+    const changed = places.map(({ shown }) => shown);
+    this.page.keepPlace(changed, () => {
+      for (const [at, place] of places.entries()) put(place, elements[at]!);
+    });
   }
 }
 
-async function tried(file: Blob, koviReader: TryDrawing): Promise<TriedPicture> {
-  const picture = await tryPicture(koviReader, file);
-  if (!picture) throw new Error('这幅图已损坏，或者太复杂，无法显示');
-  return picture;
+function put(place: Place, shown: HTMLElement): void {
+  place.shown.replaceWith(shown);
+  place.shown = shown;
+}
+
+/** One for each place. Fails where it isn't one that the browser can draw. */
+function imagesOf(places: readonly Place[], address: string): Promise<HTMLImageElement[]> {
+  const images = places.map(async ({ button }) => {
+    const image = element('img', { alt: button.dataset.mdAlt || '图片' });
+    await new Promise((resolve, reject) => {
+      image.addEventListener('load', resolve, { once: true });
+      image.addEventListener('error', reject, { once: true });
+      image.src = address;
+    });
+    return image;
+  });
+  return Promise.all(images);
 }
 
 /**
@@ -111,27 +239,6 @@ async function fetchPicture(addressFrom: (from: number) => string, maxBytes: num
     if (piece.size < PICTURE_PIECE_BYTES) return new Blob(pieces, { type: piece.type });
   }
   return null;
-}
-
-/** Puts the picture in the places of its buttons, and a button back should it fail there. The last one forgets the address. */
-function showPicture(buttons: readonly HTMLButtonElement[], address: string): void {
-  let loading = buttons.length;
-  const settled = () => {
-    if (--loading === 0) URL.revokeObjectURL(address);
-  };
-  for (const button of buttons) {
-    const alt = button.dataset.mdAlt || '图片';
-    const picture = element('img', { alt, loading: 'eager' });
-    picture.addEventListener('load', settled, { once: true });
-    const fail = () => {
-      settled();
-      showFailure(button);
-      picture.replaceWith(button);
-    };
-    picture.addEventListener('error', fail, { once: true });
-    picture.src = address;
-    button.replaceWith(picture);
-  }
 }
 
 function showLeftOut(button: HTMLButtonElement): void {
