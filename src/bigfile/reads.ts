@@ -1,6 +1,6 @@
 /** Positional reads that don't depend on how much the system hands over at once. */
 
-import { constants, openSync, read, readSync, readv } from 'node:fs';
+import { constants, openSync, read, readSync, readv, type Stats, statSync } from 'node:fs';
 import { promisify } from 'node:util';
 
 /** In every encoding that a file is opened in, this byte is always and only a line feed. */
@@ -21,9 +21,23 @@ export interface FilePart {
   readonly length: number;
 }
 
+/** A folder, a pipe, a device. */
+export const NO_FILE = '这不是一个文件';
+
 /** Opening a pipe would wait for its other end, and with it everybody. Windows knows no such files. */
+const TO_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+
+/**
+ * Opens ordinary files alone, and looks before: a program that waits to write into a pipe would take us for its reader, and end
+ * once we close it.
+ */
 export function openToRead(path: string): number {
-  return openSync(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  mustBeOrdinary(statSync(path));
+  return openSync(path, TO_READ);
+}
+
+export function mustBeOrdinary(status: Pick<Stats, 'isFile'>): void {
+  if (!status.isFile()) throw new Error(NO_FILE);
 }
 
 /** Reads `length` bytes at `position` into the buffer. Fewer arrive only where the file ends. */

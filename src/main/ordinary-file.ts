@@ -1,8 +1,7 @@
 /** Reads files that others may have made: only ordinary ones, whole ones up to a limit, and never so that it blocks. */
 
-import { closeSync, constants, fstatSync, openSync } from 'node:fs';
-import { type FileSource, readAsync, readAt } from '../bigfile/reads.ts';
-import { NO_FILE } from './files/names.ts';
+import { closeSync, constants, fstatSync, lstatSync, openSync, statSync } from 'node:fs';
+import { type FileSource, mustBeOrdinary, readAsync, readAt } from '../bigfile/reads.ts';
 
 // Windows knows neither.
 const { O_RDONLY, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
@@ -68,9 +67,11 @@ export async function withOrdinary<Result>(
 }
 
 function openOrdinary(path: string, maxBytes: number, followLink: boolean): FileSource {
+  // Whoever waits to write into a pipe would take us for its reader.
+  mustBeOrdinary(followLink ? statSync(path) : lstatSync(path));
   const fd = openSync(path, O_RDONLY | O_NONBLOCK | (followLink ? 0 : O_NOFOLLOW));
-  const status = fstatSync(fd);
-  if (status.isFile() && status.size <= maxBytes) return { fd, size: status.size };
+  const { size } = fstatSync(fd);
+  if (size <= maxBytes) return { fd, size };
   closeSync(fd);
-  throw new Error(status.isFile() ? `文件超过 ${maxBytes / 1024 / 1024} MiB，没有读取` : NO_FILE);
+  throw new Error(`文件超过 ${maxBytes / 1024 / 1024} MiB，没有读取`);
 }

@@ -3,10 +3,10 @@ import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
+import { NO_FILE } from '../../bigfile/reads.ts';
 import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { DiffRow, DiffSummary } from '../../bridge/families/diff.ts';
 import { MAX_ALIGN_LINES } from '../../core/diff/alignment-limits.ts';
-import { NO_FILE } from '../files/names.ts';
 import { compared, nextEnd, testDiffs } from './test-support.ts';
 
 const shown = (rows: readonly DiffRow[]) =>

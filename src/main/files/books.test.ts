@@ -1,6 +1,7 @@
 /** Opening by kind: books with their pictures, and what an open changes of the window. */
 
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
@@ -121,14 +122,23 @@ describe('an open', () => {
     },
   );
 
-  it.skipIf(isWindows)('never waits for the other end of a pipe', async () => {
-    const test = testFiles();
-    const page = test.window();
-    for (const name of ['pipe.txt', 'pipe.epub', 'pipe.png']) {
-      execFileSync('mkfifo', [join(test.folder, name)]);
-      expect(await page.reopen(join(test.folder, name))).toEqual({ error: '这不是一个文件' });
-    }
-  });
+  it.skipIf(isWindows)(
+    'never waits for the other end of a pipe, and takes nothing from who writes there',
+    async () => {
+      const test = testFiles();
+      const page = test.window();
+      for (const name of ['pipe.txt', 'pipe.epub', 'pipe.png']) {
+        const pipe = join(test.folder, name);
+        execFileSync('mkfifo', [pipe]);
+        const writer = spawn('sh', ['-c', 'echo waits; echo text > "$0"', pipe]);
+        await once(writer.stdout, 'data');
+        for (const open of [page.reopen, page.reload])
+          expect(await open(pipe)).toEqual({ error: '这不是一个文件' });
+        expect((await page.binaryBytes(pipe)).error).toBe('这不是一个文件');
+        expect(execFileSync('cat', [pipe], { timeout: 5000, encoding: 'utf8' })).toBe('text\n');
+      }
+    },
+  );
 
   it('that is overtaken by another changes nothing', async () => {
     const test = testFiles();

@@ -1,8 +1,5 @@
 /** File names as the windows show and propose them. Paths may come with the separators of either system. */
 
-/** A folder, a pipe, a device. */
-export const NO_FILE = '这不是一个文件';
-
 export function fileNameOf(path: string): string {
   return path.split(/[/\\]/).at(-1)!;
 }

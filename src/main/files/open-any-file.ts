@@ -4,6 +4,7 @@
  */
 
 import { stat } from 'node:fs/promises';
+import { mustBeOrdinary } from '../../bigfile/reads.ts';
 import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
@@ -12,7 +13,7 @@ import { canReadWholeAsString } from '../../core/text/large-file-limits.ts';
 import { BookRefusal, EMPTY_BOOK, unsupportedReason } from '../../parsers/kind.ts';
 import { readOrdinary } from '../ordinary-file.ts';
 import type { BookPictures } from './book-pictures.ts';
-import { fileNameOf, NO_FILE } from './names.ts';
+import { fileNameOf } from './names.ts';
 import type { FileRegistry } from './open-files.ts';
 import { readAhead } from './read-ahead.ts';
 
@@ -74,6 +75,6 @@ async function readWhole(
 /** The size of a regular file, in bytes: opening anything else might wait for ever. */
 export async function sizeOf(path: string): Promise<number> {
   const status = await stat(path);
-  if (!status.isFile()) throw new Error(NO_FILE);
+  mustBeOrdinary(status);
   return status.size;
 }

@@ -4,11 +4,11 @@
  */
 
 import { constants } from 'node:fs';
-import { type FileHandle, open } from 'node:fs/promises';
+import { type FileHandle, open, stat } from 'node:fs/promises';
 import { performance } from 'node:perf_hooks';
 import { sampledParts } from '../../bigfile/file-version.ts';
 import { probedParts } from '../../bigfile/line-index.ts';
-import type { FilePart } from '../../bigfile/reads.ts';
+import { type FilePart, mustBeOrdinary } from '../../bigfile/reads.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { FIRST_SCREEN_BYTES, SCAN_CHUNK_BYTES } from '../../core/text/large-file-limits.ts';
 import { INDEX_SLICE_BYTES } from './session.ts';
@@ -31,11 +31,10 @@ export function readAhead(path: string): Promise<void> {
 }
 
 async function readFile(path: string): Promise<void> {
-  // Opening a pipe would wait for its other end.
+  mustBeOrdinary(await stat(path));
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
   try {
-    const status = await file.stat();
-    if (status.isFile()) await readParts(file, status.size);
+    await readParts(file, (await file.stat()).size);
   } finally {
     await file.close();
   }

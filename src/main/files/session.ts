@@ -3,7 +3,7 @@
  * work whose answer is the same for all of them. How a window looks at the file is kept in its `FileView`.
  */
 
-import { closeSync, fstatSync, statSync } from 'node:fs';
+import { closeSync, fstatSync } from 'node:fs';
 import { performance } from 'node:perf_hooks';
 import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copies.ts';
 import {
@@ -56,7 +56,7 @@ import {
   SCAN_CHUNK_BYTES,
 } from '../../core/text/large-file-limits.ts';
 import { normalizeQuery, type QueryLike } from '../../core/text/query.ts';
-import { fileNameOf, NO_FILE } from './names.ts';
+import { fileNameOf } from './names.ts';
 
 export const MAX_LINES_PER_REQUEST = 2000;
 const DETECT_BYTES = 64 * 1024;
@@ -120,8 +120,6 @@ export class BigFileSession {
 
   /** Fails as the file system fails, and then holds nothing. */
   constructor(path: string, { encoding, runner, onChanged, onGrown }: SessionOptions = {}) {
-    // Opening a pipe waits for its other end, and all windows would wait with it.
-    if (!statSync(path).isFile()) throw new Error(NO_FILE);
     this.path = path;
     this.name = fileNameOf(path);
     this.detected = detectFileEncoding(path);
