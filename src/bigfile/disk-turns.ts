@@ -3,7 +3,8 @@
  * only closes them, waits here for its turn: one a disk at a time, so that such a share leaves the other threads to everybody else.
  */
 
-import { close } from 'node:fs';
+import { close, closeSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { mayFail } from '../core/app/faults.ts';
 
 /** The device of a file's version, or the path of one that is on no disk that is known. */
@@ -21,7 +22,14 @@ export function inDiskTurn<Found>(disk: Disk, ask: () => Promise<Found>): Promis
   return found;
 }
 
-/** Nobody waits for it: a file that has no name any more goes with this, which takes long where it is large. */
-export function closeInTurn(disk: bigint, fd: number): void {
-  void inDiskTurn(disk, () => new Promise<void>((closed) => close(fd, () => closed())));
+/** For a file that isn't open yet, of which no disk is known: all that a person clicks in a folder takes one thread. */
+export function inFolderTurn<Found>(path: string, ask: () => Promise<Found>): Promise<Found> {
+  return inDiskTurn(dirname(path), ask);
+}
+
+/** Closes a file. Nobody waits for it: one that has no name any more goes with this, which takes long where it is large. */
+export function letGo(disk: bigint, fd: number): void {
+  // Windows lets nobody replace a file that is still open, and keeps the folder of one that was moved aside.
+  if (process.platform === 'win32') closeSync(fd);
+  else void inDiskTurn(disk, () => new Promise<void>((closed) => close(fd, () => closed())));
 }

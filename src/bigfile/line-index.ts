@@ -4,7 +4,7 @@
  * gives the same lines. The index never writes to the file and assumes that indexed bytes don't change.
  */
 
-import { closeSync, fstatSync } from 'node:fs';
+import { fstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { DEFAULT_ENCODING, type EncodingId, isLfSafe } from '../core/text/encodings.ts';
 import {
@@ -14,7 +14,7 @@ import {
   SCAN_CHUNK_BYTES,
 } from '../core/text/large-file-limits.ts';
 import { withoutReturns } from '../core/text/line-ends.ts';
-import { closeInTurn } from './disk-turns.ts';
+import { letGo } from './disk-turns.ts';
 import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
 import { type LongLine, readLongLine } from './long-line.ts';
@@ -102,9 +102,13 @@ export class LineIndex {
   /** The line start found last by `approach`. */
   #approached: { readonly line: number; readonly position: number } | null = null;
 
-  constructor(path: string, { encoding = DEFAULT_ENCODING }: { readonly encoding?: EncodingId } = {}) {
+  /** `fd`: the file, where it is open already. The index closes it. */
+  constructor(
+    path: string,
+    { encoding = DEFAULT_ENCODING, fd }: { readonly encoding?: EncodingId; readonly fd?: number } = {},
+  ) {
     this.path = path;
-    this.fd = openToRead(path);
+    this.fd = fd ?? openToRead(path);
     const { dev, size } = fstatSync(this.fd, { bigint: true });
     this.#device = dev;
     this.size = Number(size);
@@ -332,21 +336,15 @@ export class LineIndex {
     this.#borrowers++;
     let isLent = true;
     const giveBack = () => {
-      if (isLent && --this.#borrowers === 0 && this.fd === null) this.#letGo(fd);
+      if (isLent && --this.#borrowers === 0 && this.fd === null) letGo(this.#device, fd);
       isLent = false;
     };
     return { fd, size, giveBack };
   }
 
   close(): void {
-    if (this.fd !== null && this.#borrowers === 0) this.#letGo(this.fd);
+    if (this.fd !== null && this.#borrowers === 0) letGo(this.#device, this.fd);
     this.fd = null;
-  }
-
-  #letGo(fd: number): void {
-    // Windows lets nobody replace a file that is still open, and keeps the folder of one that was moved aside.
-    if (process.platform === 'win32') closeSync(fd);
-    else closeInTurn(this.#device, fd);
   }
 
   /**

@@ -1,7 +1,10 @@
 /** Positional reads that don't depend on how much the system hands over at once. */
 
-import { constants, openSync, read, readSync, readv, type Stats, statSync } from 'node:fs';
+import { constants, open, openSync, read, readSync, readv, type Stats, statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { promisify } from 'node:util';
+import type { FileVersion } from '../core/app/file-version.ts';
+import { letGo } from './disk-turns.ts';
 
 /** In every encoding that a file is opened in, this byte is always and only a line feed. */
 export const LINE_FEED = 0x0a;
@@ -36,8 +39,42 @@ export function openToRead(path: string): number {
   return openSync(path, TO_READ);
 }
 
+/** The same with the event loop going on. */
+export async function openSoon(path: string): Promise<OpenedFile> {
+  const status = await stat(path, { bigint: true });
+  mustBeOrdinary(status);
+  const { dev: device, ino: inode, mtimeNs: modified, size } = status;
+  return new OpenedFile(await openAsync(path, TO_READ), { device, inode, modified, size: Number(size) });
+}
+
+const openAsync = promisify(open);
+
 export function mustBeOrdinary(status: Pick<Stats, 'isFile'>): void {
   if (!status.isFile()) throw new Error(NO_FILE);
+}
+
+/** An open file on its way to whoever keeps it open. Until somebody takes it, whoever has opened it closes it. */
+export class OpenedFile {
+  readonly fd: number;
+  /** From before it was opened. */
+  readonly version: FileVersion;
+  #isTaken = false;
+
+  constructor(fd: number, version: FileVersion) {
+    this.fd = fd;
+    this.version = version;
+  }
+
+  /** From now on the caller closes it. Null: somebody else does. */
+  take(): number | null {
+    if (this.#isTaken) return null;
+    this.#isTaken = true;
+    return this.fd;
+  }
+
+  closeUnlessTaken(): void {
+    if (this.take() !== null) letGo(this.version.device, this.fd);
+  }
 }
 
 /** Reads `length` bytes at `position` into the buffer. Fewer arrive only where the file ends. */

@@ -108,7 +108,7 @@ export class Comparison {
     this.#settings = DEFAULT_SETTINGS;
     if (!like) return;
     this.#settings = like.#settings;
-    if (like.#files) this.#files = new HeldPair(ctx.registry, paths);
+    this.#files = like.#files?.exchanged() ?? null;
   }
 
   /** Compares what is on the disk now. Answers how; the result is told later. */
@@ -134,7 +134,7 @@ export class Comparison {
       if ('refusal' in how) throw new Error(how.refusal);
       const { mode } = how;
       if (mode !== 'doc') {
-        this.#files ??= new HeldPair(this.#ctx.registry, this.paths);
+        this.#files ??= await this.#openFiles(stopped);
         this.#isOutdated = (await Promise.race([this.#files.takeUpChanges(), stopped])) || this.#isOutdated;
       }
       // A person may have settled something else about a table since.
@@ -154,6 +154,17 @@ export class Comparison {
     else if (this.shown) void yieldToLoop().then(() => this.#notices.done(this.summary()));
     const [pathA, pathB] = this.paths;
     return { ok: true, pathA, pathB, mode: this.#modes[0]!, modes: this.#modes };
+  }
+
+  /** A disk that hangs holds up no cancel. */
+  async #openFiles(stopped: Promise<never>): Promise<HeldPair> {
+    const opening = HeldPair.open(this.#ctx.registry, this.paths);
+    try {
+      return await Promise.race([opening, stopped]);
+    } catch (error) {
+      void opening.then((files) => files.release(), mayFail);
+      throw error;
+    }
   }
 
   #mustBeOpen(): void {

@@ -3,6 +3,7 @@ import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
+import { inFolderTurn } from '../../bigfile/disk-turns.ts';
 import { NO_FILE } from '../../bigfile/reads.ts';
 import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { DiffRow, DiffSummary } from '../../bridge/families/diff.ts';
@@ -172,6 +173,21 @@ describe('comparing two files', () => {
     expect(await nextEnd(files, window)).toMatchObject({ cancelled: true });
     expect(await opening).toEqual({ error: '对比已取消' });
     expect(files.files.registry.isOpen(a)).toBe(false);
+  });
+
+  it('can be cancelled while a disk hangs, and holds no file once that is back', async () => {
+    const files = testDiffs();
+    const window = files.window();
+    const [a, b] = [files.write('a.txt', ''), files.write('b.txt', '')];
+    let comeBack!: () => void;
+    void inFolderTurn(a, () => new Promise<void>((back) => (comeBack = back)));
+    const opening = window.diff.open(a, b);
+    await vi.waitFor(async () => expect((await window.diff.cancel(a, b)).ok).toBe(true));
+    expect(await opening).toEqual({ error: '对比已取消' });
+    const hold = vi.spyOn(files.files.registry, 'hold');
+    comeBack();
+    await vi.waitFor(() => expect(hold).toHaveBeenCalledTimes(2));
+    await vi.waitFor(() => expect([a, b].filter(files.files.registry.isOpen)).toEqual([]));
   });
 
   it.each([

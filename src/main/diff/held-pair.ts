@@ -1,5 +1,6 @@
 /** The two files of a comparison, which stay open as long as it lasts. */
 
+import type { OpenedFile } from '../../bigfile/reads.ts';
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { MAX_SOURCE_BYTES } from '../../core/diff/json-as-lines.ts';
@@ -9,7 +10,7 @@ import type { BigFileSession } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
 import type { Both, ComparedFile } from './work/job.ts';
 
-export type HoldingRegistry = Pick<FileRegistry, 'hold' | 'rebuildSession' | 'extend'>;
+export type HoldingRegistry = Pick<FileRegistry, 'readAhead' | 'hold' | 'rebuildSession' | 'extend'>;
 
 const FIRST_LINES = 8;
 
@@ -19,16 +20,26 @@ export class HeldPair {
   readonly #registry: HoldingRegistry;
   readonly holds: Both<Hold>;
 
-  /** Fails with the name of the file that can't be read, and then holds nothing. */
-  constructor(registry: HoldingRegistry, [pathA, pathB]: Both<string>) {
+  constructor(registry: HoldingRegistry, holds: Both<Hold>) {
     this.#registry = registry;
-    const a = holdFile(registry, pathA);
+    this.holds = holds;
+  }
+
+  /** Fails with the name of the file that can't be read, and then holds nothing. */
+  static async open(registry: HoldingRegistry, [pathA, pathB]: Both<string>): Promise<HeldPair> {
+    const a = await openFile(registry, pathA);
     try {
-      this.holds = [a, holdFile(registry, pathB)];
+      return new HeldPair(registry, [a, await openFile(registry, pathB)]);
     } catch (error) {
       a.release();
       throw error;
     }
+  }
+
+  /** The same files the other way round, held once more. */
+  exchanged(): HeldPair {
+    const [a, b] = this.sessions;
+    return new HeldPair(this.#registry, [hold(this.#registry, b.path), hold(this.#registry, a.path)]);
   }
 
   /** The sessions of now: to be asked for again after every wait. */
@@ -67,11 +78,16 @@ export class HeldPair {
     for (const hold of this.holds) {
       const { path, closed } = hold.session;
       const fate = closed ? 'replaced' : await hold.session.settledFate();
-      if (fate === 'replaced') this.#registry.rebuildSession(path, { keepEncoding: true });
+      if (fate === 'replaced') await this.#readAnew(path);
       if (fate === 'grown') await this.#registry.extend(path);
       isChanged ||= fate !== 'same';
     }
     return isChanged;
+  }
+
+  #readAnew(path: string): Promise<unknown> {
+    const read = (file: OpenedFile) => this.#registry.rebuildSession(path, { keepEncoding: true, file });
+    return this.#registry.readAhead(path, read, { isAnew: true });
   }
 
   /** Waits until any line can be read at once. */
@@ -90,10 +106,13 @@ export class HeldPair {
   }
 }
 
-function holdFile(registry: HoldingRegistry, path: string): Hold {
+/** The registry tells of changes, whoever made them. */
+const hold = (registry: HoldingRegistry, path: string, file?: OpenedFile) =>
+  registry.hold(path, () => {}, file);
+
+async function openFile(registry: HoldingRegistry, path: string): Promise<Hold> {
   try {
-    // The registry tells of changes, whoever made them.
-    return registry.hold(path, () => {});
+    return await registry.readAhead(path, (file) => hold(registry, path, file));
   } catch (error) {
     throw new Error(`${fileNameOf(path)}：${sentenceOf(error)}`, { cause: error });
   }

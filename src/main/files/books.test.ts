@@ -90,7 +90,9 @@ describe('an open', () => {
       test.write('a.epub', ''),
       test.folder,
     ];
-    expect(await Promise.all(failures.map((path) => page.reopen(path)))).toEqual([
+    const answers = [];
+    for (const path of failures) answers.push(await page.reopen(path));
+    expect(answers).toEqual([
       { error: '文件已不在原位置' },
       { error: '旧版 .doc 格式暂不支持，请在 Word 中另存为 .docx 后重试' },
       { error: '文件是空的' },
@@ -146,7 +148,7 @@ describe('an open', () => {
     const slow = page.reopen(test.write('a.epub', book('slow')));
     const quick = test.write('b.txt', 'text');
     await page.reopen(quick);
-    expect(await slow).toMatchObject({ kind: 'epub' });
+    await slow;
     expect(test.ctx.windowActiveFile.get(page.page)).toBe(quick);
   });
 

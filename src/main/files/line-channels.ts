@@ -68,7 +68,9 @@ export function registerLineChannels(ctx: LineContext, { registry, asked }: File
   handle('bigfile:extend', (_page, { path, ...options }) =>
     replyOf({ grew: false }, () => registry.extend(path, options)),
   );
-  handle('bigfile:promote', (page, { path }) => replyOf({}, () => registry.openBigFile(path, page)));
+  handle('bigfile:promote', (page, { path }) =>
+    replyOf({}, () => registry.readAhead(path, (file) => registry.openBigFile(path, page, file))),
+  );
 
   handle('encoding:info', (_page, { path }) => replyOf({}, () => registry.sessionFor(path).encodingInfo()));
   handle('encoding:list', () => ({

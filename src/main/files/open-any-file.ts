@@ -4,8 +4,15 @@
  */
 
 import { stat } from 'node:fs/promises';
+import { inFolderTurn } from '../../bigfile/disk-turns.ts';
 import { mustBeOrdinary } from '../../bigfile/reads.ts';
-import type { BinaryOpen, BookOpen, OpenResult, WholeOpen } from '../../bridge/families/files.ts';
+import type {
+  BinaryOpen,
+  BookOpen,
+  OpenResult,
+  ReloadOptions,
+  WholeOpen,
+} from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { detectKind } from '../../core/text/domains.ts';
@@ -15,21 +22,33 @@ import { readOrdinary } from '../ordinary-file.ts';
 import type { BookPictures } from './book-pictures.ts';
 import { fileNameOf } from './names.ts';
 import type { FileRegistry } from './open-files.ts';
-import { readAhead } from './read-ahead.ts';
+import { OVERTAKEN } from './read-ahead.ts';
 
 export interface OpeningContext {
-  readonly registry: Pick<FileRegistry, 'openBigFile'>;
+  readonly registry: Pick<FileRegistry, 'readAhead' | 'isOpen' | 'openBigFile' | 'rebuildSession'>;
   readonly pictures: Pick<BookPictures, 'forget' | 'retain'>;
-  isPageAlive(page: PageId): boolean;
   readonly warn: (message: string) => void;
 }
 
+export interface ReadHow {
+  /** False once the page waits for another file. */
+  readonly isWanted?: () => boolean;
+  /** The file is read again for everybody, though it may be open. */
+  readonly again?: ReloadOptions;
+}
+
 /** Without a page nobody gets a view of the file. */
-export async function openAnyFile(reader: OpeningContext, path: string, page?: PageId): Promise<OpenResult> {
+export async function openAnyFile(
+  reader: OpeningContext,
+  path: string,
+  page?: PageId,
+  { isWanted = () => true, again }: ReadHow = {},
+): Promise<OpenResult> {
   const name = fileNameOf(path);
   const kind = detectKind(name);
   const reason = unsupportedReason(kind);
   if (reason !== null) return { error: reason };
+  if (!isWanted()) return { error: OVERTAKEN };
   switch (kind) {
     case 'pdf':
     case 'image': {
@@ -41,15 +60,23 @@ export async function openAnyFile(reader: OpeningContext, path: string, page?: P
       reader.pictures.forget(path);
       const open: BookOpen = { kind, name, path, bytes: await sizeOf(path) };
       if (open.bytes === 0) throw new BookRefusal(EMPTY_BOOK);
-      if (kind === 'epub' && page !== undefined && reader.isPageAlive(page))
-        reader.pictures.retain(page, open);
+      if (kind === 'epub' && page !== undefined && isWanted()) reader.pictures.retain(page, open);
       return open;
     }
     default:
-      await readAhead(path);
       try {
-        return reader.registry.openBigFile(path, page);
+        const { registry } = reader;
+        return await registry.readAhead(
+          path,
+          (file) => {
+            if (again && registry.isOpen(path))
+              registry.rebuildSession(path, { reader: page, ...again, file });
+            return registry.openBigFile(path, page, file);
+          },
+          { isWanted, isAnew: again !== undefined },
+        );
       } catch (error) {
+        if (!isWanted()) return { error: OVERTAKEN };
         return await readWhole(
           reader,
           { kind: kind === 'table' ? kind : 'text', name, path },
@@ -74,7 +101,7 @@ async function readWhole(
 
 /** The size of a regular file, in bytes: opening anything else might wait for ever. */
 export async function sizeOf(path: string): Promise<number> {
-  const status = await stat(path);
+  const status = await inFolderTurn(path, () => stat(path));
   mustBeOrdinary(status);
   return status.size;
 }

@@ -4,6 +4,7 @@
  */
 
 import { normalize } from 'node:path';
+import { inFolderTurn } from '../../bigfile/disk-turns.ts';
 import { versionAt, versionSoon } from '../../bigfile/file-version.ts';
 import { putBack } from '../../bigfile/replace-file.ts';
 import type { FileBytes, ImageNeighbors, OpenResult, OpenSuccess } from '../../bridge/families/files.ts';
@@ -20,9 +21,9 @@ import { readOrdinary } from '../ordinary-file.ts';
 import type { StartMark } from '../recent/start-mark.ts';
 import type { Part } from '../windows/records.ts';
 import type { RunFileWork } from './file-work.ts';
+import type { ReadHow } from './open-any-file.ts';
 import { sizeOf } from './open-any-file.ts';
-import { readAhead } from './read-ahead.ts';
-import type { FileService } from './service.ts';
+import type { FileService, UnderWay } from './service.ts';
 
 export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileShown' | 'fileReadAgain'> {
   readonly handlers: Pick<Handlers, 'handle'> & Pusher;
@@ -48,9 +49,9 @@ const NO_NEIGHBORS: ImageNeighbors = { files: [], index: -1 };
 export function registerOpenChannels(ctx: OpenContext, files: FileService): void {
   const { handle } = ctx.handlers;
 
-  async function read(path: string, page?: PageId): Promise<OpenResult> {
+  async function read(path: string, page?: PageId, how?: ReadHow): Promise<OpenResult> {
     try {
-      return await files.openAnyFile(path, page);
+      return await files.openAnyFile(path, page, how);
     } catch (error) {
       return { error: sentenceOf(error) };
     }
@@ -67,12 +68,18 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
       : registry.openBigFile(result.path, page);
   }
 
+  /** Null where there is no file. What was overtaken meanwhile is not looked at: its disk may hang. */
+  const versionFor = ({ isLatest }: UnderWay, path: string) =>
+    inFolderTurn(path, async () => (isLatest() ? versionSoon(path) : null));
+
   async function open(page: PageId, path: string, shown?: RowsName): Promise<OpenResult> {
-    const endOpen = files.beginOpen(page, path);
+    const opening = files.beginOpen(page, path);
+    const { isLatest: isWanted } = opening;
     // From before the reading, so that a change during it is noticed.
-    const version = (await versionSoon(path)) ?? (putBack(path) ? versionAt(path) : null);
-    const result = await read(path, page);
-    if (!endOpen() || result.error !== undefined) return result;
+    const seen = await versionFor(opening, path);
+    const version = seen ?? (isWanted() && putBack(path) ? versionAt(path) : null);
+    const result = await read(path, page, { isWanted });
+    if (!opening.end() || result.error !== undefined) return result;
     ctx.workspaces.ensureWorkspaceRootFor(page, path);
     ctx.windowActiveFile.set(page, path);
     ctx.startMark.begin(path, page);
@@ -102,18 +109,11 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   handle('book:reload', async (page, path, options) => {
     if (!path) return { error: '缺少文件路径' };
-    const shown = ctx.windowActiveFile.get(page);
-    const version = await versionSoon(path);
-    try {
-      await readAhead(path);
-      if (files.registry.isOpen(path)) files.registry.rebuildSession(path, { reader: page, ...options });
-    } catch (error) {
-      return { error: sentenceOf(error) };
-    }
-    const result = await read(path, page);
+    const reading = files.beginOpen(page, path);
+    const version = await versionFor(reading, path);
+    const result = await read(path, page, { isWanted: reading.isLatest, again: options ?? {} });
     // From a slow disk the answer may come when the window shows another file.
-    const isLate = !ctx.isPageAlive(page) || ctx.windowActiveFile.get(page) !== shown;
-    if (result.error !== undefined || isLate) return result;
+    if (!reading.end() || result.error !== undefined) return result;
     ctx.watchFileFor(page, path, version);
     ctx.fileReadAgain(page, path, version);
     return shownFrom(page, result);

@@ -4,6 +4,7 @@
  */
 
 import { IndexClosedError, type LineIndex } from '../../bigfile/line-index.ts';
+import type { OpenedFile, readAsync } from '../../bigfile/reads.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
 import type { AllPushes } from '../../bridge/catalogue.ts';
 import type { EncodingChange } from '../../bridge/families/encoding.ts';
@@ -21,6 +22,7 @@ import { detectKind } from '../../core/text/domains.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
 import { PageRecords } from '../windows/records.ts';
 import { FileView } from './file-view.ts';
+import { createReadAhead, type ReadAhead } from './read-ahead.ts';
 import type { BigFileSession } from './session.ts';
 import { createSessions, type Hold, type Rewritten, type Sessions } from './sessions.ts';
 
@@ -34,11 +36,18 @@ export interface RegistryContext {
   readonly records?: PageRecords | undefined;
   /** Where whole-file scans run; default: in slices on this very thread. */
   readonly scanRunner?: ScanRunner | undefined;
+  /** With the event loop going on: the system's own, but for tests. */
+  readonly read?: typeof readAsync;
 }
 
 export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | 'hold' | 'onChanged'> {
-  /** Answers with the first screen at once and builds the index behind it. Fails when the file can't be read. */
-  openBigFile(path: string, page?: PageId): IndexedOpen;
+  /** To be called before a path is opened or read anew, so that no window waits for its disk meanwhile. */
+  readonly readAhead: ReadAhead;
+  /**
+   * Answers with the first screen at once and builds the index behind it. Fails when the file can't be read. `file`: the one at the
+   * path, where it was opened for this.
+   */
+  openBigFile(path: string, page?: PageId, file?: OpenedFile): IndexedOpen;
   /** Fails for a path that isn't open. */
   viewOf(page: PageId, path: string): FileView;
   /**
@@ -78,6 +87,7 @@ interface RebuildOptions {
   readonly reader?: PageId | undefined;
   /** A person's choice outlasts the application's own save. */
   readonly keepEncoding?: boolean | undefined;
+  readonly file?: OpenedFile | undefined;
 }
 
 interface HeldView {
@@ -134,9 +144,9 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
 
   function rebuildSession(
     path: string,
-    { reader, keepEncoding = false }: RebuildOptions = {},
+    { reader, keepEncoding = false, file }: RebuildOptions = {},
   ): BigFileSession {
-    const { old, news } = sessions.replace(path, { keepEncoding });
+    const { old, news } = sessions.replace(path, { keepEncoding, file });
     const session = sessionFor(path);
     if (session.encoding !== old.encoding) {
       sendToViewsOf(path, 'encoding:changed', { path, encoding: session.encodingInfo() });
@@ -202,6 +212,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     sessionFor,
     hold: sessions.hold,
     onChanged: sessions.onChanged,
+    readAhead: createReadAhead(sessions.lastOf, ctx.read),
     rewritten(path, index, news) {
       sessions.rewritten(path, index, news);
       tellReplaced(path, news);
@@ -228,12 +239,12 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       return change;
     },
 
-    openBigFile(path, page) {
+    openBigFile(path, page, file) {
       // Its window may have closed before the request came: then nothing stays open.
-      const opening = sessions.hold(path, () => {});
+      const opening = sessions.hold(path, () => {}, file);
       try {
         const { session: known } = opening;
-        if (known.closed || known.extend().truncated) rebuildSession(path, { reader: page });
+        if (known.closed || known.extend().truncated) rebuildSession(path, { reader: page, file });
         const { session } = opening;
         // Before the build: its first progress is for this window too.
         const { rows } = page === undefined ? new FileView(opening) : viewOf(page, path);

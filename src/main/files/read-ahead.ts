@@ -1,60 +1,102 @@
 /**
- * Reads what an open is about to look at, with the event loop going on: from a slow disk each of these reads takes long, and
- * every window would wait for it. Afterwards the system has them in memory.
+ * The first step of every open. It opens the file and reads what the others are about to look at, with the event loop going on: from a
+ * slow disk each of these reads takes long, and every window would wait for it. Afterwards the system has them in memory. The others
+ * get the very file that was opened, since some drives forget what was read of one that is opened again.
  */
 
-import { constants } from 'node:fs';
-import { type FileHandle, open, stat } from 'node:fs/promises';
-import { performance } from 'node:perf_hooks';
-import { sampledParts } from '../../bigfile/file-version.ts';
-import { probedParts } from '../../bigfile/line-index.ts';
-import { type FilePart, mustBeOrdinary } from '../../bigfile/reads.ts';
-import { mayFail } from '../../core/app/faults.ts';
-import { FIRST_SCREEN_BYTES, SCAN_CHUNK_BYTES } from '../../core/text/large-file-limits.ts';
-import { INDEX_SLICE_BYTES } from './session.ts';
+import { inFolderTurn } from '../../bigfile/disk-turns.ts';
+import { type OpenedFile, openSoon, readAsync } from '../../bigfile/reads.ts';
+import { isSameVersion } from '../../core/app/file-version.ts';
+import { PathMap } from '../../core/project/path-map.ts';
+import { SCAN_CHUNK_BYTES } from '../../core/text/large-file-limits.ts';
+import { type BigFileSession, partsToOpen } from './session.ts';
 
-/** A disk that answers sooner holds up nobody. */
-const SLOW_MS = 50;
-
-/** The windows that wait for one file wait for the same reads. */
-const underWay = new Map<string, Promise<void>>();
-
-/** Never fails: why a file can't be read is told by whoever opens it. */
-export function readAhead(path: string): Promise<void> {
-  const known = underWay.get(path);
-  if (known) return known;
-  const reading = readFile(path)
-    .catch(mayFail)
-    .then(() => void underWay.delete(path));
-  underWay.set(path, reading);
-  return reading;
+export interface OpenHow {
+  /** False once nobody waits for the file any more. */
+  readonly isWanted?: () => boolean;
+  /** All of its lines will be counted anew, whatever is known of them. */
+  readonly isAnew?: boolean;
 }
 
-async function readFile(path: string): Promise<void> {
-  mustBeOrdinary(await stat(path));
-  const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
-  try {
-    await readParts(file, (await file.stat()).size);
-  } finally {
-    await file.close();
+/** `use` gets the file in the turn in which it is read, and may take it. Fails as the file system fails. */
+export type ReadAhead = <Result>(
+  path: string,
+  use: (file: OpenedFile) => Result,
+  how?: OpenHow,
+) => Promise<Result>;
+
+/** No person reads it: the page has gone on to what was chosen later. */
+export const OVERTAKEN = '已经打开了其他文件';
+
+interface Reader extends Required<OpenHow> {
+  use(file: OpenedFile): void;
+  fail(error: unknown): void;
+}
+
+/** `lastOf`: the session in which a path was read last. `read`: the system's own, but for tests. */
+export function createReadAhead(
+  lastOf: (path: string) => BigFileSession | undefined,
+  read = readAsync,
+): ReadAhead {
+  /** Whoever waits for one file waits for the same reads. */
+  const underWay = new PathMap<Reader[]>();
+
+  async function readFor(path: string, readers: readonly Reader[]): Promise<void> {
+    let file: OpenedFile | undefined;
+    /** Who comes later begins anew. */
+    const end = () => void (underWay.get(path) === readers && underWay.delete(path));
+    const mustBeWanted = () => {
+      if (readers.some(({ isWanted }) => isWanted())) return;
+      end();
+      throw new Error(OVERTAKEN);
+    };
+    try {
+      file = await inFolderTurn(path, () => {
+        mustBeWanted();
+        return openSoon(path);
+      });
+      const bytes = Buffer.allocUnsafe(Math.min(SCAN_CHUNK_BYTES, file.version.size));
+      // One at a time: others need the few threads that the system's calls have.
+      for (const { position, length } of partsOf(path, file, readers)) {
+        await read(file.fd, bytes, 0, length, position);
+        mustBeWanted();
+      }
+      end();
+      for (const reader of readers) reader.use(file);
+    } catch (error) {
+      end();
+      for (const reader of readers) reader.fail(error);
+    } finally {
+      file?.closeUnlessTaken();
+    }
   }
-}
 
-/** One at a time: others need the few threads that the system's calls have. */
-export async function readParts(file: Pick<FileHandle, 'read'>, size: number): Promise<void> {
-  const bytes = Buffer.allocUnsafe(Math.min(SCAN_CHUNK_BYTES, size));
-  const read = ({ position, length }: FilePart) => file.read(bytes, 0, length, position);
-  const began = performance.now();
-  await read({ position: 0, length: Math.min(FIRST_SCREEN_BYTES, size) });
-  if (performance.now() - began < SLOW_MS) return;
-  for (const part of partsToOpen(size)) await read(part);
-}
+  function partsOf(path: string, { version }: OpenedFile, readers: readonly Reader[]) {
+    const last = lastOf(path);
+    const isKnown = last && (isSameVersion(last.version, version) || version.size > last.version.size);
+    const isAnew = readers.some((reader) => reader.isAnew);
+    return partsToOpen(version.size, isKnown ? last.index : undefined, isAnew);
+  }
 
-/** A file that is indexed while it is opened is read whole. */
-function partsToOpen(size: number): readonly FilePart[] {
-  if (size > INDEX_SLICE_BYTES) return [...sampledParts(size), ...probedParts(size)];
-  return Array.from({ length: Math.ceil(size / SCAN_CHUNK_BYTES) }, (_, i) => {
-    const position = i * SCAN_CHUNK_BYTES;
-    return { position, length: Math.min(SCAN_CHUNK_BYTES, size - position) };
-  });
+  return (path, use, { isWanted = () => true, isAnew = false } = {}) =>
+    new Promise((done, fail) => {
+      const reader: Reader = {
+        isWanted,
+        isAnew,
+        fail,
+        use(file) {
+          try {
+            if (!isWanted()) throw new Error(OVERTAKEN);
+            done(use(file));
+          } catch (error) {
+            fail(error);
+          }
+        },
+      };
+      const readers = underWay.get(path);
+      if (readers) return void readers.push(reader);
+      const first = [reader];
+      underWay.set(path, first);
+      void readFor(path, first);
+    });
 }

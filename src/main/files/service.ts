@@ -9,7 +9,7 @@ import type { PageRecords } from '../windows/records.ts';
 import { type AskedRows, createAskedRows } from './asked-rows.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
 import type { RunFileWork } from './file-work.ts';
-import { openAnyFile } from './open-any-file.ts';
+import { openAnyFile, type ReadHow } from './open-any-file.ts';
 import { createFileRegistry, type FileRegistry, type RegistryContext } from './open-files.ts';
 import { createScanJobs, type ScanJobs } from './scan-jobs.ts';
 
@@ -20,15 +20,22 @@ export interface ServiceContext extends RegistryContext {
   unwatchFileFor(page: PageId, path?: string): void;
 }
 
+/** An open under way for a window. */
+export interface UnderWay {
+  /** False once the window waits for another file, or for none. */
+  isLatest(): boolean;
+  /** Ends it, and answers whether it was the latest until now. */
+  end(): boolean;
+}
+
 export interface FileService {
   readonly registry: FileRegistry;
   readonly asked: AskedRows;
   readonly pictures: BookPictures;
   readonly scanJobs: ScanJobs;
   /** Fails when the file can't be read. Without a page nobody gets a view of it. */
-  openAnyFile(path: string, page?: PageId): Promise<OpenResult>;
-  /** Answers what ends the open, which tells whether the window still waits for this very file. */
-  beginOpen(page: PageId, path: string): () => boolean;
+  openAnyFile(path: string, page?: PageId, how?: ReadHow): Promise<OpenResult>;
+  beginOpen(page: PageId, path: string): UnderWay;
   /** The window no longer waits for a file. */
   cancelOpen(page: PageId): void;
   /** The file that is being read for the window. */
@@ -62,11 +69,13 @@ export function createFileService(ctx: ServiceContext): FileService {
     asked: createAskedRows(registry),
     pictures,
     scanJobs,
-    openAnyFile: (path, page) => openAnyFile({ ...ctx, registry, pictures, warn: console.warn }, path, page),
+    openAnyFile: (path, page, how) =>
+      openAnyFile({ registry, pictures, warn: console.warn }, path, page, how),
     beginOpen(page, path) {
       const open = { path };
       if (ctx.isPageAlive(page)) latestOpens.set(page, open);
-      return () => latestOpens.get(page) === open && latestOpens.delete(page);
+      const isLatest = () => latestOpens.get(page) === open;
+      return { isLatest, end: () => isLatest() && latestOpens.delete(page) };
     },
     cancelOpen: (page) => void latestOpens.delete(page),
     openingFileOf: (page) => latestOpens.get(page)?.path,

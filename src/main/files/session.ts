@@ -14,11 +14,12 @@ import {
   latestAlike,
   type ReadVersion,
   readVersionOf,
+  sampledParts,
   settledFate,
 } from '../../bigfile/file-version.ts';
 import { type ExtractOptions, extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
-import { IndexClosedError, type IndexGrowth, LineIndex } from '../../bigfile/line-index.ts';
-import { openToRead, readAt } from '../../bigfile/reads.ts';
+import { IndexClosedError, type IndexGrowth, LineIndex, probedParts } from '../../bigfile/line-index.ts';
+import { type FilePart, type OpenedFile, openToRead, readAt } from '../../bigfile/reads.ts';
 import { type ScanRunner, yieldToLoop } from '../../bigfile/scan/pass.ts';
 import {
   type ScanOptions,
@@ -63,6 +64,30 @@ const DETECT_BYTES = 64 * 1024;
 export const INDEX_SLICE_BYTES = 16 * 1024 * 1024;
 const FIRST_SCREEN_LINES = 400;
 
+/**
+ * Where an open looks at a file of this size: for its encoding, its version, its first screen and its lines. `known`: an index of what
+ * the file was before, which counts on where that one ended, unless it is to begin anew.
+ */
+export function partsToOpen(size: number, known?: LineIndex, isAnew = false): readonly FilePart[] {
+  const isCounted = !isAnew && known?.complete === true && known.size === size;
+  if (size <= (isCounted ? SCAN_CHUNK_BYTES : INDEX_SLICE_BYTES)) return partsBetween(0, size);
+  const head = partsBetween(0, Math.min(size, Math.max(DETECT_BYTES, FIRST_SCREEN_BYTES)));
+  const parts = [...head, ...sampledParts(size)];
+  if (isCounted) return parts;
+  parts.push(...probedParts(size));
+  if (!known || known.size > size) return parts;
+  const { indexedBytes, complete } = known;
+  const to = indexedBytes + (complete ? INDEX_SLICE_BYTES : FIRST_SCREEN_BYTES);
+  return [...parts, ...sampledParts(known.size), ...partsBetween(indexedBytes, Math.min(size, to))];
+}
+
+function partsBetween(from: number, to: number): FilePart[] {
+  return Array.from({ length: Math.ceil((to - from) / SCAN_CHUNK_BYTES) }, (_, i) => {
+    const position = from + i * SCAN_CHUNK_BYTES;
+    return { position, length: Math.min(SCAN_CHUNK_BYTES, to - position) };
+  });
+}
+
 export interface IndexProgress {
   readonly indexedBytes: number;
   readonly totalBytes: number;
@@ -78,6 +103,8 @@ export interface IndexBuildResult {
 }
 
 export interface SessionOptions {
+  /** The file, where it is open already. The session takes it. */
+  readonly file?: OpenedFile | undefined;
   /** A person's choice; without it the encoding is detected. */
   readonly encoding?: EncodingId | undefined;
   /** Where whole-file scans run. */
@@ -119,19 +146,26 @@ export class BigFileSession {
   #slice: Promise<unknown> | null = null;
 
   /** Fails as the file system fails, and then holds nothing. */
-  constructor(path: string, { encoding, runner, onChanged, onGrown }: SessionOptions = {}) {
+  constructor(path: string, { file, encoding, runner, onChanged, onGrown }: SessionOptions = {}) {
     this.path = path;
     this.name = fileNameOf(path);
-    this.detected = detectFileEncoding(path);
-    this.#reading = newReading(
-      encoding ?? (this.detected.supported ? (this.detected.id as EncodingId) : DEFAULT_ENCODING),
-    );
     this.userChosenEncoding = encoding !== undefined;
     this.#runner = runner;
     this.#onChanged = onChanged;
     this.#onGrown = onGrown;
-    this.index = new LineIndex(path, { encoding: this.encoding });
-    this.#version = readVersionOf(this.index.fd!, this.index.size);
+    // Opened once: some drives forget what was read of a file when it is opened again.
+    const fd = file?.take() ?? openToRead(path);
+    try {
+      this.detected = detectFileEncoding(fd);
+      this.#reading = newReading(
+        encoding ?? (this.detected.supported ? (this.detected.id as EncodingId) : DEFAULT_ENCODING),
+      );
+      this.index = new LineIndex(path, { encoding: this.encoding, fd });
+      this.#version = readVersionOf(fd, this.index.size);
+    } catch (error) {
+      closeSync(fd);
+      throw error;
+    }
   }
 
   get closed(): boolean {
@@ -171,6 +205,11 @@ export class BigFileSession {
   goOnWithEditsOf(old: BigFileSession): void {
     this.#reading = newReading(this.encoding, old.reading.lines);
     this.#takenFor = old.#takenFor ?? old.index;
+  }
+
+  /** Of a large file only samples are compared. */
+  hasBytesOf(other: BigFileSession): boolean {
+    return this.#version.size === other.#version.size && this.#version.sample === other.#version.sample;
   }
 
   get building(): boolean {
@@ -457,15 +496,10 @@ export class BigFileSession {
   }
 }
 
-function detectFileEncoding(path: string): EncodingDetection {
-  const fd = openToRead(path);
-  try {
-    // What has no size (below /proc) might be read for ever.
-    const head = Buffer.allocUnsafe(Math.min(DETECT_BYTES, fstatSync(fd).size));
-    return detectEncoding(head.subarray(0, readAt(fd, head, 0, head.length, 0)));
-  } finally {
-    closeSync(fd);
-  }
+function detectFileEncoding(fd: number): EncodingDetection {
+  // What has no size (below /proc) might be read for ever.
+  const head = Buffer.allocUnsafe(Math.min(DETECT_BYTES, fstatSync(fd).size));
+  return detectEncoding(head.subarray(0, readAt(fd, head, 0, head.length, 0)));
 }
 
 /** What is no number counts as 0. */

@@ -4,6 +4,7 @@
  */
 
 import type { LineIndex } from '../../bigfile/line-index.ts';
+import type { OpenedFile } from '../../bigfile/reads.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import { createNotice } from '../../platform/notice.ts';
@@ -28,14 +29,16 @@ export interface Sessions {
   sessionFor(path: string): BigFileSession;
   /**
    * Opens the file unless it is open. `onReplaced` is called at once when the session has become that of another file:
-   * whatever is known of the old one's lines means nothing any more.
+   * whatever is known of the old one's lines means nothing any more. `file`: the one at the path, where it was opened for this.
    */
-  hold(path: string, onReplaced: (news: Rewritten) => void): Hold;
+  hold(path: string, onReplaced: (news: Rewritten) => void, file?: OpenedFile): Hold;
+  /** The path's session; none where it isn't open. */
+  lastOf(path: string): BigFileSession | undefined;
   /**
    * Reads an open file anew, in a new session for all who hold the old one. On failure that one stays. `keepEncoding`: a
    * person's choice goes on.
    */
-  replace(path: string, options: { readonly keepEncoding: boolean }): Replacement;
+  replace(path: string, options: { readonly keepEncoding: boolean; readonly file?: OpenedFile }): Replacement;
   /** Tells the path of a file whose lines are other ones now, or are read in another encoding, for whatever reason. */
   readonly onChanged: Listen<string>;
   /** Tells the path of a file of which some reader has taken up what was appended. */
@@ -62,8 +65,9 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
   const changed = createNotice<string>();
   const grown = createNotice<string>();
 
-  const open = (path: string, encoding?: BigFileSession['encoding']) =>
+  const open = (path: string, file?: OpenedFile, encoding?: BigFileSession['encoding']) =>
     new BigFileSession(path, {
+      file,
       encoding,
       runner,
       onChanged: () => changed.send(path),
@@ -82,8 +86,10 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
     onGrown: grown.listen,
     sessionFor,
 
-    hold(path, onReplaced) {
-      const file = files.get(path) ?? { session: open(path), holders: new Set() };
+    lastOf: (path) => files.get(path)?.session,
+
+    hold(path, onReplaced, opened) {
+      const file = files.get(path) ?? { session: open(path, opened), holders: new Set() };
       files.set(path, file);
       const holder = (news: Rewritten) => onReplaced(news);
       file.holders.add(holder);
@@ -100,15 +106,15 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       };
     },
 
-    replace(path, { keepEncoding }) {
+    replace(path, { keepEncoding, file: opened }) {
       const file = files.get(path)!;
       const old = file.session;
       const encoding = keepEncoding && old.userChosenEncoding ? old.encoding : undefined;
-      file.session = open(path, encoding);
+      file.session = open(path, opened, encoding);
       // Closed before its time: the application itself has written the file.
       const isAnother = old.closed || old.fate() === 'replaced';
       // What was edited of the lines still fits, and so do the rows that a window has chosen among them.
-      const isAlike = isAnother && old.canTakeEdits;
+      const isAlike = isAnother && !old.closed && file.session.hasBytesOf(old);
       if (!isAnother) file.session.goOnFrom(old);
       else if (isAlike) file.session.goOnWithEditsOf(old);
       old.close();

@@ -16,7 +16,7 @@ import { workHere } from '../table/test-support.ts';
 import { PageRecords } from '../windows/records.ts';
 import { type FileContext, registerFileChannels } from './channels.ts';
 import { FILE_WORK, type RunFileWork } from './file-work.ts';
-import { createFileService, type FileService } from './service.ts';
+import { createFileService, type FileService, type ServiceContext } from './service.ts';
 
 const FACTS = { platform: 'linux', channel: 'dev', appVersion: '1.0.0', testMode: false };
 
@@ -44,7 +44,7 @@ export interface TestFiles {
   window(): KoviReader & { readonly page: PageId };
 }
 
-export function testFiles(): TestFiles {
+export function testFiles(options: Pick<ServiceContext, 'read'> = {}): TestFiles {
   const folder = mkdtempSync(join(tmpdir(), 'kovi-files-'));
   const pushes: TestPush[] = [];
   const dead = new Set<PageId>();
@@ -53,6 +53,7 @@ export function testFiles(): TestFiles {
   let answer: Parameters<MainTransport['handleRequests']>[0];
   let pages = 0;
   const ctx = {
+    ...options,
     handlers: createHandlers({
       handleRequests: (handler) => {
         answer = handler;
