@@ -50,7 +50,6 @@ export interface AppContext extends WindowDialogs, FileWatch, WindowActivity {
   readonly comparisons: Comparisons;
   /** Reads and describes tables in threads of their own. */
   readonly tableWork: RunTableWork;
-  readonly releaseCurrentFileOf: FileService['releaseCurrentFileOf'];
 }
 
 export function createContext(desktop: Desktop, run: Run): AppContext {
@@ -115,6 +114,5 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
     fileWork,
     comparisons,
     tableWork: startWorkThreads(path.join(run.folder, 'table.worker.js')),
-    releaseCurrentFileOf: files.releaseCurrentFileOf,
   };
 }

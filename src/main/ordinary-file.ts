@@ -8,6 +8,7 @@ const { O_RDONLY, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
 
 /** Takes less time than to hand the reading over to another thread. */
 const READ_AT_ONCE_BYTES = 64 * 1024;
+const PIECE_BYTES = 4 * 1024 * 1024;
 
 export interface ReadOptions {
   readonly followLink?: boolean;
@@ -16,13 +17,21 @@ export interface ReadOptions {
   readonly to?: number;
   /** Reads into memory that threads can share. */
   readonly shared?: boolean;
+  /** False ends the reading with a failure. A slow disk takes long for a large file, and can't be taken out meanwhile. */
+  readonly isWanted?: () => boolean;
 }
 
 /** A file that the system makes up while it is read (below /proc) tells the size 0, and is read as empty. */
 export async function readOrdinary(
   path: string,
   maxBytes: number,
-  { followLink = true, from = 0, to = Number.POSITIVE_INFINITY, shared = false }: ReadOptions = {},
+  {
+    followLink = true,
+    from = 0,
+    to = Number.POSITIVE_INFINITY,
+    shared = false,
+    isWanted = () => true,
+  }: ReadOptions = {},
 ): Promise<Buffer> {
   const { fd, size } = openOrdinary(path, maxBytes, followLink);
   try {
@@ -32,7 +41,9 @@ export async function readOrdinary(
       return bytes.subarray(0, readAt(fd, bytes, 0, bytes.length, from));
     let length = 0;
     while (length < bytes.length) {
-      const { bytesRead } = await readAsync(fd, bytes, length, bytes.length - length, from + length);
+      if (!isWanted()) throw new Error('文件已关闭');
+      const piece = Math.min(PIECE_BYTES, bytes.length - length);
+      const { bytesRead } = await readAsync(fd, bytes, length, piece, from + length);
       if (bytesRead === 0) break;
       length += bytesRead;
     }

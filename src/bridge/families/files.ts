@@ -118,7 +118,7 @@ export const fileMethods = {
     reply<OpenResult>,
   ),
   /** The file is on the screen now, in place of any other. */
-  fileShown: method('book:shown', (path: string) => one(path), reply<void>),
+  fileShown: method('book:shown', (path: string | null) => one(path), reply<void>),
   binaryBytes: method('book:binary-bytes', (path: string) => one(path), reply<BinaryBytesReply>),
   /** For a file that the browser can't read: at least one of these bytes, as long as the file is still the same. */
   binaryPart: method(

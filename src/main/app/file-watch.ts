@@ -20,8 +20,10 @@ export interface FileWatch {
    * to show before and doesn't is watched no more.
    */
   watchFileFor(page: PageId, path: string, version?: FileVersion | null): void;
-  /** The file is on the screen, and no other one is. */
-  fileShown(page: PageId, path: string): void;
+  /** The file is on the screen, and no other one is. Null: one that has no path. */
+  fileShown(page: PageId, path: string | null): void;
+  /** What the window shows, and what is on its way there. */
+  watchedBy(page: PageId): readonly string[];
   /** The window has read the file anew. When it found another version, the other windows hear of it. */
   fileReadAgain(page: PageId, path: string, version: FileVersion | null): void;
   /** Ends the window's watch of one file, or of all its files. Nothing is polled once nobody watches. */
@@ -69,7 +71,7 @@ export function createFileWatch(
   }
   records.onEnd((page) => unwatchFileFor(page));
 
-  function watchOnly(page: PageId, ...paths: readonly (string | undefined)[]): void {
+  function watchOnly(page: PageId, ...paths: readonly (string | null | undefined)[]): void {
     for (const path of fileWatch.pathsOf(page)) {
       if (!paths.some((each) => isSameFilePath(each, path))) unwatchFileFor(page, path);
     }
@@ -83,9 +85,11 @@ export function createFileWatch(
       watchOnly(page, path, shown.get(page));
     },
     fileShown(page, path) {
-      shown.set(page, path);
+      if (path === null) shown.delete(page);
+      else shown.set(page, path);
       watchOnly(page, path);
     },
+    watchedBy: (page) => fileWatch.pathsOf(page),
     unwatchFileFor,
     fileReadAgain: (page, path, version) => tell(path, version, page),
     rebaseWatch(path, version = versionAt(path)) {

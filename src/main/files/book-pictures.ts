@@ -7,6 +7,7 @@
 import type { AssetReply, BookOpen } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { mayFail, messageOf } from '../../core/app/faults.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
 import { pictureTypeOf } from '../../core/text/file-types.ts';
 import { readOrdinary } from '../ordinary-file.ts';
 import type { RunFileWork } from './file-work.ts';
@@ -21,8 +22,8 @@ export interface BookPictures {
   retain(page: PageId, book: Pick<BookOpen, 'path' | 'bytes'>): void;
   /** The book is being read again: nothing of its old state is served any more. */
   forget(path: string): void;
-  /** The window shows no book any more. */
-  release(page: PageId): void;
+  /** The window shows no book any more, but for these. */
+  release(page: PageId, kept?: readonly string[]): void;
   asset(path: unknown, entry: unknown): Promise<AssetReply>;
 }
 
@@ -55,15 +56,16 @@ export function createBookPictures(work: RunFileWork): BookPictures {
     retain(page, { path, bytes }) {
       if (bytes > EPUB_ARCHIVE_MAX_BYTES) return;
       readers.set(path, (readers.get(path) ?? new Set()).add(page));
-      const archive = readOrdinary(path, EPUB_ARCHIVE_MAX_BYTES, { shared: true });
+      const isWanted = () => readers.has(path);
+      const archive = readOrdinary(path, EPUB_ARCHIVE_MAX_BYTES, { shared: true, isWanted });
       archive.catch(mayFail);
       putLast(epubArchives, path, archive);
       const [oldest] = epubArchives.keys();
       if (epubArchives.size > EPUB_ARCHIVE_LIMIT) forget(oldest!);
     },
-    release(page) {
+    release(page, kept = []) {
       for (const [path, pages] of readers) {
-        pages.delete(page);
+        if (!kept.some((each) => isSameFilePath(each, path))) pages.delete(page);
         if (pages.size > 0) continue;
         readers.delete(path);
         forget(path);

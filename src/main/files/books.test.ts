@@ -38,21 +38,24 @@ describe('a book', () => {
     expect(await page.asset(path, 'none.png')).toEqual({ error: '压缩包里没有这张图' });
   });
 
-  it('keeps its pictures until two others have been opened, or the last window has closed it', async () => {
+  it('keeps its pictures until two others have been opened, or the last window has gone on', async () => {
     const test = testFiles();
-    const [page, other] = [test.window(), test.window()];
+    const [page, other, third] = [test.window(), test.window(), test.window()];
     const paths = ['a', 'b', 'c'].map((name) => test.write(`${name}.epub`, book(name)));
     const [a, b, c] = paths as [string, string, string];
     const missing = async () => {
       const replies = await Promise.all(paths.map((path) => page.asset(path, 'OEBPS/图.PNG')));
       return replies.map(({ error }) => error !== undefined);
     };
-    for (const path of [a, b, a, c]) await page.reopen(path);
-    expect(await missing()).toEqual([false, true, false]);
-    await other.reopen(a);
-    test.files.releaseCurrentFileOf(page.page, c);
-    expect(await missing()).toEqual([false, true, true]);
-    test.ctx.records.end(other.page);
+    await page.reopen(a);
+    await other.reopen(b);
+    await third.reopen(c);
+    expect(await missing()).toEqual([true, false, false]);
+    await page.reopen(b);
+    await other.reopen(test.write('a.txt', ''));
+    test.files.releaseFilesOf(third.page);
+    expect(await missing()).toEqual([true, false, true]);
+    test.ctx.records.end(page.page);
     expect(await missing()).toEqual([true, true, true]);
     const opening = other.reopen(a);
     test.dead.add(other.page);

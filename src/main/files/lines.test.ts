@@ -30,6 +30,42 @@ it('answers an open with the first screen, after the index pushes of a small fil
   expect(await page.bigfile.lineCount(path)).toEqual({ count: 2, exact: true, filtered: false });
 });
 
+describe('a file that is opened again after another one', () => {
+  /** 「春天」 in GBK, and more lines than an open counts at once. */
+  const spring = Buffer.concat([Buffer.from('b4baccec0a', 'hex'), Buffer.from('a line\n'.repeat(2_500_000))]);
+  const lines = 2_500_001;
+
+  it.each<[string, (path: string) => void, object]>([
+    ['is known', () => {}, { estimatedLines: lines, encoding: { confidence: 'user', id: 'latin1' } }],
+    [
+      'is known by its beginning when it has grown',
+      (path) => appendFileSync(path, 'one more\n'),
+      { estimatedLines: lines + 1, encoding: { confidence: 'user', id: 'latin1' } },
+    ],
+    [
+      'is read afresh when it is another one',
+      (path) => writeFileSync(path, 'a\n'),
+      { estimatedLines: 1, encoding: { confidence: 'content', id: 'utf8' } },
+    ],
+    [
+      'is read afresh when it was written over in the same size',
+      (path) => writeFileSync(path, Buffer.from(spring).fill('b\n', spring.length - 100)),
+      { encoding: { confidence: 'guess', id: 'gbk' } },
+    ],
+  ])('%s', async (_, change, expected) => {
+    const test = testFiles();
+    const page = test.window();
+    const path = test.write('a.log', spring);
+    await page.reopen(path);
+    await page.encoding.set(path, 'latin1');
+    await vi.waitFor(async () => expect(await page.bigfile.lineCount(path)).toMatchObject({ exact: true }));
+    await page.reopen(test.write('b.txt', ''));
+    expect(test.files.registry.isOpen(path)).toBe(false);
+    change(path);
+    expect(await page.reopen(path)).toMatchObject(expected);
+  });
+});
+
 describe('a file that changes while it is open', () => {
   const old = 'error 1\nfine\nerror 2\n';
 
@@ -240,29 +276,41 @@ describe('windows on one file', () => {
     expect(await two.encoding.info(path)).toMatchObject({ id: 'gbk', confidence: 'guess' });
   });
 
-  it.skipIf(isWindows)('hold a file open between them, each the last eight it has used', async () => {
+  it('hold a file open between them, each what it shows and what is on its way there', async () => {
     const test = testFiles();
+    const { registry, releaseFilesOf } = test.files;
     const [one, two] = [test.window(), test.window()];
-    const paths = Array.from({ length: 9 }, (_, i) => test.write(`${i}.txt`, 'text'));
-    for (const path of paths) await one.reopen(path);
-    expect(await one.bigfile.readLines(paths[0]!, 0, 1)).toEqual({
-      lines: [],
-      originalLineNumbers: [],
-      error: '文件尚未打开或已关闭',
-    });
-    await two.reopen(paths[8]!);
-    const { registry, releaseCurrentFileOf } = test.files;
-    const open = () => paths.filter(registry.isOpen);
-    releaseCurrentFileOf(one.page, paths[7]!);
-    expect(open()).toEqual([...paths.slice(1, 7), paths[8]]);
-    const comparison = registry.hold(paths[1]!, () => {});
-    test.ctx.records.end(one.page);
-    expect(open()).toEqual([paths[1], paths[8]]);
+    const [a, b, c, picture] = ['a.txt', 'b.txt', 'c.txt', 'a.png'].map((name) => test.write(name, 'text'));
+    const open = () => [a, b, c].filter((path) => registry.isOpen(path!));
+    const show = async (page: typeof one, path: string | undefined) => {
+      await page.reopen(path!);
+      await page.fileShown(path!);
+    };
+    await show(one, a);
+    await one.reopen(b!);
+    // Chosen before the other one was there.
+    await one.reopen(c!);
+    expect(open()).toEqual([a, c]);
+    await one.fileShown(c!);
+    expect(open()).toEqual([c]);
+    expect(await one.bigfile.readLines(a!, 0, 1)).toMatchObject({ error: '文件尚未打开或已关闭' });
+
+    await show(two, c);
+    await show(one, picture);
+    expect(open(), 'in the other window').toEqual([c]);
+    const comparison = registry.hold(c!, () => {});
+    await two.reopen(b!);
+    releaseFilesOf(two.page);
+    expect(open(), 'in a comparison').toEqual([c]);
     comparison.release();
-    test.dead.add(two.page);
-    test.ctx.records.end(two.page);
-    await two.reopen(paths[0]!);
-    expect(open()).toEqual([]);
+    await show(one, a);
+    await one.fileShown(null);
+    expect(open(), 'under a text without a path').toEqual([]);
+    await show(one, a);
+    test.dead.add(one.page);
+    test.ctx.records.end(one.page);
+    await one.reopen(b!);
+    expect(open(), 'after the windows').toEqual([]);
   });
 
   it.each<[string, (path: string) => void, object[], boolean?]>([

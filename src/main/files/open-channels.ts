@@ -85,6 +85,7 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
     ctx.startMark.begin(path, page);
     void ctx.recordWindowActivity(page, path);
     ctx.watchFileFor(page, path, version);
+    files.letGoOfOthers(page);
     return shownFrom(page, result, shown);
   }
 
@@ -92,7 +93,9 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
   handle('book:open-path', (page, path, shown) => open(page, normalize(path), shown));
 
   handle('book:shown', (page, path) => {
-    if (ctx.isPageAlive(page)) ctx.fileShown(page, path);
+    if (!ctx.isPageAlive(page)) return;
+    ctx.fileShown(page, path);
+    files.letGoOfOthers(page);
   });
 
   handle('open-file', async (page, options) => {

@@ -16,7 +16,6 @@ import type { PageId } from '../../bridge/transport.ts';
 import { messageOf } from '../../core/app/faults.ts';
 import type { Rows, RowsName } from '../../core/app/reading.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
-import { isSameFilePath } from '../../core/project/identity.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import { detectKind } from '../../core/text/domains.ts';
 import type { EncodingId } from '../../core/text/encodings.ts';
@@ -25,8 +24,6 @@ import { FileView } from './file-view.ts';
 import { createReadAhead, type ReadAhead } from './read-ahead.ts';
 import type { BigFileSession } from './session.ts';
 import { createSessions, type Hold, type Rewritten, type Sessions } from './sessions.ts';
-
-const MAX_VIEWS_PER_WINDOW = 8;
 
 export interface RegistryContext {
   readonly handlers: Pusher;
@@ -74,6 +71,8 @@ export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | '
   rewritten(path: string, index: LineIndex, news: Rewritten): void;
   /** Tells each window that looks at the file, with the rows in force there. */
   sendToViewsOf<P extends ViewPush>(path: string, channel: P, payload: Omit<AllPushes[P], 'rows'>): void;
+  /** The files of which the page has a view. */
+  filesOf(page: PageId): readonly string[];
   /** Drops the page's views of one path, or of all. */
   dropViews(page: PageId, path?: string): void;
   closeAll(): void;
@@ -98,7 +97,7 @@ interface HeldView {
 export function createFileRegistry(ctx: RegistryContext): FileRegistry {
   const sessions = createSessions(ctx.scanRunner);
   const { sessionFor } = sessions;
-  /** By window and path, the least recently used first. */
+  /** By window and path. */
   const fileViews = (ctx.records ?? new PageRecords()).part<PathMap<HeldView>>((page) => dropViews(page));
 
   function viewOf(page: PageId, path: string): FileView {
@@ -108,12 +107,7 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     const views = fileViews.get(page) ?? new PathMap<HeldView>();
     fileViews.set(page, views);
     const held = views.get(path) ?? holdView(path);
-    views.delete(path);
     views.set(path, held);
-    for (const oldest of views.paths()) {
-      if (views.size <= MAX_VIEWS_PER_WINDOW) break;
-      dropViews(page, oldest);
-    }
     return held.view;
   }
 
@@ -218,18 +212,13 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       tellReplaced(path, news);
     },
     viewOf,
+    filesOf: (page) => fileViews.get(page)?.paths() ?? [],
     dropViews,
     rebuildSession,
     sendToViewsOf,
     showWhole(page, path, shown) {
       const view = viewOf(page, path);
       if (view.rows.id !== shown?.rows) view.showWhole();
-      // Windows lets no other program replace a file that we hold: there only what is shown stays open.
-      if (process.platform === 'win32') {
-        for (const each of fileViews.get(page)?.paths() ?? []) {
-          if (!isSameFilePath(each, path)) dropViews(page, each);
-        }
-      }
       return view.rows;
     },
 

@@ -5,6 +5,8 @@
 
 import type { OpenResult } from '../../bridge/families/files.ts';
 import type { PageId } from '../../bridge/transport.ts';
+import { isSameFilePath } from '../../core/project/identity.ts';
+import type { FileWatch } from '../app/file-watch.ts';
 import type { PageRecords } from '../windows/records.ts';
 import { type AskedRows, createAskedRows } from './asked-rows.ts';
 import { type BookPictures, createBookPictures } from './book-pictures.ts';
@@ -13,11 +15,9 @@ import { openAnyFile, type ReadHow } from './open-any-file.ts';
 import { createFileRegistry, type FileRegistry, type RegistryContext } from './open-files.ts';
 import { createScanJobs, type ScanJobs } from './scan-jobs.ts';
 
-export interface ServiceContext extends RegistryContext {
+export interface ServiceContext extends RegistryContext, Pick<FileWatch, 'watchedBy' | 'unwatchFileFor'> {
   readonly fileWork: RunFileWork;
   readonly records: PageRecords;
-  /** Ends the window's watch of one file, or of all its files. */
-  unwatchFileFor(page: PageId, path?: string): void;
 }
 
 /** An open under way for a window. */
@@ -40,8 +40,10 @@ export interface FileService {
   cancelOpen(page: PageId): void;
   /** The file that is being read for the window. */
   openingFileOf(page: PageId): string | undefined;
-  /** Ends the window's view, scans and watch of one file. */
-  releaseCurrentFileOf(page: PageId, path: string): void;
+  /** The window keeps the files that it watches: what it shows, and what is on its way there. The disks of others can be taken out. */
+  letGoOfOthers(page: PageId): void;
+  /** The window shows no file any more. */
+  releaseFilesOf(page: PageId): void;
   closeAll(): void;
 }
 
@@ -57,11 +59,14 @@ export function createFileService(ctx: ServiceContext): FileService {
     scanJobs.cancelScanJobs(page);
   });
 
-  function releaseCurrentFileOf(page: PageId, path: string): void {
-    registry.dropViews(page, path);
-    scanJobs.cancelScanJobs(page, path);
-    pictures.release(page);
-    ctx.unwatchFileFor(page, path);
+  function letGoOfOthers(page: PageId): void {
+    const kept = ctx.watchedBy(page);
+    for (const path of registry.filesOf(page)) {
+      if (kept.some((each) => isSameFilePath(each, path))) continue;
+      registry.dropViews(page, path);
+      scanJobs.cancelScanJobs(page, path);
+    }
+    pictures.release(page, kept);
   }
 
   return {
@@ -79,7 +84,11 @@ export function createFileService(ctx: ServiceContext): FileService {
     },
     cancelOpen: (page) => void latestOpens.delete(page),
     openingFileOf: (page) => latestOpens.get(page)?.path,
-    releaseCurrentFileOf,
+    letGoOfOthers,
+    releaseFilesOf(page) {
+      ctx.unwatchFileFor(page);
+      letGoOfOthers(page);
+    },
     closeAll: registry.closeAll,
   };
 }

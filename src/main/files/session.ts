@@ -207,6 +207,27 @@ export class BigFileSession {
     this.#takenFor = old.#takenFor ?? old.index;
   }
 
+  /**
+   * Goes on with what was found out before the file was closed: where its lines begin, and the encoding that a person has chosen. Does
+   * nothing where another file is at the path by now.
+   */
+  recall(closed: BigFileSession): void {
+    const [now, before] = [this.#version, closed.#version];
+    const isSame = now.modified === before.modified && this.hasBytesOf(closed);
+    const isSameFile = now.device === before.device && now.inode === before.inode;
+    const hasGrown = isSameFile && now.size > before.size && fateOfOpen(this.index.fd!, before) === 'grown';
+    if (closed.#outdated || !(isSame || hasGrown)) return;
+    this.index.takeOver(closed.index);
+    // What was appended is taken up as ever.
+    if (hasGrown) this.#version = before;
+    if (closed.userChosenEncoding) {
+      this.userChosenEncoding = true;
+      this.index.setEncoding(closed.encoding);
+      this.#reading = closed.#reading;
+    }
+    this.goOnFrom(closed);
+  }
+
   /** Of a large file only samples are compared. */
   hasBytesOf(other: BigFileSession): boolean {
     return this.#version.size === other.#version.size && this.#version.sample === other.#version.sample;

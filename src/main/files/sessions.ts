@@ -1,6 +1,7 @@
 /**
  * The open line files: one session a path, shared by whoever reads it. A session lives while somebody holds it, so a
- * window that closes never takes it away from a comparison or a save.
+ * window that closes never takes it away from a comparison or a save. Then its file is closed, and its disk can be taken out; what
+ * took long to find out is there again when somebody comes back.
  */
 
 import type { LineIndex } from '../../bigfile/line-index.ts';
@@ -10,6 +11,9 @@ import { PathMap } from '../../core/project/path-map.ts';
 import { createNotice } from '../../platform/notice.ts';
 import type { Listen } from '../../platform/types.ts';
 import { BigFileSession } from './session.ts';
+
+/** Closed sessions that are kept. */
+const MOST_CLOSED = 16;
 
 export interface Hold {
   /** The file's session of now: asked for again after every wait, as the file may have been read anew meanwhile. */
@@ -32,7 +36,7 @@ export interface Sessions {
    * whatever is known of the old one's lines means nothing any more. `file`: the one at the path, where it was opened for this.
    */
   hold(path: string, onReplaced: (news: Rewritten) => void, file?: OpenedFile): Hold;
-  /** The path's session; none where it isn't open. */
+  /** The path's session, also one that is closed; none that was never read, or long ago. */
   lastOf(path: string): BigFileSession | undefined;
   /**
    * Reads an open file anew, in a new session for all who hold the old one. On failure that one stays. `keepEncoding`: a
@@ -62,6 +66,8 @@ interface HeldFile {
 
 export function createSessions(runner: ScanRunner | undefined): Sessions {
   const files = new PathMap<HeldFile>();
+  /** The one closed last comes last. */
+  const closed = new PathMap<BigFileSession>();
   const changed = createNotice<string>();
   const grown = createNotice<string>();
 
@@ -73,6 +79,27 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       onChanged: () => changed.send(path),
       onGrown: () => grown.send(path),
     });
+
+  function openAgain(path: string, file?: OpenedFile): BigFileSession {
+    const session = open(path, file);
+    const before = closed.get(path);
+    try {
+      if (before) session.recall(before);
+    } catch (error) {
+      session.close();
+      throw error;
+    }
+    closed.delete(path);
+    return session;
+  }
+
+  function close(path: string, session: BigFileSession): void {
+    session.close();
+    closed.delete(path);
+    closed.set(path, session);
+    const [oldest] = closed.paths();
+    if (closed.size > MOST_CLOSED) closed.delete(oldest!);
+  }
 
   function sessionFor(path: string): BigFileSession {
     const session = files.get(path)?.session;
@@ -86,10 +113,10 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
     onGrown: grown.listen,
     sessionFor,
 
-    lastOf: (path) => files.get(path)?.session,
+    lastOf: (path) => files.get(path)?.session ?? closed.get(path),
 
     hold(path, onReplaced, opened) {
-      const file = files.get(path) ?? { session: open(path, opened), holders: new Set() };
+      const file = files.get(path) ?? { session: openAgain(path, opened), holders: new Set() };
       files.set(path, file);
       const holder = (news: Rewritten) => onReplaced(news);
       file.holders.add(holder);
@@ -101,7 +128,7 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
           file.holders.delete(holder);
           if (file.holders.size > 0 || files.get(path) !== file) return;
           files.delete(path);
-          file.session.close();
+          close(path, file.session);
         },
       };
     },

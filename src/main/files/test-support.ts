@@ -12,6 +12,7 @@ import { createValueCodec } from '../../bridge/wire/values.ts';
 import { byteText } from '../../platform/page/byte-text.ts';
 import { SlicedText } from '../../platform/sliced-text.ts';
 import { WholeFile } from '../../platform/whole-file.ts';
+import { createFileWatch } from '../app/file-watch.ts';
 import { workHere } from '../table/test-support.ts';
 import { PageRecords } from '../windows/records.ts';
 import { type FileContext, registerFileChannels } from './channels.ts';
@@ -52,26 +53,26 @@ export function testFiles(options: Pick<ServiceContext, 'read'> = {}): TestFiles
   const pickFile = vi.fn<FileContext['pickFile']>();
   let answer: Parameters<MainTransport['handleRequests']>[0];
   let pages = 0;
+  const handlers = createHandlers({
+    handleRequests: (handler) => {
+      answer = handler;
+    },
+    push: (page, channel, payload) => void pushes.push({ page, channel, payload }),
+  });
+  const records = new PageRecords();
+  const watch = createFileWatch(handlers.push, records);
   const ctx = {
     ...options,
-    handlers: createHandlers({
-      handleRequests: (handler) => {
-        answer = handler;
-      },
-      push: (page, channel, payload) => void pushes.push({ page, channel, payload }),
-    }),
+    handlers,
     logError: vi.fn(),
     isPageAlive: (page: PageId) => !dead.has(page),
     windowActiveFile: new Map(),
-    records: new PageRecords(),
+    records,
     workspaces: { ensureWorkspaceRootFor: vi.fn() },
     recordWindowActivity: vi.fn(async () => {}),
     startMark: { begin: vi.fn() },
-    watchFileFor: vi.fn(),
-    fileShown: vi.fn(),
-    unwatchFileFor: vi.fn(),
-    fileReadAgain: vi.fn(),
-    rebaseWatch: vi.fn(),
+    ...watch,
+    watchFileFor: vi.fn(watch.watchFileFor),
     tableWork: workHere,
     fileWork: fileWorkHere,
     extractSourceOf: vi.fn(() => null),

@@ -45,9 +45,8 @@ beforeEach(async () => {
     workspaces: createWorkspaces({ userDataDir }),
     windowActiveFile: new Map(),
     pickFolder,
-    files: { cancelOpen: vi.fn() },
+    files: { cancelOpen: vi.fn(), releaseFilesOf: vi.fn() },
     fileWork: fileWorkHere,
-    releaseCurrentFileOf: vi.fn(),
     recordWindowActivity: vi.fn(async () => {}),
   };
   registerProjectChannels(ctx);
@@ -130,7 +129,7 @@ describe('the workspace of a window', () => {
     roots().set(one, books);
     ctx.windowActiveFile.set(one, join(books, 'a.txt'));
     expect(await project.closeFile()).toEqual({ ok: true });
-    expect(ctx.releaseCurrentFileOf).toHaveBeenCalledWith(one, join(books, 'a.txt'));
+    expect(ctx.files.releaseFilesOf).toHaveBeenCalledWith(one);
     expect([roots().get(one), ctx.windowActiveFile.size]).toEqual([books, 0]);
     expect(await project.closeRoot()).toEqual({ ok: true });
     expect(await project.listDir(null, '')).toEqual({ status: 'no-project', entries: [] });

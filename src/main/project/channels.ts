@@ -21,10 +21,8 @@ import { openProject, type ProjectStore } from './store.ts';
 export interface ProjectContext extends ImportContext {
   /** The file each window shows. */
   readonly windowActiveFile: Part<string>;
-  readonly files: Pick<FileService, 'cancelOpen'>;
+  readonly files: Pick<FileService, 'cancelOpen' | 'releaseFilesOf'>;
   readonly fileWork: RunFileWork;
-  /** Ends the window's view, scans and watch of a file. */
-  releaseCurrentFileOf(page: PageId, path: string): void;
   /** Notes for the next start what the window shows. */
   recordWindowActivity(page: PageId, path?: string | null, position?: ReadingPosition | null): Promise<void>;
 }
@@ -72,8 +70,7 @@ function registerWorkspaceChannels(ctx: ProjectContext): void {
   handle('project:close-file', async (page) => {
     // A slower open that is still under way must not bring its file back as the window's.
     ctx.files.cancelOpen(page);
-    const path = ctx.windowActiveFile.get(page);
-    if (path !== undefined) ctx.releaseCurrentFileOf(page, path);
+    ctx.files.releaseFilesOf(page);
     ctx.windowActiveFile.delete(page);
     ctx.workspaces.leaveFile(page);
     if (roots.has(page)) await ctx.recordWindowActivity(page).catch(mayFail);

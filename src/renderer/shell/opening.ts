@@ -104,7 +104,7 @@ export function wireOpening(page: OpeningContext): Opening {
       closing = new AbortController();
       file = enter({ closed: closing.signal, options: opts, isSame: before !== null, again });
       page.change({ file, options: file.options, preset, isReadAgain: again });
-      if (!before && path !== null) page.koviReader.fileShown(path).catch(mayFail);
+      if (!before) page.koviReader.fileShown(path).catch(mayFail);
       void page.positions.restore(file, place, { isOwn: again });
       return file;
     } catch (error) {
