@@ -1,18 +1,25 @@
 /**
- * What a file has become since it was read: the same, longer by what was appended, or another one. Programs that save
- * replace a file under its name, and logs are rotated, so what is shown is compared with the path; a pass under way
- * asks about the very file it reads.
+ * What a file has become since it was read. Programs that save replace a file under its name, and logs are rotated, so what is
+ * shown is compared with the path; a pass under way, and whoever has lost the path, ask about the very file they read.
  */
 
 import { createHash } from 'node:crypto';
-import { type BigIntStats, closeSync, fstat, fstatSync, statSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { type BigIntStats, fstat, fstatSync, statSync } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { mayFail } from '../core/app/faults.ts';
 import type { FileVersion } from '../core/app/file-version.ts';
-import { type FilePart, openToRead, readAt, readInto } from './reads.ts';
+import { type FilePart, readAt, readInto, TO_READ } from './reads.ts';
 
-export type Fate = 'same' | 'grown' | 'replaced';
+/**
+ * "grown": only appended to. "touched": written again, or replaced by a copy, with the same bytes and no more; of a large file only
+ * samples are compared, so its lines may be others. "replaced": another text.
+ */
+export type Fate = 'same' | 'grown' | 'touched' | 'replaced';
+
+/** All lines that were read stand where they stood. */
+export const isAsRead = (fate: Fate): boolean => fate === 'same' || fate === 'grown';
 
 /** A version whose bytes were read. */
 export interface ReadVersion extends FileVersion {
@@ -61,18 +68,67 @@ export function readVersionOf(fd: number, size: number): ReadVersion {
   return { ...versionOf(fstatSync(fd, { bigint: true })), size, sample: sampleOf(fd, size) };
 }
 
-/** What the file has become, going by what is at the path now. Fails when there is no file. */
-export function fateOf(path: string, fd: number, before: ReadVersion): Fate {
-  const { dev, ino } = statSync(path, { bigint: true });
-  return dev === before.device && ino === before.inode ? fateOfOpen(fd, before) : 'replaced';
+/**
+ * What has become of the file that was read, going by what is at the path now. Fails when there is no file. The event loop goes on
+ * meanwhile, so `fd` is lent to whoever asks.
+ */
+export async function fateOf(path: string, fd: number, before: ReadVersion): Promise<Fate> {
+  if (isSameFile(versionOf(await stat(path, { bigint: true })), before)) return settledFate(fd, before);
+  const other = await open(path, TO_READ).catch(mayFail);
+  if (other === null) return 'replaced';
+  try {
+    const { size } = await versionOfOpenSoon(other.fd);
+    return size === before.size && (await beginsWithSoon(other.fd, before)) ? 'touched' : 'replaced';
+  } finally {
+    await other.close();
+  }
 }
 
-/** What the open file itself has become, wherever it is now. "replaced": it was written over. */
-export function fateOfOpen(fd: number, before: ReadVersion): Fate {
-  const { modified, size } = versionOfOpen(fd);
-  if (size === before.size && modified === before.modified) return 'same';
-  return size > before.size && beginsWith(fd, before) ? 'grown' : 'replaced';
+/**
+ * The same of the open file itself, wherever it is: at its path, deleted, or replaced by a save. An append moves the time first and the
+ * size a moment later, so a log that grows fast looks written over in between: looks again before it says so.
+ */
+export async function settledFate(fd: number, before: ReadVersion): Promise<Fate> {
+  for (const ms of [2, 5, 15]) {
+    const fate = await fateOfOpen(fd, before);
+    if (isAsRead(fate)) return fate;
+    await pause(ms);
+  }
+  return fateOfOpen(fd, before);
 }
+
+/** The same for whoever comes back anyway. */
+export async function fateOfOpen(fd: number, before: ReadVersion): Promise<Fate> {
+  const now = await versionOfOpenSoon(fd);
+  return fateFrom(before, now, isUnchanged(now, before) || (await beginsWithSoon(fd, before)));
+}
+
+/**
+ * As `fateOf`, for whoever puts something else in the file's place in this very turn: nothing may happen in between. Doesn't look into
+ * another file at the path, so a copy counts as replaced.
+ */
+export function fateInTurn(path: string, fd: number, before: ReadVersion): Fate {
+  if (!isSameFile(versionOf(statSync(path, { bigint: true })), before)) return 'replaced';
+  const now = versionOfOpen(fd);
+  return fateFrom(before, now, isUnchanged(now, before) || beginsWith(fd, before));
+}
+
+/** The rule for the file that was read. `isAlike`: it still begins with those bytes. */
+function fateFrom(before: ReadVersion, now: FileVersion, isAlike: boolean): Fate {
+  if (!isAlike) return 'replaced';
+  if (now.size > before.size) return 'grown';
+  return isUnchanged(now, before) ? 'same' : 'touched';
+}
+
+/** Going by samples, where they are large. */
+export const areAlike = (one: ReadVersion, other: ReadVersion): boolean =>
+  one.size === other.size && one.sample === other.sample;
+
+const isSameFile = (one: FileVersion, other: FileVersion): boolean =>
+  one.device === other.device && one.inode === other.inode;
+
+const isUnchanged = (now: FileVersion, before: FileVersion): boolean =>
+  now.size === before.size && now.modified === before.modified;
 
 /** Whether the bytes that were read are the beginning of this file. */
 const beginsWith = (fd: number, { size, sample }: ReadVersion): boolean =>
@@ -81,41 +137,6 @@ const beginsWith = (fd: number, { size, sample }: ReadVersion): boolean =>
 /** As `beginsWith`, with the event loop going on meanwhile. */
 export const beginsWithSoon = async (fd: number, { size, sample }: ReadVersion): Promise<boolean> =>
   (await versionOfOpenSoon(fd)).size >= size && (await sampleSoon(fd, size)) === sample;
-
-/**
- * The version of an open file that still has the bytes that were read: a later one when it was only touched, or written again
- * as it was. Of a large file only samples are compared, so who relies on it checks the lines that matter.
- */
-export function latestAlike(fd: number, read: ReadVersion): ReadVersion {
-  const now = versionOfOpen(fd);
-  return now.modified !== read.modified && hasBytesOf(fd, read) ? { ...now, sample: read.sample } : read;
-}
-
-/** The same of whatever file is at the path, also when it is another one. */
-export function isAlikeAt(path: string, read: ReadVersion): boolean {
-  const fd = openToRead(path);
-  try {
-    return hasBytesOf(fd, read);
-  } finally {
-    closeSync(fd);
-  }
-}
-
-const hasBytesOf = (fd: number, read: ReadVersion): boolean =>
-  fstatSync(fd).size === read.size && beginsWith(fd, read);
-
-/**
- * An append moves the time first and the size a moment later: a log that grows fast looks written over in between.
- * Looks again before it says so.
- */
-export async function settledFate(look: () => Fate): Promise<Fate> {
-  for (const ms of [2, 5, 15]) {
-    const fate = look();
-    if (fate !== 'replaced') return fate;
-    await pause(ms);
-  }
-  return look();
-}
 
 function sampleOf(fd: number, size: number): string {
   const hash = createHash('sha1');

@@ -102,7 +102,7 @@ export class LineIndex {
   /** The line start found last by `approach`. */
   #approached: { readonly line: number; readonly position: number } | null = null;
 
-  /** `fd`: the file, where it is open already. The index closes it. */
+  /** `fd`: the file, where it is open already. `close` closes that, too. */
   constructor(
     path: string,
     { encoding = DEFAULT_ENCODING, fd }: { readonly encoding?: EncodingId; readonly fd?: number } = {},

@@ -28,7 +28,7 @@ export interface FilePart {
 export const NO_FILE = '这不是一个文件';
 
 /** Opening a pipe would wait for its other end, and with it everybody. Windows knows no such files. */
-const TO_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+export const TO_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
 /**
  * Opens ordinary files alone, and looks before: a program that waits to write into a pipe would take us for its reader, and end

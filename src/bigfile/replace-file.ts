@@ -4,13 +4,14 @@
  * steps, within one turn of the event loop; what a process leaves that ends between them is put back by `putBack`.
  */
 
-import { constants, existsSync, linkSync, lstatSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, linkSync, lstatSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { mayFail } from '../core/app/faults.ts';
 import { fnv1a } from '../core/project/digest.ts';
 import { foldCase } from '../core/project/paths.ts';
+import { TO_READ } from './reads.ts';
 
 /** A virus scanner or a backup lets go of a file after some milliseconds. Nothing has been moved while we wait. */
 const WAITS_MS: readonly number[] = [20, 40, 80, 160];
@@ -54,8 +55,7 @@ export async function replaceFile(
   }
 }
 
-/** Opening a pipe would wait for its other end. */
-const openOld = (path: string) => open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)).catch(mayFail);
+const openOld = (path: string) => open(path, TO_READ).catch(mayFail);
 
 const isRefusal = (error: unknown) => REFUSALS.has((error as NodeJS.ErrnoException).code);
 

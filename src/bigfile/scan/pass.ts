@@ -7,7 +7,7 @@ import { closeSync, fstatSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { mayFail } from '../../core/app/faults.ts';
 import type { ScanPoint } from '../byte-scanner.ts';
-import { fateOfOpen, type ReadVersion, readVersionOf, settledFate } from '../file-version.ts';
+import { isAsRead, type ReadVersion, readVersionOf, settledFate } from '../file-version.ts';
 import type { LentFile } from '../line-index.ts';
 import { LineTooLongError } from '../line-pieces.ts';
 import { type FileSource, openToRead } from '../reads.ts';
@@ -108,7 +108,7 @@ export class Pass<Kind extends TaskKind> {
 
   /** Whether what was read may be a mixture of old and new bytes. To be asked before the pass ends. */
   async wasWrittenOver(): Promise<boolean> {
-    return (await settledFate(() => fateOfOpen(this.#file.fd, this.#before))) === 'replaced';
+    return !isAsRead(await settledFate(this.#file.fd, this.#before));
   }
 
   async *slices(): AsyncGenerator<PassSlice<FoundBy<Kind>>, void, void> {

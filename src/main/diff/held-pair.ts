@@ -1,5 +1,6 @@
 /** The two files of a comparison, which stay open as long as it lasts. */
 
+import { isAsRead } from '../../bigfile/file-version.ts';
 import type { OpenedFile } from '../../bigfile/reads.ts';
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
@@ -78,7 +79,7 @@ export class HeldPair {
     for (const hold of this.holds) {
       const { path, closed } = hold.session;
       const fate = closed ? 'replaced' : await hold.session.settledFate();
-      if (fate === 'replaced') await this.#readAnew(path);
+      if (!isAsRead(fate)) await this.#readAnew(path);
       if (fate === 'grown') await this.#registry.extend(path);
       isChanged ||= fate !== 'same';
     }
@@ -96,9 +97,8 @@ export class HeldPair {
   }
 
   async wereReplaced(): Promise<boolean> {
-    return (await Promise.all(bothOf(this.sessions, (session) => session.settledFate()))).includes(
-      'replaced',
-    );
+    const fates = await Promise.all(bothOf(this.sessions, (session) => session.settledFate()));
+    return !fates.every(isAsRead);
   }
 
   release(): void {

@@ -28,7 +28,7 @@ export function testDiffs() {
 
 type TestWindow = ReturnType<TestFiles['window']>;
 
-/** What the next end of a comparison says that a window hears of. */
+/** What the next end of a comparison says that a window hears of. Others may hear of theirs before. */
 export async function nextEnd(
   { pushes }: TestFiles,
   { page }: TestWindow,
@@ -39,7 +39,7 @@ export async function nextEnd(
     const found = pushes.findIndex(isEnd);
     return found < 0 ? undefined : [found];
   });
-  const [push] = pushes.splice(0, at[0]! + 1).slice(-1);
+  const [push] = pushes.splice(at[0]!, 1);
   return push!.channel === 'diff:done' ? push!.payload.summary : push!.payload;
 }
 

@@ -7,11 +7,11 @@ import { closeSync, fstatSync } from 'node:fs';
 import { performance } from 'node:perf_hooks';
 import { replaceToFile, transcodeToFile, writeExtract } from '../../bigfile/copies.ts';
 import {
+  areAlike,
   type Fate,
+  fateInTurn,
   fateOf,
-  fateOfOpen,
-  isAlikeAt,
-  latestAlike,
+  isAsRead,
   type ReadVersion,
   readVersionOf,
   sampledParts,
@@ -37,7 +37,7 @@ import type {
   ReplaceSampleBatch,
 } from '../../bridge/families/lines.ts';
 import { mayFail } from '../../core/app/faults.ts';
-import { type FileStamp, type FileVersion, stampOf } from '../../core/app/file-version.ts';
+import { type FileStamp, stampOf } from '../../core/app/file-version.ts';
 import type { Reading } from '../../core/app/reading.ts';
 import { detectEncoding, type EncodingDetection } from '../../core/text/encoding-detection.ts';
 import {
@@ -138,8 +138,8 @@ export class BigFileSession {
   #reading: Reading;
   /** The index of the lines that these are taken for, until they are counted. */
   #takenFor: LineIndex | null = null;
-  /** Another file was found at the path. That holds even if appends make it look like this one, grown. */
-  #outdated = false;
+  /** What was found at the path in place of these lines. That holds even if appends make it look like this file, grown. */
+  #outdated: 'touched' | 'replaced' | null = null;
   #indexDone: Promise<IndexBuildResult> | null = null;
   #onProgress: ((progress: IndexProgress) => void) | undefined;
   /** The slice under way, while the index is being built. */
@@ -173,7 +173,7 @@ export class BigFileSession {
   }
 
   /** The version of the file that the lines come from. Edits made on another one don't fit them. */
-  get version(): FileVersion {
+  get version(): ReadVersion {
     return this.#version;
   }
 
@@ -213,10 +213,9 @@ export class BigFileSession {
    */
   recall(closed: BigFileSession): void {
     const [now, before] = [this.#version, closed.#version];
-    const isSame = now.modified === before.modified && this.hasBytesOf(closed);
-    const isSameFile = now.device === before.device && now.inode === before.inode;
-    const hasGrown = isSameFile && now.size > before.size && fateOfOpen(this.index.fd!, before) === 'grown';
-    if (closed.#outdated || !(isSame || hasGrown)) return;
+    const isSame = now.modified === before.modified && areAlike(now, before);
+    const hasGrown = fateInTurn(this.path, this.index.fd!, before) === 'grown';
+    if (closed.#outdated !== null || !(isSame || hasGrown)) return;
     this.index.takeOver(closed.index);
     // What was appended is taken up as ever.
     if (hasGrown) this.#version = before;
@@ -226,11 +225,6 @@ export class BigFileSession {
       this.#reading = closed.#reading;
     }
     this.goOnFrom(closed);
-  }
-
-  /** Of a large file only samples are compared. */
-  hasBytesOf(other: BigFileSession): boolean {
-    return this.#version.size === other.#version.size && this.#version.sample === other.#version.sample;
   }
 
   get building(): boolean {
@@ -365,51 +359,56 @@ export class BigFileSession {
     return { ...this.index.getLineCount(), filtered: false };
   }
 
-  /** What has become of the file at the path since it was read. */
-  fate(): Fate {
+  /** What has become of the file at the path since it was read. Fails when there is none. */
+  async settledFate(): Promise<Fate> {
+    const { index } = this;
+    const fate = await whileOpen(index, (fd) => fateOf(this.path, fd, this.#version));
+    // The application itself may have saved the file meanwhile.
+    return index === this.index ? this.#fateFrom(fate) : this.settledFate();
+  }
+
+  /** The same for whoever puts another session in the place of this one in this very turn. */
+  fateInTurn(): Fate {
     if (this.index.fd === null) throw new IndexClosedError();
-    return this.#outdated ? 'replaced' : fateOf(this.path, this.index.fd, this.#version);
+    return this.#fateFrom(fateInTurn(this.path, this.index.fd, this.#version));
   }
 
-  /** The same where nothing is at the path any more: the file goes on as long as it is open. */
-  fateOfDeleted(): Fate {
-    if (this.index.fd === null) throw new IndexClosedError();
-    return this.#outdated ? 'replaced' : fateOfOpen(this.index.fd, this.#version);
-  }
-
-  /** The same for whoever can wait some milliseconds: an append in progress is not taken for another file. */
-  settledFate(): Promise<Fate> {
-    return settledFate(() => this.fate());
-  }
-
-  /** The version that edits of these lines may replace, as each is checked against its line: the file may have been touched. */
-  get versionToEdit(): ReadVersion {
-    return latestAlike(this.index.fd!, this.#version);
-  }
-
-  /**
-   * Whether the file at the path can take edits of these lines, although it counts as another one: it was touched, or a program
-   * has put the same bytes there as a new file.
-   */
-  get canTakeEdits(): boolean {
-    return !this.closed && isAlikeAt(this.path, this.#version);
+  #fateFrom(fate: Fate): Fate {
+    if (this.#outdated === null || !isAsRead(fate)) return fate;
+    return fate === 'same' ? 'touched' : 'replaced';
   }
 
   /**
    * Takes up what was appended; of much, the rest is left to `buildIndex`. `truncated`: another file is at the path
    * now, and this session keeps showing the old one.
    */
-  extend(fate = this.fate()): IndexGrowth {
+  extend(fate = this.fateInTurn()): IndexGrowth {
     if (fate === 'same') return { grew: false, addedLines: 0, truncated: false };
     const growth = fate === 'grown' ? this.index.extend(INDEX_SLICE_BYTES) : REPLACED;
     if (growth.truncated) {
-      this.#outdated = true;
+      this.#outdated = fate === 'touched' ? fate : 'replaced';
     } else {
+      this.#outdated = null;
       this.#version = readVersionOf(this.index.fd!, this.index.size);
       if (!this.#slice) this.#indexDone = null;
       if (growth.grew) this.#onGrown?.();
     }
     return growth;
+  }
+
+  /**
+   * Once nothing is at the path any more, the file goes on as long as it is open, with all that was appended. False: its lines are
+   * others.
+   */
+  async extendDeleted(): Promise<boolean> {
+    const { index } = this;
+    const fate = await whileOpen(index, async (fd) => {
+      const found = await settledFate(fd, this.#version);
+      const known = found === 'replaced' ? found : (this.#outdated ?? found);
+      return known === 'touched' && (await hasLinesOf(index, fd)) ? 'grown' : known;
+    });
+    if (index !== this.index || this.closed) throw new IndexClosedError();
+    return !this.extend(fate).truncated;
   }
 
   /**
@@ -421,7 +420,7 @@ export class BigFileSession {
     if (known !== this.index) this.#reading = newReading(this.encoding);
     this.close();
     this.#indexDone = null;
-    this.#outdated = false;
+    this.#outdated = null;
     this.#takenFor = null;
     this.index = new LineIndex(this.path, { encoding: this.encoding });
     if (known) this.index.takeOver(known);
@@ -511,9 +510,28 @@ export class BigFileSession {
     readonly encoding: EncodingId;
   }> {
     const fate = await this.settledFate();
-    if (fate === 'replaced') throw new Error('文件已被其他程序改动，请从磁盘重新读取后再试');
+    if (!isAsRead(fate)) throw new Error('文件已被其他程序改动，请从磁盘重新读取后再试');
     this.extend(fate);
     return { path: this.path, size: this.index.size, encoding: this.encoding };
+  }
+}
+
+/** Whoever closes the index meanwhile closes the file later. */
+async function whileOpen<Found>(index: LineIndex, look: (fd: number) => Promise<Found>): Promise<Found> {
+  const file = index.lend();
+  try {
+    return await look(file.fd);
+  } finally {
+    file.giveBack();
+  }
+}
+
+/** Counts the lines of the open file anew: of a large one that was written again, only samples were compared. */
+async function hasLinesOf(known: LineIndex, fd: number): Promise<boolean> {
+  const index = new LineIndex(known.path, { fd });
+  for (;;) {
+    const { done, scanned } = await index.buildAhead(INDEX_SLICE_BYTES);
+    if (done || scanned === 0) return done && index.hasLinesOf(known);
   }
 }
 

@@ -4,6 +4,7 @@
  * took long to find out is there again when somebody comes back.
  */
 
+import { areAlike, isAsRead } from '../../bigfile/file-version.ts';
 import type { LineIndex } from '../../bigfile/line-index.ts';
 import type { OpenedFile } from '../../bigfile/reads.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
@@ -139,9 +140,9 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       const encoding = keepEncoding && old.userChosenEncoding ? old.encoding : undefined;
       file.session = open(path, opened, encoding);
       // Closed before its time: the application itself has written the file.
-      const isAnother = old.closed || old.fate() === 'replaced';
+      const isAnother = old.closed || !isAsRead(old.fateInTurn());
       // What was edited of the lines still fits, and so do the rows that a window has chosen among them.
-      const isAlike = isAnother && !old.closed && file.session.hasBytesOf(old);
+      const isAlike = isAnother && !old.closed && areAlike(file.session.version, old.version);
       if (!isAnother) file.session.goOnFrom(old);
       else if (isAlike) file.session.goOnWithEditsOf(old);
       old.close();

@@ -6,7 +6,8 @@
 
 import { appendFileSync } from 'node:fs';
 import {
-  fateOf,
+  fateInTurn,
+  isAsRead,
   type ReadVersion,
   readVersionOf,
   versionAt,
@@ -20,7 +21,7 @@ import type { BigFileSession } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
 import { changedMeanwhile, Refusal } from './refusal.ts';
 
-export type GrowingFiles = Pick<FileRegistry, 'sessionFor' | 'extend' | 'rebuildSession'>;
+export type GrowingFiles = Pick<FileRegistry, 'sessionFor' | 'rebuildSession'>;
 
 const MOST_ATTEMPTS = 3;
 const LOOK_MS = 100;
@@ -58,21 +59,20 @@ export const indexedSession = (files: OpenFiles, path: string): Promise<BigFileS
  * shows.
  */
 export async function takeUpGrowth(files: GrowingFiles, path: string): Promise<boolean> {
-  // Asked first without holding up any window: the disk may hang. One that was deleted can be written again, with all that was
-  // appended before.
-  if ((await versionSoon(path)) === null) {
-    const { truncated } = await askLatest(files, path, async (session) =>
-      session.extend(session.fateOfDeleted()),
-    );
-    return !truncated && (await indexedSession(files, path)).index.complete;
-  }
-  const fate = await askLatest(files, path, (session) => session.settledFate());
-  if (fate !== 'replaced') return !(await askLatest(files, path, () => files.extend(path))).truncated;
-  const { reading, canTakeEdits } = files.sessionFor(path);
-  if (!canTakeEdits) return false;
-  // Of a large file only samples are alike: all that is read and copied from now on comes from the one that is there.
-  files.rebuildSession(path, { keepEncoding: true });
-  return (await indexedSession(files, path)).reading.lines === reading.lines;
+  // Asked first without holding up any window: the disk may hang.
+  const isThere = (await versionSoon(path)) !== null;
+  const fate = await askLatest(files, path, async (session) => {
+    // One that was deleted can be written again.
+    if (!isThere) return (await session.extendDeleted()) ? 'grown' : 'replaced';
+    const found = await session.settledFate();
+    return isAsRead(found) && session.extend(found).truncated ? 'replaced' : found;
+  });
+  if (fate === 'replaced') return false;
+  const { reading } = files.sessionFor(path);
+  // All that is read and copied from now on comes from the file that is there.
+  if (fate === 'touched') files.rebuildSession(path, { keepEncoding: true });
+  const session = await indexedSession(files, path);
+  return fate !== 'touched' || session.reading.lines === reading.lines;
 }
 
 /**
@@ -125,7 +125,7 @@ export function appendGrowth(
 ): ReadVersion | null {
   const isSmall = versionOfOpen(fd).size - copied.size <= MOST_APPENDED_BYTES;
   if (!isSmall || !endsWithLineFeed({ fd, size: copied.size })) return null;
-  if (versionAt(path) === null || fateOf(path, fd, copied) !== 'grown') return null;
+  if (versionAt(path) === null || fateInTurn(path, fd, copied) !== 'grown') return null;
   let end = copied.size;
   for (const piece of restOf(fd, end)) {
     appendFileSync(copy, piece);

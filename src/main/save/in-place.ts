@@ -40,7 +40,7 @@ import { type Writer, writerOf } from './writers.ts';
 export interface SavesContext extends Pick<FileWatch, 'rebaseWatch'> {
   readonly registry: Pick<
     FileRegistry,
-    'isOpen' | 'sessionFor' | 'hold' | 'extend' | 'rebuildSession' | 'rewritten' | 'sendToViewsOf'
+    'isOpen' | 'sessionFor' | 'hold' | 'rebuildSession' | 'rewritten' | 'sendToViewsOf'
   >;
   /** The store that keeps what belongs to the file. */
   readonly workspaces: Pick<Workspaces, 'recordsOf' | 'moveFog'>;
@@ -164,8 +164,8 @@ class Save {
     this.#linesStay = linesStay;
     this.#isCanceled = isCanceled;
     this.#isLast = isLast;
-    const { versionToEdit, stamp, index, encoding } = hold.session;
-    this.#version = versionToEdit;
+    const { version, stamp, index, encoding } = hold.session;
+    this.#version = version;
     this.#stamp = stamp;
     this.#index = index;
     this.#encoding = request.encoding ?? encoding;
@@ -316,7 +316,7 @@ class Save {
       this.#ctx.registry.rewritten(this.#request.path, copied, {
         linesMoved: !this.#linesStay,
       });
-      const { index, stamp, versionToEdit: version } = this.#hold.session;
+      const { index, stamp, version } = this.#hold.session;
       return { version, facts: { lineCount: index.lineCount, bytesWritten, stamp } };
     } catch (error) {
       const message = `文件已保存，但索引重建失败：${sentenceOf(error)}。请刷新当前文件。`;

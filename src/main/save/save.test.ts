@@ -293,6 +293,38 @@ describe('a save', () => {
     expect([readFileSync(path, 'utf8'), statSync(path).mode]).toEqual(['x\nb\nc\n', mode]);
   });
 
+  const theirs = (path: string) => readFileSync(path, 'utf8').replace('line 1 ', 'LINE 1 ');
+  it.each<[string, (path: string) => void, code?: string]>([
+    ['touched', (path) => utimesSync(path, 1, 1)],
+    ['written again with the same bytes', (path) => writeFileSync(path, readFileSync(path))],
+    ['replaced by a copy', putCopy],
+    ['changed', (path) => writeFileSync(path, theirs(path)), 'stamp-mismatch'],
+    ['replaced by another one', (path) => putCopy(path, theirs(path)), 'stamp-mismatch'],
+    [
+      'given other lines that only its counting tells',
+      (path) => {
+        // Between the parts that are compared of a large file.
+        const file = openSync(path, 'r+');
+        writeSync(file, '\n', 100_001);
+        writeSync(file, ' ', 100_102);
+        closeSync(file);
+      },
+      'stamp-mismatch',
+    ],
+  ])('knows a file that was %s before it was deleted', async (_, change, code) => {
+    const test = setUp();
+    const lines = Array.from({ length: 20_000 }, (_, n) => `line ${n}`.padEnd(49));
+    const path = test.write('a.txt', `${lines.join('\n')}\n`);
+    const window = await test.begin(path);
+    change(path);
+    // Whoever follows the file has found another one there.
+    await test.window().bigfile.extend(path);
+    rmSync(path);
+    const saved = await test.save(window, [replace(0, 'mine')]);
+    expect(saved).toMatchObject(code ? { ok: false, code } : { saved: true });
+    if (!code) expect(readFileSync(path, 'utf8') === `${lines.with(0, 'mine').join('\n')}\n`).toBe(true);
+  });
+
   it.skipIf(isWindows)('leaves a file to the program that writes it', async () => {
     const test = setUp();
     const path = test.write('a.log', 'a\n');

@@ -8,6 +8,7 @@ import { type FileHandle, open } from 'node:fs/promises';
 import {
   beginsWithSoon,
   type Fate,
+  fateOfOpen,
   type ReadVersion,
   sampleSoon,
   versionOfOpenSoon,
@@ -17,8 +18,8 @@ import { mayFail } from '../../core/app/faults.ts';
 
 export interface TakenOver {
   /**
-   * What the old file has become. "grown": some of that stands in the saved file now. "replaced": it was written over, or the
-   * saved file is no longer there to take anything.
+   * What the old file has become since the last look. "grown": some of that stands in the saved file now. "replaced": it was written
+   * over, or the saved file is no longer there to take anything.
    */
   readonly fate: Fate;
   /** The old file, as far as it was taken over. */
@@ -37,11 +38,10 @@ export async function takeOver(
   saved: ReadVersion,
 ): Promise<TakenOver> {
   const now = await versionOfOpenSoon(old);
+  const fate = await fateOfOpen(old, known);
   const stays = { known, isRestLeft: false };
-  if (now.size === known.size && now.modified === known.modified) return { fate: 'same', ...stays };
-  if (!(await beginsWithSoon(old, known))) return { fate: 'replaced', ...stays };
-  // Touched, or written again with the same bytes.
-  if (now.size === known.size) return { fate: 'same', ...stays, known: { ...now, sample: known.sample } };
+  if (fate === 'touched') return { fate, ...stays, known: { ...known, modified: now.modified } };
+  if (fate !== 'grown') return { fate, ...stays };
   const file = await openToAppend(path, saved);
   if (file === null) return { fate: 'replaced', ...stays };
   try {
