@@ -5,6 +5,7 @@
  */
 
 import { appendFileSync } from 'node:fs';
+import { inDiskTurn } from '../../bigfile/disk-turns.ts';
 import {
   fateInTurn,
   isAsRead,
@@ -59,8 +60,9 @@ export const indexedSession = (files: OpenFiles, path: string): Promise<BigFileS
  * shows.
  */
 export async function takeUpGrowth(files: GrowingFiles, path: string): Promise<boolean> {
-  // Asked first without holding up any window: the disk may hang.
-  const isThere = (await versionSoon(path)) !== null;
+  // Asked first when it is the disk's turn: it may hang, and takes one thread however often somebody saves.
+  const { device } = files.sessionFor(path).version;
+  const isThere = (await inDiskTurn(device, () => versionSoon(path))) !== null;
   const fate = await askLatest(files, path, async (session) => {
     // One that was deleted can be written again.
     if (!isThere) return (await session.extendDeleted()) ? 'grown' : 'replaced';

@@ -36,6 +36,8 @@ interface OpenFile {
 /** After each thing that was taken over, the time begins anew. */
 const WATCHED_MS = 60_000;
 const LOOK_MS = 1000;
+/** Is taken over in one turn of the disk. A save that waits for the next one is held up no longer, however fast a log grows. */
+const TURN_BYTES = 16 * 1024 * 1024;
 /** To Node.js for Windows: opens only what nobody else has open. */
 const ALONE = 0x10000000;
 
@@ -53,6 +55,8 @@ export class OldFileWatch {
   #isAsking = false;
   #isEarlier = false;
   #hasGrown = false;
+  /** There is more to be taken over at once. */
+  #isBehind = false;
   #isTold = false;
   #isOver = false;
 
@@ -110,7 +114,8 @@ export class OldFileWatch {
   async #lookAgain(): Promise<void> {
     if (this.#isAsking) return;
     this.#isAsking = true;
-    await this.#inDiskTurn(() => this.#look());
+    do await this.#inDiskTurn(() => this.#look());
+    while (this.#isBehind && !this.#isOver);
     this.#isAsking = false;
   }
 
@@ -137,11 +142,12 @@ export class OldFileWatch {
     if (fate === 'grown' && !this.#isOver) await this.#tellWriter();
   }
 
-  async #takeOver(): Promise<TakenOver> {
-    const taken = await takeOver(this.#old.fd, this.#known, this.#file.path, this.#saved);
+  async #takeOver(mostBytes = TURN_BYTES): Promise<TakenOver> {
+    const taken = await takeOver(this.#old.fd, this.#known, this.#file.path, this.#saved, mostBytes);
     this.#known = taken.known;
     this.#last = taken.fate;
     this.#hasGrown ||= taken.fate === 'grown';
+    this.#isBehind = taken.fate === 'grown' && taken.isRestLeft;
     return taken;
   }
 
@@ -169,7 +175,7 @@ export class OldFileWatch {
   }
 
   async #end(): Promise<void> {
-    const { fate, isRestLeft } = await this.#takeOver();
+    const { fate, isRestLeft } = await this.#takeOver(Number.POSITIVE_INFINITY);
     if (fate === 'replaced' || isRestLeft) this.#tell();
     await this.#close();
   }

@@ -24,18 +24,22 @@ export interface TakenOver {
   readonly fate: Fate;
   /** The old file, as far as it was taken over. */
   readonly known: ReadVersion;
-  /** The disk was full: the rest can be taken over later. */
+  /** The disk was full, or there was more than was asked for: the rest can be taken over later. */
   readonly isRestLeft: boolean;
 }
 
 const PIECE_BYTES = 1024 * 1024;
 
-/** `old`: open, and known as far as it was taken over. `saved`: what stands at the path. */
+/**
+ * `old`: open, and known as far as it was taken over. `saved`: what stands at the path. Of what is appended meanwhile nothing is taken,
+ * or whoever writes fast would keep us here.
+ */
 export async function takeOver(
   old: number,
   known: ReadVersion,
   path: string,
   saved: ReadVersion,
+  mostBytes: number,
 ): Promise<TakenOver> {
   const now = await versionOfOpenSoon(old);
   const fate = await fateOfOpen(old, known);
@@ -45,7 +49,7 @@ export async function takeOver(
   const file = await openToAppend(path, saved);
   if (file === null) return { fate: 'replaced', ...stays };
   try {
-    const end = await appendRest(file, old, known);
+    const end = await appendRest(file, old, known, Math.min(now.size, known.size + mostBytes));
     if (end === null) return { fate: 'replaced', ...stays };
     const isRestLeft = end < now.size;
     if (end === known.size) return { fate: 'same', known, isRestLeft };
@@ -70,18 +74,20 @@ async function openToAppend(path: string, saved: ReadVersion): Promise<FileHandl
 }
 
 /**
- * Puts what is behind the known part of the old file behind the other one. Answers how much of it is taken over then, in which a
- * disk that gets full may leave a piece in part; null where the old file was written over meanwhile.
+ * Puts what is behind the known part of the old file behind the other one, as far as `to`. Answers how much of it is taken over then,
+ * in which a disk that gets full may leave a piece in part; null where the old file was written over meanwhile.
  */
 export async function appendRest(
   file: Pick<FileHandle, 'write'>,
   old: number,
   known: ReadVersion,
+  to: number,
 ): Promise<number | null> {
   const piece = Buffer.allocUnsafe(PIECE_BYTES);
-  for (let end = known.size; ; ) {
-    const { bytesRead } = await readAsync(old, piece, 0, piece.length, end);
-    if (bytesRead === 0) return end;
+  let end = known.size;
+  while (end < to) {
+    const { bytesRead } = await readAsync(old, piece, 0, Math.min(piece.length, to - end), end);
+    if (bytesRead === 0) break;
     // What was read may be a piece of another text.
     if (!(await beginsWithSoon(old, known))) return null;
     for (let at = 0; at < bytesRead; ) {
@@ -95,4 +101,5 @@ export async function appendRest(
       }
     }
   }
+  return end;
 }
