@@ -1,6 +1,17 @@
-import { closeSync, mkdtempSync, openSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  existsSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { type ReadVersion, readVersionOf } from '../../bigfile/file-version.ts';
 import { ReplacedFiles } from './replaced-files.ts';
@@ -8,29 +19,40 @@ import { ReplacedFiles } from './replaced-files.ts';
 /** As a system answers about a file whose disk is gone. */
 const LOST = 2 ** 30;
 
-function setUp() {
-  const folder = mkdtempSync(join(tmpdir(), 'kovi-replaced-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const path = join(folder, 'a.log');
-  writeFileSync(path, 'a\n');
+const open = (path: string) => {
   const fd = openSync(path, 'r');
   onTestFinished(() => closeSync(fd));
-  const saved = readVersionOf(fd, 2);
+  return fd;
+};
+
+function setUp({ path: target }: { readonly path?: string } = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'kovi-replaced-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const path = target ?? join(folder, 'a.log');
+  if (!target) writeFileSync(path, 'a\n');
+  const fd = open(path);
+  const saved = readVersionOf(fd, target ? 0 : 2);
   const files = new ReplacedFiles();
 
   /** A save has replaced this file just now. */
-  function replace(old: number, before: ReadVersion, isOpen: boolean) {
-    const giveBack = vi.fn();
+  function replace(old: number, before: ReadVersion, isOpen: boolean | (() => boolean)) {
+    const [giveBack, onWritten] = [vi.fn(), vi.fn()];
     const takeOver = files.watch({
-      ...{ path, before, saved, aside: null },
+      ...{ path, before, saved, aside: null, onWritten },
       old: { fd: old, size: before.size, giveBack },
       writerOf: async () => null,
-      isOpen: () => isOpen,
-      onWritten() {},
+      isOpen: () => (typeof isOpen === 'function' ? isOpen() : isOpen),
     });
-    return { giveBack, takeOver };
+    return { giveBack, onWritten, takeOver };
   }
-  return { folder, fd, saved, replace };
+  /** A file of one line that was copied for the save. */
+  function oldFile(name: string) {
+    const old = join(folder, name);
+    writeFileSync(old, 'a\n');
+    const fd = open(old);
+    return { path: old, fd, before: readVersionOf(fd, 2) };
+  }
+  return { folder, path, fd, saved, replace, oldFile };
 }
 
 it('ends with the disk, and fails no save', async () => {
@@ -48,15 +70,40 @@ it('leaves the disk once no window has the file open', async () => {
   expect(shown.giveBack).not.toHaveBeenCalled();
 });
 
+it('stays without a window where a program has gone on writing', async () => {
+  const { path, replace, oldFile } = setUp();
+  const old = oldFile('old.log');
+  let isOpen = true;
+  const { giveBack } = replace(old.fd, old.before, () => isOpen);
+  appendFileSync(old.path, 'b\n');
+  const text = () => readFileSync(path, 'utf8');
+  await expect.poll(text, { timeout: 3000 }).toBe('a\nb\n');
+  isOpen = false;
+  // It looks once a second.
+  await pause(1100);
+  appendFileSync(old.path, 'c\n');
+  await expect.poll(text, { timeout: 3000 }).toBe('a\nb\nc\n');
+  expect(giveBack).not.toHaveBeenCalled();
+});
+
+/** Where nothing can ever be written. */
+const FULL = '/dev/full';
+it.runIf(existsSync(FULL))('tells of lines that a full disk has no room for', async () => {
+  const { replace, oldFile } = setUp({ path: FULL });
+  const old = oldFile('old.log');
+  appendFileSync(old.path, 'b\n');
+  const { giveBack, onWritten } = replace(old.fd, old.before, false);
+  await expect.poll(() => giveBack.mock.calls.length, { timeout: 3000 }).toBe(1);
+  expect(onWritten).toHaveBeenCalledOnce();
+});
+
 it('keeps no large file once the one in its place has been replaced as well', async () => {
   const { folder, fd, saved, replace } = setUp();
   const path = join(folder, 'large');
   writeFileSync(path, '');
   truncateSync(path, 1024 ** 3 + 1);
-  const old = openSync(path, 'r');
-  onTestFinished(() => closeSync(old));
   const small = replace(fd, saved, true);
-  const large = replace(old, readVersionOf(old, 1024 ** 3 + 1), true);
+  const large = replace(open(path), readVersionOf(open(path), 1024 ** 3 + 1), true);
   await large.takeOver();
   expect(large.giveBack).not.toHaveBeenCalled();
   replace(fd, saved, true);
