@@ -4,9 +4,10 @@
  */
 
 import { constants } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { open, readdir, realpath } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { inDiskTurn } from '../../bigfile/disk-turns.ts';
-import type { Fate, ReadVersion } from '../../bigfile/file-version.ts';
+import { type Fate, type ReadVersion, versionOfOpenSoon, versionSoon } from '../../bigfile/file-version.ts';
 import type { LentFile } from '../../bigfile/line-index.ts';
 import { removeOld } from '../../bigfile/replace-file.ts';
 import { mayFail } from '../../core/app/faults.ts';
@@ -88,11 +89,20 @@ export class OldFileWatch {
     return this.#isEarlier;
   }
 
-  /** What is appended to the old file belongs behind this one from now on. */
+  /**
+   * What is appended to the old file belongs behind this one from now on. Where the old one stands in the folder for all to see, it
+   * goes unless somebody writes there.
+   */
   follow(saved: ReadVersion): void {
     this.#saved = saved;
-    this.#isEarlier = true;
     this.#last = 'same';
+    if (this.#isEarlier) return;
+    this.#isEarlier = true;
+    void this.#inDiskTurn(async () => {
+      if (!(await hasHiddenCopy(this.path, this.#old.fd).catch(mayFail))) return;
+      const { fate, isRestLeft } = await this.#takeOver();
+      if (!this.#hasGrown && fate !== 'replaced' && !isRestLeft) await this.#close();
+    });
   }
 
   /** Whoever has a newer file on the screen hears of the writer too. */
@@ -188,4 +198,17 @@ export class OldFileWatch {
     if (this.#file.aside !== null) removeOld(this.#file.aside);
     this.#onEnd();
   }
+}
+
+/** As the file systems of FUSE and NFS call a file that was deleted or replaced, as long as anybody has it open. */
+const HIDDEN_COPY = /^\.(fuse_hidden|nfs)/;
+
+/** Links to the old file under other names are no copies. */
+async function hasHiddenCopy(path: string, old: number): Promise<boolean> {
+  const { inode } = await versionOfOpenSoon(old);
+  const folder = dirname(await realpath(path));
+  for (const name of await readdir(folder)) {
+    if (HIDDEN_COPY.test(name) && (await versionSoon(join(folder, name)))?.inode === inode) return true;
+  }
+  return false;
 }

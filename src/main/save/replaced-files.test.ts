@@ -2,6 +2,7 @@ import {
   appendFileSync,
   closeSync,
   existsSync,
+  linkSync,
   mkdtempSync,
   openSync,
   readFileSync,
@@ -14,6 +15,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { type ReadVersion, readVersionOf } from '../../bigfile/file-version.ts';
+import { hasLinks } from '../../bigfile/test-system.ts';
 import { ReplacedFiles } from './replaced-files.ts';
 
 /** As a system answers about a file whose disk is gone. */
@@ -95,6 +97,21 @@ it.runIf(existsSync(FULL))('tells of lines that a full disk has no room for', as
   const { giveBack, onWritten } = replace(old.fd, old.before, false);
   await expect.poll(() => giveBack.mock.calls.length, { timeout: 3000 }).toBe(1);
   expect(onWritten).toHaveBeenCalledOnce();
+});
+
+it.runIf(hasLinks)('leaves one hidden copy in the folder, and those in which a program writes', async () => {
+  const { folder, fd, saved, replace, oldFile } = setUp();
+  const [quiet, log, linked] = [oldFile('quiet'), oldFile('log'), oldFile('linked')];
+  const [first, second, third] = [quiet, log, linked].map((old) => replace(old.fd, old.before, true));
+  // As some file systems do with what is deleted while it is open.
+  linkSync(quiet.path, join(folder, '.fuse_hidden0000000100000001'));
+  linkSync(log.path, join(folder, '.nfs0000000100000001'));
+  linkSync(linked.path, join(folder, 'another name'));
+  appendFileSync(log.path, 'b\n');
+  const last = replace(fd, saved, true);
+  await expect.poll(() => first!.giveBack.mock.calls.length).toBe(1);
+  await last.takeOver();
+  for (const each of [second, third, last]) expect(each!.giveBack).not.toHaveBeenCalled();
 });
 
 it('keeps no large file once the one in its place has been replaced as well', async () => {
