@@ -57,6 +57,7 @@ export function startApplication(options: ApplicationOptions): Application {
     },
     async release() {
       options.lock.refuseLaunches();
+      await endSaves();
       ctx.comparisons.close();
       ctx.files.closeAll();
       endSpeech();
@@ -82,7 +83,7 @@ export function startApplication(options: ApplicationOptions): Application {
   );
   registerFileChannels(ctx, ctx.files);
   registerDiffChannels(ctx);
-  registerEditChannels(ctx, ctx.files.registry);
+  const endSaves = registerEditChannels(ctx, ctx.files.registry);
   registerPrefsChannels(ctx.handlers, prefs);
   registerProjectChannels(ctx);
   registerTableChannels(ctx);

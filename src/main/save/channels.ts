@@ -22,7 +22,8 @@ export interface EditContext extends Omit<SavesContext, 'registry'> {
   readonly handlers: Pick<Handlers, 'handle'>;
 }
 
-export function registerEditChannels(ctx: EditContext, registry: FileRegistry): void {
+/** Answers what is to be awaited before the application ends. */
+export function registerEditChannels(ctx: EditContext, registry: FileRegistry): () => Promise<void> {
   const { handle } = ctx.handlers;
   const saves = createSaves({ ...ctx, registry });
 
@@ -65,6 +66,7 @@ export function registerEditChannels(ctx: EditContext, registry: FileRegistry): 
     if (!path) return { ok: false, error: '缺少文件路径' };
     return saves.cancel(path) ? { ok: true } : { ok: false, error: '该文件没有正在进行的保存' };
   });
+  return saves.end;
 }
 
 function failure(code: EditLoadCode, error: string): EditLoadFailure {

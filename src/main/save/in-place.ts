@@ -58,6 +58,8 @@ export interface Saves {
   ): Promise<InPlaceSaveResult>;
   /** False when no save of the file is under way. From the moment in which the file is replaced it comes too late. */
   cancel(path: string): boolean;
+  /** To be awaited before the application ends: takes over what programs have appended to replaced files. */
+  end(): Promise<void>;
 }
 
 /** The file in the turn in which it was replaced: a moment later it may have grown or be another one. */
@@ -123,6 +125,7 @@ export function createSaves(ctx: SavesContext): Saves {
       if (run) run.canceled = true;
       return run !== undefined;
     },
+    end: () => replaced.end(),
   };
 }
 
@@ -191,7 +194,9 @@ class Save {
         onWritten: () => sendToViewsOf(path, 'book:old-file-written', { path }),
       });
       const result = await this.#finish(plan, written.facts);
-      await takeOver();
+      const isTakenOver = takeOver();
+      // Until then Windows keeps the old file in the folder, which can't be deleted. Elsewhere that concerns nobody who saves.
+      if (process.platform === 'win32') await isTakenOver;
       return result;
     } catch (error) {
       // Another window has had the file read anew: the next attempt copies from there.

@@ -3,12 +3,14 @@
  * what it appends goes behind the newest file at the path. What can't be taken over is told, and so is who writes on.
  */
 
+import { setTimeout as pause } from 'node:timers/promises';
 import { inDiskTurn } from '../../bigfile/disk-turns.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import { OldFileWatch, type ReplacedFile } from './old-file-watch.ts';
 
 /** The room that old files may take together once newer ones have been replaced as well. */
 const MOST_EARLIER_BYTES = 1024 ** 3;
+const LONGEST_END_MS = 3000;
 
 export class ReplacedFiles {
   /** The latest one comes last. */
@@ -34,6 +36,12 @@ export class ReplacedFiles {
     await Promise.all([...this.#watches].filter((each) => each.device === device).map((each) => each.end()));
     // They are closed before it is the disk's turn again.
     await inDiskTurn(device, async () => {});
+  }
+
+  /** The application ends, and waits for no disk that hangs. */
+  async end(): Promise<void> {
+    const ended = Promise.all([...this.#watches].map((each) => each.end()));
+    await Promise.race([ended, pause(LONGEST_END_MS, undefined, { ref: false })]);
   }
 
   #endLargest(): void {

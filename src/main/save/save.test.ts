@@ -367,7 +367,7 @@ describe('a save', () => {
       expect(await test.save(window, [replace(0, 'mine')])).toMatchObject({ saved: true });
       const news = () => test.pushes.map(({ channel }) => channel).filter((each) => NEWS.includes(each));
       return {
-        ...{ path, old, close },
+        ...{ path, old, close, end: test.end },
         /** Since the last save. */
         isTold: () => news().at(-1) === 'book:old-file-written',
         text: () => readFileSync(path, 'utf8'),
@@ -388,7 +388,7 @@ describe('a save', () => {
         append(old, 'c\n');
         setImmediate(() => append(old, 'd\n'));
       });
-      expect(script.text()).toBe('mine\nb\nc\nd\n');
+      await expect.poll(script.text).toBe('mine\nb\nc\nd\n');
       await pause(500);
       append(script.old, 'late\n');
       await expect.poll(script.text).toBe('mine\nb\nc\nd\nlate\n');
@@ -408,6 +408,13 @@ describe('a save', () => {
       expect(log.isTold()).toBe(true);
       append(log.old, 'e\n');
       await expect.poll(log.text).toBe('again\nb\nc\nd\ne\n');
+    });
+
+    it('keeps the last lines that it appends before the application ends', async () => {
+      const script = await saveBeside(() => {});
+      append(script.old, 'c\n');
+      await script.end();
+      expect(script.text()).toBe('mine\nb\nc\n');
     });
 
     it.each<[string, (old: number, path: string) => void]>([

@@ -13,7 +13,7 @@ export function setUp(options: Partial<EditContext> = {}) {
   const test = testFiles();
   const workspaces = createWorkspaces({ userDataDir: join(test.folder, '.user') });
   const rebaseWatch = vi.fn();
-  registerEditChannels({ ...test.ctx, workspaces, rebaseWatch, ...options }, test.files.registry);
+  const end = registerEditChannels({ ...test.ctx, workspaces, rebaseWatch, ...options }, test.files.registry);
   const page = test.window();
 
   /** As the page does: loads some lines, and saves edits of them. */
@@ -27,5 +27,5 @@ export function setUp(options: Partial<EditContext> = {}) {
   const save = ({ path, stamp, totalLines }: EditWindow, ops: readonly LineOp[]) =>
     page.saveInPlace(path, ops, stamp, totalLines);
   const leftovers = () => readdirSync(test.folder).filter((name) => name.endsWith('.tmp'));
-  return { ...test, page, workspaces, rebaseWatch, begin, save, leftovers };
+  return { ...test, page, workspaces, rebaseWatch, begin, save, leftovers, end };
 }
