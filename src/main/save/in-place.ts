@@ -4,7 +4,6 @@
  * Until then nothing has changed, and no window waits: reads go on from the old file.
  */
 
-import { statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { encodeEdits } from '../../bigfile/edited-lines.ts';
 import { type ReadVersion, versionAt, versionOfOpen } from '../../bigfile/file-version.ts';
@@ -20,7 +19,6 @@ import type {
   SaveStage,
 } from '../../bridge/families/edit.ts';
 import type { PageId } from '../../bridge/transport.ts';
-import { mayFail } from '../../core/app/faults.ts';
 import { type FileStamp, haveSameLines, isSameVersion } from '../../core/app/file-version.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { type EditPlan, validateOps } from '../../core/edit/operations.ts';
@@ -30,6 +28,7 @@ import type { FileWatch } from '../app/file-watch.ts';
 import type { FileRegistry } from '../files/open-files.ts';
 import { type BigFileSession, INDEX_SLICE_BYTES } from '../files/session.ts';
 import type { Hold } from '../files/sessions.ts';
+import { freeBytesOf } from '../free-bytes.ts';
 import type { Workspaces } from '../project/workspaces.ts';
 import { appendGrowth, saveGrowing } from './growth.ts';
 import { shiftReadingData } from './reading-data.ts';
@@ -388,9 +387,4 @@ async function indexOf(path: string, encoding: EncodingId): Promise<LineIndex> {
   } finally {
     index.close();
   }
-}
-
-async function freeBytesOf(folder: string): Promise<number | null> {
-  const disk = await statfs(folder).catch(mayFail);
-  return disk && disk.bavail * disk.bsize;
 }

@@ -5,12 +5,13 @@
 
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { mkdir, open, rm, stat, statfs } from 'node:fs/promises';
+import { mkdir, open, rm, stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstallPhase } from '../../bridge/families/voices.ts';
 import { mayFail } from '../../core/app/faults.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import type { VoicePackage } from '../../core/voice/catalog.ts';
+import { freeBytesOf } from '../free-bytes.ts';
 import { extractTarBz2 } from './unpack.ts';
 import { voiceDirOf } from './voice-store.ts';
 
@@ -139,11 +140,8 @@ export function whyNotUnpacked(error: NodeJS.ErrnoException & { stderr?: string 
   return firstLine.slice(0, LONGEST_REASON);
 }
 
-const roomIn = (folder: string): Promise<number> =>
-  statfs(folder).then(
-    ({ bavail, bsize }) => bavail * bsize,
-    () => Number.POSITIVE_INFINITY,
-  );
+const roomIn = async (folder: string): Promise<number> =>
+  (await freeBytesOf(folder)) ?? Number.POSITIVE_INFINITY;
 
 async function transfer(options: DownloadOptions, part: string): Promise<void> {
   const stalled = new AbortController();
