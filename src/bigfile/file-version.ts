@@ -5,12 +5,12 @@
 
 import { createHash } from 'node:crypto';
 import { type BigIntStats, fstat, fstatSync, statSync } from 'node:fs';
-import { open, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { mayFail } from '../core/app/faults.ts';
 import type { FileVersion } from '../core/app/file-version.ts';
-import { type FilePart, readAt, readInto, TO_READ } from './reads.ts';
+import { type FilePart, openSoon, readAt, readInto } from './reads.ts';
 
 /**
  * "grown": only appended to. "touched": written again, or replaced by a copy, with the same bytes and no more; of a large file only
@@ -74,13 +74,13 @@ export function readVersionOf(fd: number, size: number): ReadVersion {
  */
 export async function fateOf(path: string, fd: number, before: ReadVersion): Promise<Fate> {
   if (isSameFile(versionOf(await stat(path, { bigint: true })), before)) return settledFate(fd, before);
-  const other = await open(path, TO_READ).catch(mayFail);
+  const other = await openSoon(path).catch(mayFail);
   if (other === null) return 'replaced';
   try {
-    const { size } = await versionOfOpenSoon(other.fd);
-    return size === before.size && (await beginsWithSoon(other.fd, before)) ? 'touched' : 'replaced';
+    const isAlike = other.version.size === before.size && (await beginsWithSoon(other.fd, before));
+    return isAlike ? 'touched' : 'replaced';
   } finally {
-    await other.close();
+    other.closeUnlessTaken();
   }
 }
 
