@@ -52,6 +52,7 @@ it.each([
   ['without their accents', 'konnen', false],
   ['between signs that are accents elsewhere', 'input', true],
   ['with these signs', 'the `input`', true],
+  ['with a number in a ring', '①', false],
   ['of nothing but blanks', ' ', false],
 ])('finds words %s', (_, query, isFound) => {
   expect(holds(printedText(piecesOf(PAGE)).text, wordsOf(query))).toBe(isFound);

@@ -40,11 +40,12 @@ const BESIDE_UNSPACED = new RegExp(String.raw`(?<=${UNSPACED})\s|\s(?=${UNSPACED
 
 /**
  * Upper and lower case are the same, and so are letters of all widths, joined ones and their parts. An accent that stands
- * apart stays as it is: normalised, it would hang on a blank.
+ * apart stays as it is: normalised, it would hang on a blank. So does a number in a ring or above the line: who looks for the
+ * note ① doesn't want every 1.
  */
 const compared = (words: string): string =>
   withoutRadicals(words.replace(/\s+/g, ' ').replace(BESIDE_UNSPACED, ''))
-    .replace(/\P{Sk}+/gu, (signs) => signs.normalize('NFKC'))
+    .replace(/[^\p{Sk}\p{No}]+/gu, (signs) => signs.normalize('NFKC'))
     .toLowerCase();
 
 /**
