@@ -204,6 +204,26 @@ it('finds a word far away, marks it, and gives text as the file has it', async (
   expect(selected.split('\n')).toEqual(linesOf(200).slice(0, 3));
 });
 
+it('marks only what was looked for last, and stays there when an earlier search ends', async () => {
+  await open('长夜.pdf');
+  await page.keyboard.press('Home');
+  await expectPage(1);
+  const step = (words: string, typed?: string) =>
+    page.evaluate(
+      async ([words, typed]) => {
+        const { __pdfView: view } = window as unknown as PdfWindow;
+        const found = view.nextMatch(words);
+        if (typed !== undefined) view.highlightMatches(typed);
+        return found;
+      },
+      [words, typed] as const,
+    );
+  const marked = () => page.locator('.pdf-match').allTextContents();
+  expect([await step('琥珀色', '傍晚'), await marked()]).toEqual([null, [linesOf(1)[1]]]);
+  await expectPage(1);
+  expect([await step('无此词'), await marked()]).toEqual([null, []]);
+});
+
 it('lists what the outline leads to, and marks the place in it', async () => {
   await open('长夜.pdf');
   await page.locator('[data-chip="outline"]').click();

@@ -491,9 +491,16 @@ export class PdfView extends FoggedPictures {
       const totalOnPage = this.#reach();
       return { page: page + 1, within: true, matchOnPage: next + 1, totalOnPage };
     }
+    // Nothing else stays marked, also where these words aren't found.
+    const isOther = words.text !== this.#found.words.text;
+    const sought = { page: -1, words, active: 0 };
+    this.#found = sought;
+    if (isOther) this.#mark(false);
     const hit = await this.#findPage(words, step);
-    if (hit < 0) return null;
+    // Who asks for something else meanwhile is led nowhere by this.
+    if (hit < 0 || this.#found !== sought) return null;
     await this.gotoPage(hit + 1);
+    if (this.#found !== sought) return null;
     this.#found = { page: hit, words, active: 0 };
     if (step < 0) this.#found = { ...this.#found, active: Math.max(0, this.#places.length - 1) };
     const totalOnPage = this.#reach();
