@@ -38,6 +38,8 @@ describe('pages', () => {
     const pending = { pages: 1, state: 'pending', wrapRatio: 1 };
     expect(estimateWrappedPages(1000, 30, { sampledLines: 19, renderedRows: 40 })).toEqual(pending);
     expect(estimateWrappedPages(1000, 30)).toEqual(pending);
+    expect(estimateWrappedPages(2, 30, { sampledLines: 1, renderedRows: 90 })).toEqual(pending);
+    expect(estimateWrappedPages(2, 30, { sampledLines: 2, renderedRows: 91 })).toMatchObject({ pages: 4 });
     expect(estimateWrappedPages(1000, 30, { sampledLines: 20, renderedRows: 40 })).toEqual({
       pages: 67,
       state: 'estimated',

@@ -10,7 +10,7 @@ const PAGE_COUNT_STATE = { EXACT: 'exact', ESTIMATED: 'estimated', PENDING: 'pen
 
 export type PageCountState = (typeof PAGE_COUNT_STATE)[keyof typeof PAGE_COUNT_STATE];
 
-/** Fewer measured lines are not trusted: a few very long paragraphs would skew the average. */
+/** Fewer measured lines are not trusted, unless they are all: a few very long paragraphs would skew the average. */
 const MIN_SAMPLE_LINES = 20;
 
 export interface PageCount {
@@ -75,7 +75,7 @@ export function estimateWrappedPages(
   perPage: number,
   sample?: WrapSample,
 ): PageCount & { readonly wrapRatio: number } {
-  const ratio = ratioOf(sample);
+  const ratio = ratioOf(totalLines, sample);
   if (ratio === null || !(perPage > 0) || !(totalLines > 0)) {
     return { pages: 1, state: PAGE_COUNT_STATE.PENDING, wrapRatio: 1 };
   }
@@ -86,9 +86,10 @@ export function estimateWrappedPages(
   };
 }
 
-function ratioOf(sample?: WrapSample): number | null {
+function ratioOf(totalLines: number, sample?: WrapSample): number | null {
   const { sampledLines = 0, renderedRows = 0 } = sample ?? {};
-  return sampledLines >= MIN_SAMPLE_LINES && renderedRows > 0 ? renderedRows / sampledLines : null;
+  const isEnough = sampledLines >= Math.min(MIN_SAMPLE_LINES, totalLines);
+  return isEnough && renderedRows > 0 ? renderedRows / sampledLines : null;
 }
 
 /** Page and pages count the same thing: where lines wrap, both are display rows at the measured ratio. */
@@ -98,7 +99,7 @@ export function paginationState(request: PageRequest): PageStatus {
   const total = wrapped
     ? estimateWrappedPages(totalLines, perPage, wrapSample)
     : { ...totalPages(totalLines, perPage, linesExact), wrapRatio: 1 };
-  const ratio = wrapped ? ratioOf(wrapSample) : null;
+  const ratio = wrapped ? ratioOf(totalLines, wrapSample) : null;
   const pageIndex =
     ratio === null ? pageOfLine(currentLine, perPage) : wrappedPage(request, ratio, perPage, total.pages);
   return { page: pageIndex + 1, pageIndex, perPage, ...total };
