@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startApp } from '../harness.ts';
+import { makePdf } from '../pdf/make-pdf.ts';
 import { closeWindow, editCell, type ShellWindow, settled } from '../shell/window.ts';
 import { edit, saying } from './window.ts';
 
@@ -139,4 +140,37 @@ it('saves what was typed during a save with the next one, and closes then withou
   await change(2, 'x');
   await whileSaving(table.page, () => change(3, 'y'));
   expect(readFileSync(table.file, 'utf8')).toBe('id,a\n1,x\n2,y\n');
+});
+
+it('says which file is on its way also where menus, tools and a search leave no room for it', async () => {
+  const app = await startApp();
+  const page = await app.nextPage();
+  const write = (name: string, content: string | Uint8Array) => {
+    const file = path.join(app.userDataDir, name);
+    writeFileSync(file, content);
+    return file;
+  };
+  const openByPath = (file: string) =>
+    page.evaluate((file) => (window as unknown as ShellWindow).__openByPath(file), file);
+  const next = write('next.txt', 'next\n');
+  await page.setViewportSize({ width: 560, height: 500 });
+  const title = page.locator('#tb-title', { hasText: '正在打开「next.txt」…' });
+  const tools = page.locator('#tb-tools');
+  for (const file of [write('a.txt', 'a\n'), write('a.pdf', makePdf([{ lines: ['a'] }]))]) {
+    await openByPath(file);
+    await page.keyboard.press('Control+f');
+    await page.mouse.move(300, 10);
+    await tools.waitFor();
+    app.process.kill('SIGSTOP');
+    const opened = openByPath(next);
+    try {
+      await title.waitFor();
+      const [said, beside] = [(await title.boundingBox())!, (await tools.boundingBox())!];
+      expect(said.x > 0 && said.x + said.width < 560).toBe(true);
+      expect(said.y + 1 >= beside.y + beside.height || said.x + said.width <= beside.x).toBe(true);
+    } finally {
+      app.process.kill('SIGCONT');
+    }
+    await opened;
+  }
 });
