@@ -260,21 +260,24 @@ describe('a window that reads the file', () => {
     expect(await status()).not.toBe(resting);
   });
 
-  it('leaves the lines of a log that is followed under the pointer that marks them', async () => {
+  it.each([
+    ['', 490],
+    ['last ', 497],
+  ])('leaves the %slines of a log that is followed under the pointer that marks them', async (_, from) => {
     const file = write(`${numbered(500).join('\n')}\n`, '.log');
     const page = await app.open(file);
     await settled(page);
     await page.locator('[data-change-mode="tail"]').click();
     await showsLine(page, 'line 499');
     const boxOf = async (text: string) => (await page.getByText(text, { exact: true }).boundingBox())!;
-    const [first, last] = [await boxOf('line 490'), await boxOf('line 492')];
+    const [first, last] = [await boxOf(`line ${from}`), await boxOf(`line ${from + 2}`)];
     await page.mouse.move(first.x + 1, first.y + 5);
     await page.mouse.down();
-    await page.mouse.move(first.x + 20, first.y + 5);
-    for (const lines of [520, 540]) {
-      appendFileSync(file, `${numbered(20).join('\n')}\n`);
-      await expect.poll(() => page.textContent('#text-pos')).toContain(`/ ${lines} 行`);
-    }
+    await page.mouse.move(last.x + 20, last.y + 10);
+    appendFileSync(file, `${numbered(20).join('\n')}\n`);
+    // Longer than it takes to look for what was appended, and to tell of the change.
+    await page.locator('#file-changed-bar.on').waitFor();
+    await page.waitForTimeout(1200);
     appendFileSync(file, 'the end\n');
     // Let go beside the window.
     await page.mouse.move(5000, last.y + 5);
@@ -282,7 +285,7 @@ describe('a window that reads the file', () => {
     await showsLine(page, 'the end');
     await page.keyboard.press('Control+c');
     const copied = () => page.evaluate(() => navigator.clipboard.readText());
-    await expect.poll(copied).toBe('line 490\nline 491\nline 492');
+    await expect.poll(copied).toBe(`line ${from}\nline ${from + 1}\nline ${from + 2}`);
   });
 
   it('follows the end of a log as long as it wants to', async () => {

@@ -1,8 +1,8 @@
 /**
  * What the window does when the open text changes on the disk: ask, read it again, or follow its end as it grows. The
  * choice holds for the file that is open, and no longer. Who goes elsewhere in a text that is followed can read there:
- * what is appended is taken up as before, but leads to the end only once the person is back there, and never while text is
- * being marked.
+ * what is appended is taken up as before, but leads to the end only once the person is back there. While text is being marked
+ * it waits: under a pointer at the last line, the browser would scroll on and mark what has come.
  */
 
 import type { ExtendOptions, ExtendReply } from '../../bridge/families/lines.ts';
@@ -108,7 +108,7 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
 
   async function follow(): Promise<void> {
     const { file } = state;
-    if (file?.kind !== 'text' || isCatchingUp) return;
+    if (file?.kind !== 'text' || isCatchingUp || textView.isMarked) return;
     isCatchingUp = true;
     await catchUp(file).finally(() => {
       isCatchingUp = false;
