@@ -85,24 +85,28 @@ export function wireLeaving({ elements }: Pick<PageBase, 'elements'>): Leaving {
     [elements['unsaved-discard'], 'discard'],
     [elements['unsaved-cancel'], 'cancel'],
   ];
-  /** Escape closes the dialog without a button: nothing is saved or dropped then. */
-  let pressed: LeaveAnswer = 'cancel';
+  let answered = (_answer: LeaveAnswer): void => {};
   for (const [button, answer] of buttons) {
     button.addEventListener('click', () => {
-      pressed = answer;
       dialog.close();
+      answered(answer);
     });
   }
+  // Escape closes the dialog without a button: nothing is saved or dropped then.
+  dialog.addEventListener('cancel', () => answered('cancel'));
+  dialog.addEventListener('close', () => {
+    // This comes a moment later, when the next question may be there.
+    if (!dialog.open) answered('cancel');
+  });
   // The keys of the page mean nothing while it asks.
   dialog.addEventListener('keydown', (event) => event.stopPropagation());
 
   return createLeaving((title, reasons) => {
     elements['unsaved-title'].textContent = title;
     elements['unsaved-reasons'].replaceChildren(...reasons.map((reason) => element('li', {}, reason)));
-    pressed = 'cancel';
     dialog.showModal();
     return new Promise((resolve) => {
-      dialog.addEventListener('close', () => resolve(pressed), { once: true });
+      answered = resolve;
     });
   });
 }
