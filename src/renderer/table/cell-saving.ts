@@ -59,6 +59,7 @@ export function createSaving(
     const wasReordered = textView.filterActive;
     const focus = selecting.selection?.focus;
     const focusedLine = focus ? textView.originalLineOf(focus.row) : null;
+    showStatus('正在保存…');
     const reply = await page.koviReader.table
       .saveCells(path, lines, table.stamp, table.description.encoding)
       .catch((error) => ({ ok: false as const, error: messageOf(error), hasOtherLines: false }));
