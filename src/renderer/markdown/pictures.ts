@@ -69,7 +69,9 @@ export class DocumentPictures {
       const old = before ? before.#pictures.get(name) : undefined;
       for (const [at, place] of places.entries()) {
         const shown = old?.places[at]?.shown;
-        if (shown instanceof HTMLImageElement) put(place, shown);
+        if (!(shown instanceof HTMLImageElement)) continue;
+        shown.alt = altOf(place.button);
+        put(place, shown);
       }
     }
   }
@@ -205,6 +207,8 @@ export class DocumentPictures {
   }
 }
 
+const altOf = (button: HTMLButtonElement) => button.dataset.mdAlt || '图片';
+
 function put(place: Place, shown: HTMLElement): void {
   place.shown.replaceWith(shown);
   place.shown = shown;
@@ -213,7 +217,7 @@ function put(place: Place, shown: HTMLElement): void {
 /** One for each place. Fails where it isn't one that the browser can draw. */
 function imagesOf(places: readonly Place[], address: string): Promise<HTMLImageElement[]> {
   const images = places.map(async ({ button }) => {
-    const image = element('img', { alt: button.dataset.mdAlt || '图片' });
+    const image = element('img', { alt: altOf(button) });
     await new Promise((resolve, reject) => {
       image.addEventListener('load', resolve, { once: true });
       image.addEventListener('error', reject, { once: true });
@@ -242,13 +246,13 @@ async function fetchPicture(addressFrom: (from: number) => string, maxBytes: num
 }
 
 function showLeftOut(button: HTMLButtonElement): void {
-  button.textContent = `图片太多，未显示：${button.dataset.mdAlt || '图片'}`;
+  button.textContent = `图片太多，未显示：${altOf(button)}`;
   button.title = `一份文档的图片最多占用 ${MAX_DOCUMENT_BYTES / 2 ** 20} MB 内存，这幅可以单独打开`;
   button.disabled = true;
 }
 
 function showFailure(button: HTMLButtonElement, reason = ''): void {
-  button.textContent = `图片加载失败：${button.dataset.mdAlt || '图片'}`;
+  button.textContent = `图片加载失败：${altOf(button)}`;
   button.title = reason;
   button.disabled = true;
 }
