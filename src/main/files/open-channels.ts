@@ -23,6 +23,7 @@ import type { Part } from '../windows/records.ts';
 import type { RunFileWork } from './file-work.ts';
 import type { ReadHow } from './open-any-file.ts';
 import { sizeOf } from './open-any-file.ts';
+import { OVERTAKEN } from './read-ahead.ts';
 import type { FileService, UnderWay } from './service.ts';
 
 export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileShown' | 'fileReadAgain'> {
@@ -72,14 +73,16 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
   const versionFor = ({ isLatest }: UnderWay, path: string) =>
     inFolderTurn(path, async () => (isLatest() ? versionSoon(path) : null));
 
-  async function open(page: PageId, path: string, shown?: RowsName): Promise<OpenResult> {
+  /** Null once the window waits for another file. */
+  async function open(page: PageId, path: string, shown?: RowsName): Promise<OpenResult | null> {
     const opening = files.beginOpen(page, path);
     const { isLatest: isWanted } = opening;
     // From before the reading, so that a change during it is noticed.
     const seen = await versionFor(opening, path);
     const version = seen ?? (isWanted() && putBack(path) ? versionAt(path) : null);
     const result = await read(path, page, { isWanted });
-    if (!opening.end() || result.error !== undefined) return result;
+    if (!opening.end()) return null;
+    if (result.error !== undefined) return result;
     ctx.workspaces.ensureWorkspaceRootFor(page, path);
     ctx.windowActiveFile.set(page, path);
     ctx.startMark.begin(path, page);
@@ -90,7 +93,10 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
   }
 
   // One spelling a file: sessions, watches and pushes go by its path.
-  handle('book:open-path', (page, path, shown) => open(page, normalize(path), shown));
+  handle(
+    'book:open-path',
+    async (page, path, shown) => (await open(page, normalize(path), shown)) ?? { error: OVERTAKEN },
+  );
 
   handle('book:shown', (page, path) => {
     if (!ctx.isPageAlive(page)) return;

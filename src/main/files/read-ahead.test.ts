@@ -67,6 +67,9 @@ it('leaves files alone that were chosen on a disk that hangs, but for the last o
   const [a, b, c] = ['a', 'b', 'c'].map((name) => test.write(`${name}.txt`, name));
   let comeBack!: () => void;
   void inDiskTurn(test.folder, () => new Promise<void>((back) => (comeBack = back)));
+  test.pick(a!);
+  const inDialog = page.openFile();
+  await vi.waitFor(() => expect(test.pushes).toMatchObject([{ channel: 'file:chosen' }]));
   const chosen = [page.reopen(a!), page.reopen(b!), page.reload(a!), page.reopen(c!)];
   const elsewhere = testFiles();
   expect(await elsewhere.window().reopen(elsewhere.write('d.txt', 'd'))).toMatchObject({ firstLines: ['d'] });
@@ -74,6 +77,8 @@ it('leaves files alone that were chosen on a disk that hangs, but for the last o
   comeBack();
   const [{ error }, , , last] = (await Promise.all(chosen)) as [{ error?: string }, object, object, object];
   expect([error, last]).toMatchObject([expect.any(String), { firstLines: ['c'] }]);
+  // The page would take an answer for a new choice.
+  expect(await inDialog).toBeNull();
   expect(read).toHaveBeenCalledOnce();
 });
 

@@ -118,6 +118,8 @@ export function wireFileChanges(
     if (file !== state.file) return;
     if (isTakenUp) missed = null;
     else if (page.leaving.hasUnsavedWork()) showFileChangedBar(reason, LOSES_EDITS);
+    // The other file would never come.
+    else if (page.opening.isAwaited) showFileChangedBar(reason);
     else await refresh({ keepEncoding: true });
   }
 

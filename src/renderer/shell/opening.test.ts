@@ -249,6 +249,26 @@ describe('opening by path', () => {
     expect([state.file?.path, questions]).toEqual(['/a.txt', asked]);
   });
 
+  it('tells that a chosen file is awaited until it is there or has failed, and nothing of what gives way', async () => {
+    const { opening, page, waiting } = openingPage();
+    const arrive = async (opened: Promise<unknown>) => {
+      const before = opening.isAwaited;
+      for (let n = 0; n < 4; n++) {
+        await settle();
+        waiting.pop()?.send();
+      }
+      await opened;
+      return [before, opening.isAwaited];
+    };
+    const open = (path: string, givesWay = false) =>
+      opening.open(() => page.koviReader.reopen(path), { givesWay });
+    expect(await arrive(open('/a.txt'))).toEqual([true, false]);
+    expect(await arrive(opening.open(async () => ({ error: '' })))).toEqual([true, false]);
+    expect(await arrive(open('/a.txt', true))).toEqual([false, false]);
+    opening.expect('/b.txt');
+    expect(await arrive(open('/b.txt'))).toEqual([true, false]);
+  });
+
   it('ends the old file before the new one enters, and keeps what lies over it only for a refresh', async () => {
     const { opening, page, state, closed, waiting } = openingPage();
     const open = async (path: string) => {

@@ -43,6 +43,8 @@ export interface Opening {
   open(ask: () => Promise<OpenResult | null>, how?: OpenHow): Promise<OpenFile | null>;
   /** A file was chosen whose answer is still to be given to `open`. */
   expect(path: string): void;
+  /** A file that a person has chosen is on its way, and whatever is opened now takes its place. */
+  readonly isAwaited: boolean;
   /** The last step of `open`: shows an answer with the options at hand. */
   openAnswer(
     answer: Opened,
@@ -74,6 +76,7 @@ export function wireOpening(page: OpeningContext): Opening {
   let latest = 0;
   /** Lets go of what is fetched for a file that doesn't show yet. */
   let preparing: AbortController | null = null;
+  let isAwaited = false;
 
   function choose(): IsLatest {
     const choice = ++latest;
@@ -195,6 +198,7 @@ export function wireOpening(page: OpeningContext): Opening {
     const turn = ++asked;
     awaitFile(path ?? null);
     const isLatest = choose();
+    isAwaited = !givesWay;
     const tell = (message: string) =>
       failure === null || !isLatest() ? null : fail(`${failure}：${message}`);
     try {
@@ -211,7 +215,10 @@ export function wireOpening(page: OpeningContext): Opening {
     } catch (error) {
       return tell(messageOf(error));
     } finally {
-      if (turn === asked) awaitFile(null);
+      if (turn === asked) {
+        isAwaited = false;
+        awaitFile(null);
+      }
     }
   };
 
@@ -220,7 +227,11 @@ export function wireOpening(page: OpeningContext): Opening {
     open,
     expect(path) {
       asked++;
+      isAwaited = true;
       awaitFile(path);
+    },
+    get isAwaited() {
+      return isAwaited;
     },
     openAnswer,
     async openByPath(path) {
@@ -231,6 +242,7 @@ export function wireOpening(page: OpeningContext): Opening {
     close() {
       choose();
       asked++;
+      isAwaited = false;
       awaitFile(null);
       leave({ keepOver: false });
       page.change({ file: null });
