@@ -115,7 +115,7 @@ it('each turned page has the next number, or the one before, and none is beyond 
   expect(end.page).toBe(end.pages);
 });
 
-it('a page has its number again once the window is as wide as before, and all lines are shown', async () => {
+it('a page has its number again once the window is as wide as before, the reader is back, and all lines are shown', async () => {
   const page = await window.open('file=novel&preset=read');
   const number = () =>
     page.evaluate(async () => {
@@ -135,6 +135,17 @@ it('a page has its number again once the window is as wide as before, and all li
   await page.setViewportSize({ width: 430, height });
   expect(await number()).toBeGreaterThan(1.3 * before);
   await page.setViewportSize({ width, height });
+  expect(await number()).toBe(before);
+
+  await page.evaluate(async () => {
+    const { view, frame } = harness;
+    const line = view.list.currentLine;
+    for (const hit of [20, 60, 100, 140, 180, 1500, 1800, line]) {
+      view.gotoLine(hit);
+      await frame();
+      view.pagination();
+    }
+  });
   expect(await number()).toBe(before);
 
   await page.evaluate(async () => {

@@ -1,7 +1,7 @@
 /**
  * The page at which the reader is. Where lines wrap, nobody knows how many pages lie above: it is estimated by all lines that
- * were laid out so far. So a turned page counts by one, from the page that was left, and the estimate counts only for who
- * has come here in another way.
+ * were laid out so far. So a turned page counts by one, from the page that was left, a line to which the reader is led back
+ * has the number that it had, and the estimate counts only for who has come here in another way.
  */
 
 import { MeasuredLines } from '../../core/text/measured-lines.ts';
@@ -19,11 +19,31 @@ interface TurnedPage {
   readonly moves: number | null;
 }
 
+interface Spot {
+  readonly pages: string;
+  readonly line: number;
+  /** Rows of the line that are above the viewport. */
+  readonly above: number;
+}
+
+/** Where the reader was, and the number that the page had there. */
+interface Place extends Spot {
+  readonly index: number;
+}
+
 interface KnownLines {
   /** Which rows they are, and how they are set. */
   readonly of: string;
   readonly lines: MeasuredLines;
+  /** Where the reader is. */
+  here: Place | null;
+  /** Places from which he was led elsewhere. The one left last comes last. */
+  readonly left: Place[];
+  /** The one of them to which he was led back. */
+  old: Place | undefined;
 }
+
+const MOST_LEFT = 50;
 
 export class PageNumber {
   readonly #view: TextSurface;
@@ -55,7 +75,9 @@ export class PageNumber {
       return paginationState(request);
     }
 
-    const lines = this.#measured();
+    const known = this.#known();
+    const { lines } = known;
+    this.#measure(lines);
     const above = list.pixelsAbove(currentLine);
     const isAtEnd = list.pixelsBelow < 1;
     // Blank lines may be lower than a row, and yet no text counts fewer rows than lines.
@@ -68,11 +90,30 @@ export class PageNumber {
       rowsAbove: rowsAbove(currentLine) + above / lineHeight,
       isAtEnd,
     });
+    const here = { pages: this.#pages, line: currentLine, above: above / lineHeight };
     const turned = this.#turned;
     const isHere = turned?.moves === null || turned?.moves === list.moves;
+    const counted = isHere && turned?.pages === here.pages ? turned.index : this.#numberOfOld(known, here);
     // The first page is the first one, however many were counted on the way back to it.
-    if (!turned || !isHere || turned.pages !== this.#pages || currentLine + above < 1) return estimate;
-    return atCountedPage(estimate, turned.index, isAtEnd);
+    const isCounted = counted !== undefined && currentLine + above >= 1;
+    const status = isCounted ? atCountedPage(estimate, counted, isAtEnd) : estimate;
+    known.here = { ...here, index: status.pageIndex };
+    return status;
+  }
+
+  /** Who is led to a hit and back finds the old number, whatever was measured on the way. */
+  #numberOfOld(known: KnownLines, here: Spot): number | undefined {
+    const { here: before, left } = known;
+    const { linesPerPage } = this.#view.list;
+    // Whoever is led to a line sees its beginning.
+    const isHere = ({ pages, line, above }: Spot) =>
+      pages === here.pages && line === here.line && Math.abs(above - here.above) < linesPerPage / 2;
+    if (before?.pages !== here.pages || Math.abs(before.line - here.line) > linesPerPage) {
+      known.old = left.findLast(isHere);
+      if (before) left.push(before);
+      if (left.length > MOST_LEFT) left.shift();
+    }
+    return known.old && isHere(known.old) ? known.old.index : undefined;
   }
 
   /** `turn` turns one page, and answers whether there was one. */
@@ -95,26 +136,24 @@ export class PageNumber {
     return `${this.#layout},${linesPerPage},${numbering}`;
   }
 
-  #measured(): MeasuredLines {
+  #measure(lines: MeasuredLines): void {
     const { list, look, host } = this.#view;
-    const lines = this.#known();
-    if (list.drawnRows === this.#seen) return lines;
+    if (list.drawnRows === this.#seen) return;
     this.#seen = list.drawnRows;
     const rowLength = () => list.win.clientWidth / Number.parseFloat(host.style.fontSize);
     lines.see({ name: this.#layout, lineHeight: look.lineHeight, rowLength }, this.#seen);
-    return lines;
   }
 
-  #known(): MeasuredLines {
+  #known(): KnownLines {
     const { rows, file, list, look } = this.#view;
     const { typeface, para } = look.options;
     const areAll = rows.chosen === null && rows.formatted === null;
     // Another preset sets the text so differently that a screen of it tells too little of the rest.
     const of = [areAll ? file.path : list.numbering, typeface, para].join();
     let known = areAll ? this.#all : this.#chosen;
-    if (known?.of !== of) known = { of, lines: new MeasuredLines() };
+    if (known?.of !== of) known = { of, lines: new MeasuredLines(), here: null, left: [], old: undefined };
     if (areAll) this.#all = known;
     else this.#chosen = known;
-    return known.lines;
+    return known;
   }
 }
