@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { type Fate, fateInTurn, fateOf, readVersionOf } from './file-version.ts';
-import { openToRead } from './reads.ts';
+import { openToRead } from './opened-file.ts';
 import { replaceAsOthersDo } from './test-system.ts';
 
 const empty = (rows: number) => ',,,\n'.repeat(rows);

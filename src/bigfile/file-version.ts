@@ -10,7 +10,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { mayFail } from '../core/app/faults.ts';
 import type { FileVersion } from '../core/app/file-version.ts';
-import { type FilePart, openSoon, readAt, readInto } from './reads.ts';
+import { openSoon } from './opened-file.ts';
+import { type FilePart, readAt, readInto } from './reads.ts';
 
 /**
  * "grown": only appended to. "touched": written again, or replaced by a copy, with the same bytes and no more; of a large file only

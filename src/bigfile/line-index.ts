@@ -18,15 +18,8 @@ import { letGo } from './disk-turns.ts';
 import { LineTooLongError } from './line-pieces.ts';
 import { textsOf, walkLines } from './line-walker.ts';
 import { type LongLine, readLongLine } from './long-line.ts';
-import {
-  endsWithLineFeed,
-  type FilePart,
-  type FileSource,
-  LINE_FEED,
-  openToRead,
-  readAsync,
-  readAt,
-} from './reads.ts';
+import { openToRead } from './opened-file.ts';
+import { endsWithLineFeed, type FilePart, type FileSource, LINE_FEED, readAsync, readAt } from './reads.ts';
 import { type ByteBlock, borrowBlock, returnBlock } from './simd/byte-block.ts';
 
 export interface FirstScreen {

@@ -1,10 +1,7 @@
 /** Positional reads that don't depend on how much the system hands over at once. */
 
-import { constants, open, openSync, read, readSync, readv, type Stats, statSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { read, readSync, readv } from 'node:fs';
 import { promisify } from 'node:util';
-import type { FileVersion } from '../core/app/file-version.ts';
-import { letGo } from './disk-turns.ts';
 
 /** In every encoding that a file is opened in, this byte is always and only a line feed. */
 export const LINE_FEED = 0x0a;
@@ -22,59 +19,6 @@ export interface FileSource {
 export interface FilePart {
   readonly position: number;
   readonly length: number;
-}
-
-/** A folder, a pipe, a device. */
-export const NO_FILE = '这不是一个文件';
-
-/** Opening a pipe would wait for its other end, and with it everybody. Windows knows no such files. */
-export const TO_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
-
-/**
- * Opens ordinary files alone, and looks before: a program that waits to write into a pipe would take us for its reader, and end
- * once we close it.
- */
-export function openToRead(path: string): number {
-  mustBeOrdinary(statSync(path));
-  return openSync(path, TO_READ);
-}
-
-/** The same with the event loop going on. */
-export async function openSoon(path: string): Promise<OpenedFile> {
-  const status = await stat(path, { bigint: true });
-  mustBeOrdinary(status);
-  const { dev: device, ino: inode, mtimeNs: modified, size } = status;
-  return new OpenedFile(await openAsync(path, TO_READ), { device, inode, modified, size: Number(size) });
-}
-
-const openAsync = promisify(open);
-
-export function mustBeOrdinary(status: Pick<Stats, 'isFile'>): void {
-  if (!status.isFile()) throw new Error(NO_FILE);
-}
-
-/** An open file on its way to whoever keeps it open. Until somebody takes it, whoever has opened it closes it. */
-export class OpenedFile {
-  readonly fd: number;
-  /** From before it was opened. */
-  readonly version: FileVersion;
-  #isTaken = false;
-
-  constructor(fd: number, version: FileVersion) {
-    this.fd = fd;
-    this.version = version;
-  }
-
-  /** From now on the caller closes it. Null: somebody else does. */
-  take(): number | null {
-    if (this.#isTaken) return null;
-    this.#isTaken = true;
-    return this.fd;
-  }
-
-  closeUnlessTaken(): void {
-    if (this.take() !== null) letGo(this.version.device, this.fd);
-  }
 }
 
 /** Reads `length` bytes at `position` into the buffer. Fewer arrive only where the file ends. */

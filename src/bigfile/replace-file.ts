@@ -11,7 +11,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { mayFail } from '../core/app/faults.ts';
 import { fnv1a } from '../core/project/digest.ts';
 import { foldCase } from '../core/project/paths.ts';
-import { TO_READ } from './reads.ts';
+import { TO_READ } from './opened-file.ts';
 
 /** A virus scanner or a backup lets go of a file after some milliseconds. Nothing has been moved while we wait. */
 const WAITS_MS: readonly number[] = [20, 40, 80, 160];

@@ -1,7 +1,8 @@
 /** Reads files that others may have made: only ordinary ones, whole ones up to a limit, and never so that it blocks. */
 
 import { closeSync, constants, fstatSync, lstatSync, openSync, statSync } from 'node:fs';
-import { type FileSource, mustBeOrdinary, readAsync, readAt } from '../bigfile/reads.ts';
+import { mustBeOrdinary } from '../bigfile/opened-file.ts';
+import { type FileSource, readAsync, readAt } from '../bigfile/reads.ts';
 
 // Windows knows neither.
 const { O_RDONLY, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;

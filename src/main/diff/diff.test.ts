@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { zip } from '../../../test/zip.ts';
 import { inFolderTurn } from '../../bigfile/disk-turns.ts';
-import { NO_FILE } from '../../bigfile/reads.ts';
+import { NO_FILE } from '../../bigfile/opened-file.ts';
 import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { DiffRow, DiffSummary } from '../../bridge/families/diff.ts';
 import { MAX_ALIGN_LINES } from '../../core/diff/alignment-limits.ts';

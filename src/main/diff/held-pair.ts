@@ -1,7 +1,7 @@
 /** The two files of a comparison, which stay open as long as it lasts. */
 
 import { isAsRead } from '../../bigfile/file-version.ts';
-import type { OpenedFile } from '../../bigfile/reads.ts';
+import type { OpenedFile } from '../../bigfile/opened-file.ts';
 import type { EncodingInfo } from '../../bridge/families/encoding.ts';
 import { sentenceOf } from '../../core/app/system-errors.ts';
 import { MAX_SOURCE_BYTES } from '../../core/diff/json-as-lines.ts';

@@ -5,7 +5,7 @@
 
 import { stat } from 'node:fs/promises';
 import { inFolderTurn } from '../../bigfile/disk-turns.ts';
-import { mustBeOrdinary } from '../../bigfile/reads.ts';
+import { mustBeOrdinary } from '../../bigfile/opened-file.ts';
 import type {
   BinaryOpen,
   BookOpen,

@@ -21,8 +21,7 @@ import { readOrdinary } from '../ordinary-file.ts';
 import type { StartMark } from '../recent/start-mark.ts';
 import type { Part } from '../windows/records.ts';
 import type { RunFileWork } from './file-work.ts';
-import type { ReadHow } from './open-any-file.ts';
-import { sizeOf } from './open-any-file.ts';
+import { type ReadHow, sizeOf } from './open-any-file.ts';
 import { OVERTAKEN } from './read-ahead.ts';
 import type { FileService, UnderWay } from './service.ts';
 

@@ -4,7 +4,8 @@
  */
 
 import { IndexClosedError, type LineIndex } from '../../bigfile/line-index.ts';
-import type { OpenedFile, readAsync } from '../../bigfile/reads.ts';
+import type { OpenedFile } from '../../bigfile/opened-file.ts';
+import type { readAsync } from '../../bigfile/reads.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
 import type { AllPushes } from '../../bridge/catalogue.ts';
 import type { EncodingChange } from '../../bridge/families/encoding.ts';

@@ -5,7 +5,8 @@
  */
 
 import { inFolderTurn } from '../../bigfile/disk-turns.ts';
-import { type OpenedFile, openSoon, readAsync } from '../../bigfile/reads.ts';
+import { type OpenedFile, openSoon } from '../../bigfile/opened-file.ts';
+import { readAsync } from '../../bigfile/reads.ts';
 import { isSameVersion } from '../../core/app/file-version.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import { SCAN_CHUNK_BYTES } from '../../core/text/large-file-limits.ts';

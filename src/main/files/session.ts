@@ -19,7 +19,8 @@ import {
 } from '../../bigfile/file-version.ts';
 import { type ExtractOptions, extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
 import { IndexClosedError, type IndexGrowth, LineIndex, probedParts } from '../../bigfile/line-index.ts';
-import { type FilePart, type OpenedFile, openToRead, readAt } from '../../bigfile/reads.ts';
+import { type OpenedFile, openToRead } from '../../bigfile/opened-file.ts';
+import { type FilePart, readAt } from '../../bigfile/reads.ts';
 import { type ScanRunner, yieldToLoop } from '../../bigfile/scan/pass.ts';
 import {
   type ScanOptions,

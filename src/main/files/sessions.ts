@@ -6,7 +6,7 @@
 
 import { areAlike, isAsRead } from '../../bigfile/file-version.ts';
 import type { LineIndex } from '../../bigfile/line-index.ts';
-import type { OpenedFile } from '../../bigfile/reads.ts';
+import type { OpenedFile } from '../../bigfile/opened-file.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import { createNotice } from '../../platform/notice.ts';

@@ -5,7 +5,8 @@
 
 import { closeSync, fstatSync } from 'node:fs';
 import { textsOf, walkLines } from '../../bigfile/line-walker.ts';
-import { openToRead, readAt } from '../../bigfile/reads.ts';
+import { openToRead } from '../../bigfile/opened-file.ts';
+import { readAt } from '../../bigfile/reads.ts';
 import { detectEncoding, type EncodingDetection } from '../../core/text/encoding-detection.ts';
 import { DEFAULT_ENCODING, type EncodingId, isSupported } from '../../core/text/encodings.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';

@@ -2,7 +2,7 @@
 
 import { closeSync } from 'node:fs';
 import { walkLines } from '../../bigfile/line-walker.ts';
-import { openToRead } from '../../bigfile/reads.ts';
+import { openToRead } from '../../bigfile/opened-file.ts';
 import type { ChangedLine } from '../../bridge/families/table.ts';
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { splitColumn } from '../../table/cells.ts';

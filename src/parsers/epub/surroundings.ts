@@ -28,7 +28,6 @@ const LONGEST_VERSE = 80;
 const TABLE: RowTable = { hasDashes: true };
 
 export class Surroundings {
-  isInRow = false;
   readonly #lists: List[] = [];
   #navs = 0;
   /** The number that waits for the next paragraph. */
@@ -38,14 +37,20 @@ export class Surroundings {
   #isFirst = true;
   /** The last paragraph is a stanza. */
   #isStanza = false;
+  #isInRow = false;
   #row = new TableRow(TABLE);
   #spans = new RowSpans();
+
+  /** What is read stands in a row of a table. */
+  get isInRow(): boolean {
+    return this.#isInRow;
+  }
 
   take({ name, closing, selfClosing, attributes }: Tag): void {
     // An empty cell may end in its own tag.
     if ((name === 'td' || name === 'th') && !closing) this.#beginCell(attributes);
     if (selfClosing || !TAGS.has(name)) return;
-    if (name === 'table' || name === 'tr') this.isInRow = name === 'tr' && !closing;
+    if (name === 'table' || name === 'tr') this.#isInRow = name === 'tr' && !closing;
     if (name === 'nav') this.#navs = Math.max(0, this.#navs + (closing ? -1 : 1));
     else if (name === 'ol' || name === 'ul') {
       if (closing) this.#lists.pop();
@@ -77,7 +82,7 @@ export class Surroundings {
 
   /** For the next paragraph; null for a plain one. `breaks`: where it breaks its lines itself. */
   lookOf(kind: ParagraphKind, text: string, breaks: readonly LineBreak[] = []): ParagraphLook | null {
-    const isStanza = kind === 'p' && !this.isInRow && breaks.length > 0 && isVerse(text, breaks);
+    const isStanza = kind === 'p' && !this.#isInRow && breaks.length > 0 && isVerse(text, breaks);
     const isApart = (this.#isApart && kind !== 'h2' && kind !== 'h3') || (isStanza && this.#isStanza);
     const marker = this.#marker && !hasOwnMarker(text, this.#marker) ? this.#marker : '';
     const { isFurther = false, emptyCells = [] } = this.#row.beginText() ?? {};

@@ -4,7 +4,8 @@ import { closeSync, fstatSync } from 'node:fs';
 import { decode } from '../../../bigfile/decoder.ts';
 import type { Stretch } from '../../../bigfile/line-hashes.ts';
 import { markLength } from '../../../bigfile/line-walker.ts';
-import { openToRead, readAt } from '../../../bigfile/reads.ts';
+import { openToRead } from '../../../bigfile/opened-file.ts';
+import { readAt } from '../../../bigfile/reads.ts';
 import { bomLength } from '../../../core/text/encodings.ts';
 import type { Both, ComparedFile } from './job.ts';
 
