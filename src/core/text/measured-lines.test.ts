@@ -124,3 +124,14 @@ it('knows how high the lines are that a reader has come through', () => {
   expect(reader.rowsAbove).toBe(rowsAbove);
   expect(reader.needlessError).toBeLessThan(0);
 });
+
+it('knows another text by its lines, and the same one in every width', () => {
+  const lines = new MeasuredLines();
+  const see = (rows: number, name = 'wide') =>
+    lines.see(
+      { name, lineHeight: 1, rowLength: () => 40 },
+      { start: 0, edges: Array.from({ length: 31 }, (_, line) => line * rows) },
+    );
+  expect([see(1), see(3, 'narrow'), see(1), see(1.5), see(3, 'narrow')]).toEqual(Array(5).fill(true));
+  expect([see(10), see(10, 'narrow')]).toEqual([false, false]);
+});

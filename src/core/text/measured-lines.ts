@@ -26,8 +26,11 @@ const BLOCK_LINES = 64;
 /** Fewer of them may all be unlike the rest of the text, as its title page is. */
 const ENOUGH_BLOCKS = 4;
 
-/** Fewer lines say little of how two layouts compare. */
+/** Fewer lines say little of how two layouts, or two texts, compare. */
 const ENOUGH_SHARED = 10;
+
+/** So many times the rows, or so much less, take lines only where they say something else by now. */
+const MOST_CHANGE = 2;
 
 export class MeasuredLines {
   /** In rows of the first layout. */
@@ -63,22 +66,26 @@ export class MeasuredLines {
     return this.#scale * (sum + (line - count) * this.#average);
   }
 
-  /** Lines have been laid out. */
-  see(layout: WrappedLayout, { start, edges }: DrawnRows): void {
+  /** Lines have been laid out. False: they are those of another text, and nothing that is known here holds for it. */
+  see(layout: WrappedLayout, { start, edges }: DrawnRows): boolean {
     // None are drawn, or the text is out of sight.
-    if (edges.at(-1) === 0) return;
+    if (edges.at(-1) === 0) return true;
     const heights = edges.slice(1).map((edge, index) => (edge - edges[index]!) / layout.lineHeight);
-    this.#scale = this.#scales.get(layout.name) ?? this.#compare(layout, start, heights);
+    const ratio = this.#ratioTo(start, heights);
+    const known = this.#scales.get(layout.name);
+    if (known !== undefined && ratio !== null && Math.abs(Math.log(ratio / known)) > Math.log(MOST_CHANGE)) {
+      return false;
+    }
+    this.#scale = known ?? this.#scaleOf(layout, ratio);
     this.#scales.set(layout.name, this.#scale);
     const before = this.#count;
     heights.forEach((rows, index) => void this.#take(start + index, rows / this.#scale, layout.name));
     if (this.#count > before) this.#learn();
+    return true;
   }
 
-  #compare({ name, rowLength }: WrappedLayout, start: number, heights: readonly number[]): number {
-    const length = rowLength();
-    this.#first ??= { name, rowLength: length };
-    if (this.#count === 0) return 1;
+  /** How many rows these lines take for each one that they took in the first layout. Null where too few are known. */
+  #ratioTo(start: number, heights: readonly number[]): number | null {
     let [here, there, shared] = [0, 0, 0];
     heights.forEach((rows, index) => {
       const known = this.#rowsOfLine(start + index);
@@ -87,7 +94,14 @@ export class MeasuredLines {
       there += known;
       shared++;
     });
-    if (shared >= ENOUGH_SHARED) return here / there;
+    return shared >= ENOUGH_SHARED ? here / there : null;
+  }
+
+  #scaleOf({ name, rowLength }: WrappedLayout, ratio: number | null): number {
+    const length = rowLength();
+    this.#first ??= { name, rowLength: length };
+    if (this.#count === 0) return 1;
+    if (ratio !== null) return ratio;
     // The reader has gone elsewhere meanwhile. A paragraph fills all of its rows but half of the last.
     const average = ((this.#average - 0.5) * this.#first.rowLength) / length + 0.5;
     return average / this.#average;

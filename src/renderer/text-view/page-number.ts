@@ -75,9 +75,8 @@ export class PageNumber {
       return paginationState(request);
     }
 
-    const known = this.#known();
+    const known = this.#measured();
     const { lines } = known;
-    this.#measure(lines);
     const above = list.pixelsAbove(currentLine);
     const isAtEnd = list.pixelsBelow < 1;
     // Blank lines may be lower than a row, and yet no text counts fewer rows than lines.
@@ -136,12 +135,19 @@ export class PageNumber {
     return `${this.#layout},${linesPerPage},${numbering}`;
   }
 
-  #measure(lines: MeasuredLines): void {
+  #measured(): KnownLines {
     const { list, look, host } = this.#view;
-    if (list.drawnRows === this.#seen) return;
+    const known = this.#known();
+    if (list.drawnRows === this.#seen) return known;
     this.#seen = list.drawnRows;
     const rowLength = () => list.win.clientWidth / Number.parseFloat(host.style.fontSize);
-    lines.see({ name: this.#layout, lineHeight: look.lineHeight, rowLength }, this.#seen);
+    const layout = { name: this.#layout, lineHeight: look.lineHeight, rowLength };
+    if (known.lines.see(layout, this.#seen)) return known;
+    // Another program has put another text in the file.
+    this.#all = this.#chosen = null;
+    const anew = this.#known();
+    anew.lines.see(layout, this.#seen);
+    return anew;
   }
 
   #known(): KnownLines {
