@@ -4,13 +4,13 @@
  */
 
 import { createHash } from 'node:crypto';
-import { type BigIntStats, fstat, fstatSync, statSync } from 'node:fs';
+import { fstat, fstatSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { mayFail } from '../core/app/faults.ts';
 import type { FileVersion } from '../core/app/file-version.ts';
-import { openSoon } from './opened-file.ts';
+import { type FileState, openSoon, stateOf } from './opened-file.ts';
 import { type FilePart, readAt, readInto } from './reads.ts';
 
 /**
@@ -23,7 +23,7 @@ export type Fate = 'same' | 'grown' | 'touched' | 'replaced';
 export const isAsRead = (fate: Fate): boolean => fate === 'same' || fate === 'grown';
 
 /** A version whose bytes were read. */
-export interface ReadVersion extends FileVersion {
+export interface ReadVersion extends FileState {
   /**
    * A hash of bytes from all over the file. One that was rewritten and is longer now has others there, even if it ends in
    * many equal lines.
@@ -38,7 +38,7 @@ const PART_BYTES = 32 * 1024;
 /** Null when the file is missing or can't be reached. */
 export function versionAt(path: string): FileVersion | null {
   try {
-    return versionOf(statSync(path, { bigint: true }));
+    return stateOf(statSync(path, { bigint: true }));
   } catch {
     return null;
   }
@@ -46,27 +46,23 @@ export function versionAt(path: string): FileVersion | null {
 
 /** The same for who only looks: a disk that is slow to answer holds up nobody else. */
 export function versionSoon(path: string): Promise<FileVersion | null> {
-  return stat(path, { bigint: true }).then(versionOf, () => null);
+  return stat(path, { bigint: true }).then(stateOf, () => null);
 }
 
 /** Wherever the file is now, or if it has no name any more. */
-export function versionOfOpen(fd: number): FileVersion {
-  return versionOf(fstatSync(fd, { bigint: true }));
+export function versionOfOpen(fd: number): FileState {
+  return stateOf(fstatSync(fd, { bigint: true }));
 }
 
 const statOpen = promisify(fstat);
 
 /** As `versionOfOpen`, with the event loop going on meanwhile. */
-export const versionOfOpenSoon = (fd: number): Promise<FileVersion> =>
-  statOpen(fd, { bigint: true }).then(versionOf);
-
-function versionOf({ dev, ino, mtimeNs, size }: BigIntStats): FileVersion {
-  return { device: dev, inode: ino, modified: mtimeNs, size: Number(size) };
-}
+export const versionOfOpenSoon = (fd: number): Promise<FileState> =>
+  statOpen(fd, { bigint: true }).then(stateOf);
 
 /** The version of an open file, known up to `size`. What is appended meanwhile counts as growth the next time. */
 export function readVersionOf(fd: number, size: number): ReadVersion {
-  return { ...versionOf(fstatSync(fd, { bigint: true })), size, sample: sampleOf(fd, size) };
+  return { ...stateOf(fstatSync(fd, { bigint: true })), size, sample: sampleOf(fd, size) };
 }
 
 /**
@@ -74,7 +70,7 @@ export function readVersionOf(fd: number, size: number): ReadVersion {
  * meanwhile, so `fd` is lent to whoever asks.
  */
 export async function fateOf(path: string, fd: number, before: ReadVersion): Promise<Fate> {
-  if (isSameFile(versionOf(await stat(path, { bigint: true })), before)) return settledFate(fd, before);
+  if (isSameFile(stateOf(await stat(path, { bigint: true })), before)) return settledFate(fd, before);
   const other = await openSoon(path).catch(mayFail);
   if (other === null) return 'replaced';
   try {
@@ -109,7 +105,7 @@ export async function fateOfOpen(fd: number, before: ReadVersion): Promise<Fate>
  * another file at the path, so a copy counts as replaced.
  */
 export function fateInTurn(path: string, fd: number, before: ReadVersion): Fate {
-  if (!isSameFile(versionOf(statSync(path, { bigint: true })), before)) return 'replaced';
+  if (!isSameFile(stateOf(statSync(path, { bigint: true })), before)) return 'replaced';
   const now = versionOfOpen(fd);
   return fateFrom(before, now, isUnchanged(now, before) || beginsWith(fd, before));
 }

@@ -3,7 +3,7 @@
  * file has one owner at every moment.
  */
 
-import { constants, open, openSync, type Stats, statSync } from 'node:fs';
+import { type BigIntStats, constants, open, openSync, type Stats, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { FileVersion } from '../core/app/file-version.ts';
@@ -11,6 +11,23 @@ import { letGo } from './disk-turns.ts';
 
 /** A folder, a pipe, a device. */
 export const NO_FILE = '这不是一个文件';
+
+/** What the system tells of a file beside the version that its text makes. */
+export interface FileState extends FileVersion {
+  /** When anything about it changed last. Programs put back the time of the text, never this one. */
+  readonly changed: bigint;
+  /** When it was made; 0 where the file system doesn't tell. */
+  readonly made: bigint;
+}
+
+export const stateOf = ({ dev, ino, mtimeNs, size, ctimeNs, birthtimeNs }: BigIntStats): FileState => ({
+  device: dev,
+  inode: ino,
+  modified: mtimeNs,
+  size: Number(size),
+  changed: ctimeNs,
+  made: birthtimeNs,
+});
 
 /** Opening a pipe would wait for its other end, and with it everybody. Windows knows no such files. */
 export const TO_READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
@@ -28,8 +45,7 @@ export function openToRead(path: string): number {
 export async function openSoon(path: string): Promise<OpenedFile> {
   const status = await stat(path, { bigint: true });
   mustBeOrdinary(status);
-  const { dev: device, ino: inode, mtimeNs: modified, size } = status;
-  return new OpenedFile(await openAsync(path, TO_READ), { device, inode, modified, size: Number(size) });
+  return new OpenedFile(await openAsync(path, TO_READ), stateOf(status));
 }
 
 const openAsync = promisify(open);
@@ -42,10 +58,10 @@ export function mustBeOrdinary(status: Pick<Stats, 'isFile'>): void {
 export class OpenedFile {
   readonly fd: number;
   /** From before it was opened. */
-  readonly version: FileVersion;
+  readonly version: FileState;
   #isTaken = false;
 
-  constructor(fd: number, version: FileVersion) {
+  constructor(fd: number, version: FileState) {
     this.fd = fd;
     this.version = version;
   }

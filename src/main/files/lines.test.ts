@@ -1,5 +1,16 @@
 /** Reading open files through the page's own object: what is on the disk is what every window gets, each its own way. */
-import { appendFileSync, renameSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
 import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { KoviReader } from '../../bridge/api.ts';
@@ -34,13 +45,32 @@ describe('a file that is opened again after another one', () => {
   /** 「春天」 in GBK, and more lines than an open counts at once. */
   const spring = Buffer.concat([Buffer.from('b4baccec0a', 'hex'), Buffer.from('a line\n'.repeat(2_500_000))]);
   const lines = 2_500_001;
+  const chosen = { confidence: 'user', id: 'latin1' };
+  /** Far from what a version looks at, a thousand lines become one, and nothing else tells of it. */
+  function join(path: string): void {
+    const { atime, mtime } = statSync(path);
+    const file = openSync(path, 'r+');
+    writeSync(file, 'x'.repeat(7 * 1000), 1024 * 1024);
+    closeSync(file);
+    utimesSync(path, atime, mtime);
+  }
 
-  it.each<[string, (path: string) => void, object]>([
-    ['is known', () => {}, { estimatedLines: lines, encoding: { confidence: 'user', id: 'latin1' } }],
+  it.each<[string, (path: string) => void, object, number?]>([
+    ['is known', () => {}, { estimatedLines: lines, encoding: chosen }],
     [
-      'is known by its beginning when it has grown',
-      (path) => appendFileSync(path, 'one more\n'),
-      { estimatedLines: lines + 1, encoding: { confidence: 'user', id: 'latin1' } },
+      'is counted anew when lines have moved and the old time was put back',
+      join,
+      { encoding: chosen },
+      lines - 1000,
+    ],
+    [
+      'is counted anew when lines have moved and others were appended',
+      (path) => {
+        join(path);
+        appendFileSync(path, 'one more\n');
+      },
+      { encoding: chosen },
+      lines - 999,
     ],
     [
       'is read afresh when it is another one',
@@ -52,10 +82,12 @@ describe('a file that is opened again after another one', () => {
       (path) => writeFileSync(path, Buffer.from(spring).fill('b\n', spring.length - 100)),
       { encoding: { confidence: 'guess', id: 'gbk' } },
     ],
-  ])('%s', async (_, change, expected) => {
+  ])('%s', async (_, change, expected, count) => {
     const test = testFiles();
     const page = test.window();
     const path = test.write('a.log', spring);
+    // Whole seconds come back as they were.
+    utimesSync(path, 1e9, 1e9);
     await page.reopen(path);
     await page.encoding.set(path, 'latin1');
     await vi.waitFor(async () => expect(await page.bigfile.lineCount(path)).toMatchObject({ exact: true }));
@@ -63,6 +95,10 @@ describe('a file that is opened again after another one', () => {
     expect(test.files.registry.isOpen(path)).toBe(false);
     change(path);
     expect(await page.reopen(path)).toMatchObject(expected);
+    if (count === undefined) return;
+    await vi.waitFor(async () =>
+      expect(await page.bigfile.lineCount(path)).toMatchObject({ count, exact: true }),
+    );
   });
 });
 

@@ -7,7 +7,6 @@
 import { inFolderTurn } from '../../bigfile/disk-turns.ts';
 import { type OpenedFile, openSoon } from '../../bigfile/opened-file.ts';
 import { readAsync } from '../../bigfile/reads.ts';
-import { isSameVersion } from '../../core/app/file-version.ts';
 import { PathMap } from '../../core/project/path-map.ts';
 import { SCAN_CHUNK_BYTES } from '../../core/text/large-file-limits.ts';
 import { type BigFileSession, partsToOpen } from './session.ts';
@@ -73,10 +72,8 @@ export function createReadAhead(
   }
 
   function partsOf(path: string, { version }: OpenedFile, readers: readonly Reader[]) {
-    const last = lastOf(path);
-    const isKnown = last && (isSameVersion(last.version, version) || version.size > last.version.size);
     const isAnew = readers.some((reader) => reader.isAnew);
-    return partsToOpen(version.size, isKnown ? last.index : undefined, isAnew);
+    return partsToOpen(version.size, lastOf(path)?.indexFor(version), isAnew);
   }
 
   return (path, use, { isWanted = () => true, isAnew = false } = {}) =>

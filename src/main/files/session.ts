@@ -19,7 +19,7 @@ import {
 } from '../../bigfile/file-version.ts';
 import { type ExtractOptions, extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
 import { IndexClosedError, type IndexGrowth, LineIndex, probedParts } from '../../bigfile/line-index.ts';
-import { type OpenedFile, openToRead } from '../../bigfile/opened-file.ts';
+import { type FileState, type OpenedFile, openToRead } from '../../bigfile/opened-file.ts';
 import { type FilePart, readAt } from '../../bigfile/reads.ts';
 import { type ScanRunner, yieldToLoop } from '../../bigfile/scan/pass.ts';
 import {
@@ -38,7 +38,7 @@ import type {
   ReplaceSampleBatch,
 } from '../../bridge/families/lines.ts';
 import { mayFail } from '../../core/app/faults.ts';
-import { type FileStamp, stampOf } from '../../core/app/file-version.ts';
+import { type FileStamp, isSameVersion, stampOf } from '../../core/app/file-version.ts';
 import type { Reading } from '../../core/app/reading.ts';
 import { detectEncoding, type EncodingDetection } from '../../core/text/encoding-detection.ts';
 import {
@@ -209,22 +209,33 @@ export class BigFileSession {
   }
 
   /**
-   * Goes on with what was found out before the file was closed: where its lines begin, and the encoding that a person has chosen. Does
-   * nothing where another file is at the path by now.
+   * The index with which whoever opens the file in this state begins. While it is open, what is appended only adds to its lines. Of a
+   * closed one they are known only if nothing at all has happened to it: programs move paragraphs and put the old time back.
+   */
+  indexFor(state: FileState): LineIndex | undefined {
+    const isSame = isSameVersion(state, this.#version);
+    const isKnown = this.closed
+      ? isSame && state.changed === this.#version.changed
+      : isSame || state.size > this.#version.size;
+    return isKnown ? this.index : undefined;
+  }
+
+  /**
+   * Goes on with what was found out before the file was closed: where its lines begin, and the encoding that a person has chosen, which
+   * holds as long as the text does, going by samples.
    */
   recall(closed: BigFileSession): void {
     const [now, before] = [this.#version, closed.#version];
     const isSame = now.modified === before.modified && areAlike(now, before);
-    const hasGrown = fateInTurn(this.path, this.index.fd!, before) === 'grown';
-    if (closed.#outdated !== null || !(isSame || hasGrown)) return;
-    this.index.takeOver(closed.index);
-    // What was appended is taken up as ever.
-    if (hasGrown) this.#version = before;
-    if (closed.userChosenEncoding) {
+    const hasGrown = () => fateInTurn(this.path, this.index.fd!, before) === 'grown';
+    if (closed.userChosenEncoding && closed.#outdated === null && (isSame || hasGrown())) {
       this.userChosenEncoding = true;
       this.index.setEncoding(closed.encoding);
-      this.#reading = closed.#reading;
+      this.#reading = newReading(closed.encoding);
     }
+    const known = closed.indexFor(now);
+    if (!known) return;
+    this.index.takeOver(known);
     this.goOnFrom(closed);
   }
 
