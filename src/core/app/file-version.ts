@@ -35,7 +35,11 @@ export function isSameStamp(one: FileStamp, other: FileStamp): boolean {
   return one.mtimeMs === other.mtimeMs && one.size === other.size;
 }
 
-/** What was read or changed at one of the two still stands at its place, whatever was appended in between. */
+/**
+ * What was read or changed at one of the two still stands at its place, whatever was appended in between. Where the lines have names,
+ * these alone tell: programs put the old time back.
+ */
 export function haveSameLines(one: FileStamp, other: FileStamp): boolean {
-  return isSameStamp(one, other) || (one.lines !== undefined && one.lines === other.lines);
+  const areNamed = one.lines !== undefined && other.lines !== undefined;
+  return areNamed ? one.lines === other.lines : isSameStamp(one, other);
 }

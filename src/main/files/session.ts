@@ -16,6 +16,7 @@ import {
   readVersionOf,
   sampledParts,
   settledFate,
+  versionOfOpenSoon,
 } from '../../bigfile/file-version.ts';
 import { type ExtractOptions, extractLines, replacePreview, streamFilter } from '../../bigfile/filter.ts';
 import { IndexClosedError, type IndexGrowth, LineIndex, probedParts } from '../../bigfile/line-index.ts';
@@ -377,6 +378,18 @@ export class BigFileSession {
     const fate = await whileOpen(index, (fd) => fateOf(this.path, fd, this.#version));
     // The application itself may have saved the file meanwhile.
     return index === this.index ? this.#fateFrom(fate) : this.settledFate();
+  }
+
+  /**
+   * The same for whoever is about to write: programs move lines and put the old time back. So whatever has happened to the file beside
+   * its text counts as a touch, after which all lines are counted.
+   */
+  async fateToWrite(): Promise<Fate> {
+    const fate = await this.settledFate();
+    if (fate !== 'same') return fate;
+    const { changed } = await whileOpen(this.index, versionOfOpenSoon);
+    if (changed !== this.#version.changed) this.#outdated = 'touched';
+    return this.#fateFrom(fate);
   }
 
   /** The same for whoever puts another session in the place of this one in this very turn. */

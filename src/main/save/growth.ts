@@ -66,7 +66,7 @@ export async function takeUpGrowth(files: GrowingFiles, path: string): Promise<b
   const fate = await askLatest(files, path, async (session) => {
     // One that was deleted can be written again.
     if (!isThere) return (await session.extendDeleted()) ? 'grown' : 'replaced';
-    const found = await session.settledFate();
+    const found = await session.fateToWrite();
     return isAsRead(found) && session.extend(found).truncated ? 'replaced' : found;
   });
   if (fate === 'replaced') return false;

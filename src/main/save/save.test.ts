@@ -125,6 +125,7 @@ describe('a save', () => {
 
   it.each<[string, (path: string) => void]>([
     ['was touched', (path) => utimesSync(path, 1, 1)],
+    ['has other rights', (path) => chmodSync(path, 0o600)],
     ['was written again with the same bytes', (path) => writeFileSync(path, readFileSync(path))],
     ['has the same bytes and is another one', putCopy],
   ])('goes into a file that %s, also when a window has read it again', async (_, change) => {
@@ -157,7 +158,7 @@ describe('a save', () => {
     expect(readFileSync(path, 'utf8')).toBe(theirs.with(601, 'mine').join('\n'));
   });
 
-  it.each<[string, (window: KoviReader, path: string) => unknown]>([
+  it.each<[string, (window: KoviReader, path: string) => unknown, ((path: string, text: string) => void)?]>([
     ['', () => {}],
     [', also once a window has read it again', (window, path) => window.reload(path)],
     [
@@ -167,14 +168,23 @@ describe('a save', () => {
         void window.reload(path);
       },
     ],
-  ])('never goes into a line that has moved there, however alike%s', async (_, read) => {
+    [
+      ', also where the old time was put back',
+      () => {},
+      (path, text) => {
+        writeFileSync(path, text);
+        utimesSync(path, 1, 1);
+      },
+    ],
+  ])('never goes into a line that has moved there, however alike%s', async (_, read, write = putCopy) => {
     const test = setUp();
     const lines = Array<string>(10_000_000).fill(',');
     const path = test.write('a.csv', `${lines.join('\n')}\n`);
+    utimesSync(path, 1, 1);
     const window = await test.begin(path);
     // The same size, and in the parts that are compared of a large file the same bytes.
     const theirs = `${lines.toSpliced(50_000, 1, '', '').join('\n')}\n`;
-    putCopy(path, theirs);
+    write(path, theirs);
     await read(test.window(), path);
     const edit = { ...replace(9_000_000, 'mine'), was: lineHash(',') };
     for (const _ of ['the first time', 'again']) {
