@@ -7,7 +7,7 @@ import { constants } from 'node:fs';
 import { open, readdir, realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { inDiskTurn } from '../../bigfile/disk-turns.ts';
-import { type Fate, type ReadVersion, versionOfOpenSoon, versionSoon } from '../../bigfile/file-version.ts';
+import { type ReadVersion, versionOfOpenSoon, versionSoon } from '../../bigfile/file-version.ts';
 import type { LentFile } from '../../bigfile/line-index.ts';
 import { removeOld } from '../../bigfile/replace-file.ts';
 import { mayFail } from '../../core/app/faults.ts';
@@ -34,17 +34,27 @@ interface OpenFile {
   close(): Promise<void>;
 }
 
-/** After each thing that was taken over, the time begins anew. */
-const WATCHED_MS = 60_000;
+/** A program that writes less often loses what it writes. After each thing that was taken over, the time begins anew. */
+export const WATCHED_MS = 60_000;
 const LOOK_MS = 1000;
 /** Is taken over in one turn of the disk. A save that waits for the next one is held up no longer, however fast a log grows. */
 const TURN_BYTES = 16 * 1024 * 1024;
 /** To Node.js for Windows: opens only what nobody else has open. */
 const ALONE = 0x10000000;
 
+interface WatchOptions {
+  /** An earlier save has made the file. */
+  readonly isOurs: boolean;
+  /** Another program has written there of late, and may go on. */
+  readonly isWritten: boolean;
+  /** So many bytes stand behind the newest file now. */
+  readonly onTakenOver: (bytes: number) => void;
+  readonly onEnd: () => void;
+}
+
 export class OldFileWatch {
   readonly #file: ReplacedFile;
-  readonly #onEnd: () => void;
+  readonly #options: WatchOptions;
   readonly #timer: NodeJS.Timeout;
   #old: OpenFile;
   /** The old file, as far as it was taken over. */
@@ -52,18 +62,21 @@ export class OldFileWatch {
   /** What stands at the path now. */
   #saved: ReadVersion;
   #looksLeft = WATCHED_MS / LOOK_MS;
-  #last: Fate = 'same';
+  /** There was nothing at the last look to which anything could be added. */
+  #wasLost = false;
   #isAsking = false;
   #isEarlier = false;
+  #isWritten: boolean;
   #hasGrown = false;
   /** There is more to be taken over at once. */
   #isBehind = false;
   #isTold = false;
   #isOver = false;
 
-  constructor(file: ReplacedFile, onEnd: () => void) {
+  constructor(file: ReplacedFile, options: WatchOptions) {
     this.#file = file;
-    this.#onEnd = onEnd;
+    this.#options = options;
+    this.#isWritten = options.isWritten;
     // Closed when it is the disk's turn again.
     this.#old = { fd: file.old.fd, close: async () => file.old.giveBack() };
     this.#known = file.before;
@@ -84,6 +97,11 @@ export class OldFileWatch {
     return this.#known.size;
   }
 
+  /** Whether a program has written there of late, and may go on. */
+  get isWritten(): boolean {
+    return this.#isWritten;
+  }
+
   /** Whether the file that took its place has been replaced as well. */
   get isEarlier(): boolean {
     return this.#isEarlier;
@@ -95,13 +113,24 @@ export class OldFileWatch {
    */
   follow(saved: ReadVersion): void {
     this.#saved = saved;
-    this.#last = 'same';
+    this.#wasLost = false;
     if (this.#isEarlier) return;
     this.#isEarlier = true;
+    this.#leaveFolder();
+  }
+
+  /** A newer file was written to as well. Whoever had written to one of ours has found it at the path, and so the newer one. */
+  newerIsWritten(): void {
+    if (!this.#options.isOurs || !this.#isWritten || this.#hasGrown) return;
+    this.#isWritten = false;
+    this.#leaveFolder();
+  }
+
+  #leaveFolder(): void {
     void this.#inDiskTurn(async () => {
-      if (!(await hasHiddenCopy(this.path, this.#old.fd).catch(mayFail))) return;
+      if (this.#isWritten || !(await hasHiddenCopy(this.path, this.#old.fd).catch(mayFail))) return;
       const { fate, isRestLeft } = await this.#takeOver();
-      if (!this.#hasGrown && fate !== 'replaced' && !isRestLeft) await this.#close();
+      if (!this.#isWritten && fate !== 'replaced' && !isRestLeft) await this.#close();
     });
   }
 
@@ -140,13 +169,14 @@ export class OldFileWatch {
   }
 
   async #look(): Promise<void> {
-    const before = this.#last;
     const { fate } = await this.#takeOver();
     if (fate === 'grown') this.#looksLeft = WATCHED_MS / LOOK_MS;
-    // Whoever writes a file over empties it first, and may be at it still.
-    const isLost = fate === 'replaced' && before === 'replaced';
+    const wasLost = this.#wasLost;
+    this.#wasLost = fate === 'replaced' || (await versionSoon(this.path)) === null;
+    // Whoever writes a file over empties or removes it first, and may be at it still.
+    const isLost = wasLost && this.#wasLost;
     // A disk can't be taken out while anything on it is open.
-    const isForNobody = !this.#hasGrown && !this.#file.isOpen();
+    const isForNobody = !this.#isWritten && !this.#file.isOpen();
     if (--this.#looksLeft === 0 || isLost || isForNobody) await this.#end();
     else await this.#endWhereAlone();
     if (fate === 'grown' && !this.#isOver) await this.#tellWriter();
@@ -154,10 +184,14 @@ export class OldFileWatch {
 
   async #takeOver(mostBytes = TURN_BYTES): Promise<TakenOver> {
     const taken = await takeOver(this.#old.fd, this.#known, this.#file.path, this.#saved, mostBytes);
+    const hasGrown = taken.fate === 'grown';
+    if (hasGrown) {
+      this.#options.onTakenOver(taken.known.size - this.#known.size);
+      this.#hasGrown = true;
+      this.#isWritten = true;
+    }
     this.#known = taken.known;
-    this.#last = taken.fate;
-    this.#hasGrown ||= taken.fate === 'grown';
-    this.#isBehind = taken.fate === 'grown' && taken.isRestLeft;
+    this.#isBehind = hasGrown && taken.isRestLeft;
     return taken;
   }
 
@@ -173,9 +207,9 @@ export class OldFileWatch {
     else if (old === null) await this.#close();
   }
 
-  /** Most are done by then. */
+  /** Most are done by then. A window that shows the file later hears of it with the next thing that is written. */
   async #tellWriter(): Promise<void> {
-    if (this.#isTold) return;
+    if (this.#isTold || !this.#file.isOpen()) return;
     if ((await this.#file.writerOf(this.#old.fd).catch(mayFail)) !== null) this.#tell();
   }
 
@@ -196,7 +230,7 @@ export class OldFileWatch {
     clearInterval(this.#timer);
     await this.#old.close().catch(mayFail);
     if (this.#file.aside !== null) removeOld(this.#file.aside);
-    this.#onEnd();
+    this.#options.onEnd();
   }
 }
 

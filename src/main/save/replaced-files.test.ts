@@ -72,6 +72,46 @@ it('leaves the disk once no window has the file open', async () => {
   expect(shown.giveBack).not.toHaveBeenCalled();
 });
 
+it.each<[string, (before: ReadVersion) => Partial<ReadVersion>, boolean]>([
+  ['was written to before the save', () => ({ made: 0n }), true],
+  ['was only made before the save, as a copy is', () => ({}), false],
+  ['was written to long ago', ({ modified }) => ({ made: 0n, modified: modified - 61_000_000_000n }), false],
+])('knows whether it is waited for without a window: a file that %s', async (_, change, isKept) => {
+  const { replace, oldFile } = setUp();
+  const { fd, before } = oldFile('old.log');
+  const { giveBack } = replace(fd, { ...before, ...change(before) }, false);
+  // It looks once a second.
+  await pause(1200);
+  expect(giveBack).toHaveBeenCalledTimes(isKept ? 0 : 1);
+});
+
+it.runIf(hasLinks)(
+  'waits for whoever has written to a saved file, until a newer one is written to',
+  async () => {
+    const { folder, path, fd, saved, replace, oldFile } = setUp();
+    const old = oldFile('old.log');
+    replace(old.fd, old.before, true);
+    // It is the file that the last save has made, and it has grown.
+    const grown = { ...saved, size: 3 };
+    const written = replace(fd, grown, false);
+    await pause(1200);
+    expect(written.giveBack).not.toHaveBeenCalled();
+    linkSync(path, join(folder, '.nfs0000000100000001'));
+    const newer = replace(fd, grown, false);
+    await expect.poll(() => written.giveBack.mock.calls.length).toBe(1);
+    expect(newer.giveBack).not.toHaveBeenCalled();
+  },
+);
+
+it('frees the room once nothing is at the path any more', async () => {
+  const { path, replace, oldFile } = setUp();
+  const { fd, before } = oldFile('old.log');
+  const { giveBack, onWritten } = replace(fd, { ...before, made: 0n }, true);
+  rmSync(path);
+  await expect.poll(() => giveBack.mock.calls.length, { timeout: 4000 }).toBe(1);
+  expect(onWritten).not.toHaveBeenCalled();
+});
+
 it('stays without a window where a program has gone on writing', async () => {
   const { path, replace, oldFile } = setUp();
   const old = oldFile('old.log');

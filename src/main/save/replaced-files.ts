@@ -6,21 +6,54 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { inDiskTurn } from '../../bigfile/disk-turns.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
-import { OldFileWatch, type ReplacedFile } from './old-file-watch.ts';
+import { PathMap } from '../../core/project/path-map.ts';
+import { OldFileWatch, type ReplacedFile, WATCHED_MS } from './old-file-watch.ts';
 
-/** The room that old files may take together once newer ones have been replaced as well. */
+/** The room that old files may take together once newer ones have been replaced as well, but for those in which a program writes. */
 const MOST_EARLIER_BYTES = 1024 ** 3;
 const LONGEST_END_MS = 3000;
+/** Making a file, such as a copy on a stick, takes so long at most, and this much more for each byte. */
+const LONGEST_MAKING_MS = 3000;
+const SLOWEST_MS_A_BYTE = 1 / 5000;
+
+/** A file that a save has put at its path. */
+interface SavedFile {
+  readonly inode: bigint;
+  readonly device: bigint;
+  /** So many are the save's own, or were taken over from older files. */
+  bytes: number;
+}
 
 export class ReplacedFiles {
   /** The latest one comes last. */
   readonly #watches = new Set<OldFileWatch>();
+  /** The latest one of each path. */
+  readonly #saved = new PathMap<SavedFile>();
 
   /** Answers what is to be called once the windows know of the save. It takes over what has been appended so far. */
   watch(file: ReplacedFile): () => Promise<void> {
-    const earlier = [...this.#watches].filter(({ path }) => isSameFilePath(path, file.path));
-    for (const each of earlier) each.follow(file.saved);
-    const watch = new OldFileWatch(file, () => this.#watches.delete(watch));
+    const { path, before } = file;
+    const last = this.#saved.get(path);
+    const ours = last?.inode === before.inode && last.device === before.device ? last : null;
+    const isWritten = wasJustWritten(file, ours);
+    const earlier = [...this.#watches].filter((each) => isSameFilePath(each.path, path));
+    for (const each of earlier) {
+      each.follow(file.saved);
+      if (ours && isWritten) each.newerIsWritten();
+    }
+
+    const { inode, device, size } = file.saved;
+    const saved = { inode, device, bytes: size };
+    this.#saved.set(path, saved);
+    const watch = new OldFileWatch(file, {
+      isOurs: ours !== null,
+      isWritten,
+      onTakenOver: (bytes) => {
+        const newest = this.#saved.get(path);
+        if (newest) newest.bytes += bytes;
+      },
+      onEnd: () => this.#watches.delete(watch),
+    });
     this.#watches.add(watch);
     this.#endLargest();
     void watch.lookAtOnce();
@@ -47,9 +80,21 @@ export class ReplacedFiles {
   #endLargest(): void {
     let room = MOST_EARLIER_BYTES;
     for (const each of [...this.#watches].reverse()) {
-      if (!each.isEarlier) continue;
+      if (!each.isEarlier || each.isWritten) continue;
       if (each.size <= room) room -= each.size;
       else void each.end();
     }
   }
+}
+
+/**
+ * Whether another program had written there within the time of a watch, by the clock of that disk: most keep the file open, and go on
+ * in the old one. Who has only made the file, as a copy is made, is done with it. Where the file system doesn't tell when that was,
+ * whoever has written counts.
+ */
+function wasJustWritten({ before, saved }: ReplacedFile, ours: SavedFile | null): boolean {
+  const msBetween = (one: bigint, other: bigint) => Number(one - other) / 1e6;
+  if (Math.abs(msBetween(saved.modified, before.modified)) > WATCHED_MS) return false;
+  if (ours) return before.size !== ours.bytes;
+  return msBetween(before.modified, before.made) > LONGEST_MAKING_MS + before.size * SLOWEST_MS_A_BYTE;
 }
