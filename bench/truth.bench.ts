@@ -26,7 +26,7 @@ export async function run(): Promise<void> {
     for (let seed = from; seed < from + WALKS; seed++) {
       for (const kind of ['text', 'table'] satisfies FileKind[]) {
         const pages = [await open(), await open()] as const;
-        await walk({ kind, folder, pages, steps: STEPS, seed });
+        await walk({ kind, isLarge: seed % 2 === 1, folder, pages, steps: STEPS, seed });
         for (const page of pages) await page.close();
       }
     }

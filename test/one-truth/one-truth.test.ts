@@ -13,10 +13,11 @@ beforeAll(() => {
 afterAll(() => removeFolder(folder));
 
 // `npm run bench truth` takes thousands of other steps.
-it.each<FileKind>(['text', 'table'])(
-  'no line of one %s is lost between windows and programs',
-  async (kind) => {
-    const pages = [await app.open(), await app.open()] as const;
-    await walk({ kind, folder, pages, steps: 50, seed: 103 });
-  },
-);
+it.each<[FileKind, boolean]>([
+  ['text', false],
+  ['table', false],
+  ['text', true],
+])('no line of one %s is lost between windows and programs (a large one: %s)', async (kind, isLarge) => {
+  const pages = [await app.open(), await app.open()] as const;
+  await walk({ kind, isLarge, folder, pages, steps: 50, seed: 103 });
+});

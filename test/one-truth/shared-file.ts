@@ -9,6 +9,7 @@ import {
   openSync,
   readFileSync,
   renameSync,
+  statSync,
   utimesSync,
   writeFileSync,
   writeSync,
@@ -124,9 +125,18 @@ export class SharedFile {
     appendFileSync(this.path, lines.map((line) => `${line}\n`).join(''), 'latin1');
   }
 
-  touch(): void {
+  touch(time: number | Date = new Date()): void {
     this.#hasOnlyGrown = false;
-    utimesSync(this.path, new Date(), new Date());
+    utimesSync(this.path, time, time);
+  }
+
+  /** Over the same file, which has its old time again afterwards: one that was given in whole seconds. */
+  move(from: number, to: number): void {
+    const { mtimeMs } = statSync(this.path);
+    this.moves++;
+    this.#written(this.#lines.toSpliced(from, 1).toSpliced(to, 0, this.#lines[from]!));
+    writeFileSync(this.path, this.#bytes);
+    utimesSync(this.path, mtimeMs / 1000, mtimeMs / 1000);
   }
 
   /** The same bytes once more. */

@@ -7,6 +7,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import { ANCHOR_DENSITY } from '../../src/core/text/large-file-limits.ts';
 import { SharedFile } from './shared-file.ts';
 import { TableWindow, TextWindow, type WalkingWindow } from './window.ts';
 
@@ -14,12 +15,22 @@ export type FileKind = 'text' | 'table';
 
 export interface Walk {
   readonly kind: FileKind;
+  /** Of a large file the application looks only at parts, to know whether it is still the same. */
+  readonly isLarge?: boolean;
   readonly folder: string;
   readonly pages: readonly [Page, Page];
   readonly steps: number;
   /** The same one leads through the same steps. */
   readonly seed: number;
 }
+
+const LONG_LINES = 1500;
+
+/** Each has a length of its own. */
+const longRows = (name: string) => [
+  'id,name,place',
+  ...Array.from({ length: LONG_LINES }, (_, n) => `${n},${name}${n % 7},`.padEnd(250 + ((n * 7) % 101), 'x')),
+];
 
 /** Equal and empty lines among the others, and many at the end, behind which a change far above them looks like growth. */
 const rowsOf = (name: string) => [
@@ -39,18 +50,28 @@ export function randomFrom(seed: number): () => number {
   };
 }
 
+/**
+ * So many lines before one of which the application keeps the place, a line goes as far behind it. These are fewer than lie between two
+ * parts by which a large file is known.
+ */
+const MOVED_BY = 10;
+
 type Step = readonly [name: string, take: () => unknown];
 
-export async function walk({ kind, folder, pages, steps, seed }: Walk): Promise<void> {
+export async function walk({ kind, isLarge = false, folder, pages, steps, seed }: Walk): Promise<void> {
   const random = randomFrom(seed);
-  const file = new SharedFile(path.join(folder, `${seed}.${kind === 'table' ? 'csv' : 'txt'}`), rowsOf('a'));
+  const name = `${seed}${isLarge ? ' large' : ''}.${kind === 'table' ? 'csv' : 'txt'}`;
+  const newRows = isLarge ? longRows : rowsOf;
+  const file = new SharedFile(path.join(folder, name), newRows('a'));
   const broken = path.join(folder, 'broken.pdf');
   writeFileSync(broken, '%PDF-1.4');
+  const other = path.join(folder, 'other.txt');
+  writeFileSync(other, 'another file\n');
   const Window = kind === 'table' ? TableWindow : TextWindow;
   const windows = [new Window(pages[0], file), new Window(pages[1], file)] as const;
   for (const window of windows) await window.open();
 
-  const choose = stepsOf(file, windows, broken, random);
+  const choose = stepsOf({ file, newRows, windows, broken, other, random });
   const taken: string[] = [];
   for (let n = 0; n < steps; n++) {
     const [name, take] = choose();
@@ -70,12 +91,21 @@ export async function walk({ kind, folder, pages, steps, seed }: Walk): Promise<
 }
 
 /** Answers what chooses the next step: mostly one of a window. */
-function stepsOf(
-  file: SharedFile,
-  windows: readonly [WalkingWindow, WalkingWindow],
-  broken: string,
-  random: () => number,
-): () => Step {
+function stepsOf({
+  file,
+  newRows,
+  windows,
+  broken,
+  other,
+  random,
+}: {
+  readonly file: SharedFile;
+  readonly newRows: (name: string) => readonly string[];
+  readonly windows: readonly [WalkingWindow, WalkingWindow];
+  readonly broken: string;
+  readonly other: string;
+  readonly random: () => number;
+}): () => Step {
   const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!;
   let tokens = 0;
   const token = () => `${pick(['t', '中文', '雪'])}${++tokens}`;
@@ -88,7 +118,7 @@ function stepsOf(
     ['appends', () => file.append([line()])],
     ['inserts', () => file.insert(place(), line())],
     ['replaces', () => file.replace(place(), line())],
-    ['rotates', () => file.rotate(rowsOf(`${++tokens}`))],
+    ['rotates', () => file.rotate(newRows(`${++tokens}`))],
     ['touches', () => file.touch()],
     ['writes the same again', () => file.writeAgain()],
   ];
@@ -128,7 +158,23 @@ function stepsOf(
         file.cut(1 + Math.floor(3 * random()));
         await reader.refresh();
         await writer.save({ isAlone: true, givesUp: true });
-        file.rotate(rowsOf(`${++tokens}`));
+        file.rotate(newRows(`${++tokens}`));
+      },
+    ],
+    [
+      'come back to lines that have moved under the old time',
+      async () => {
+        for (const window of windows) await window.giveUp();
+        file.touch(1e9);
+        for (const window of windows) {
+          await window.refresh();
+          await window.openAnother(other);
+        }
+        const anchor = ANCHOR_DENSITY * Math.ceil((random() * file.lineCount) / ANCHOR_DENSITY);
+        const from = Math.max(1, Math.min(anchor, file.lineCount) - MOVED_BY);
+        file.move(from, Math.min(from + 2 * MOVED_BY, file.lineCount - 1));
+        if (random() < 0.5) file.append([line()]);
+        for (const window of windows) await window.open();
       },
     ],
   ];

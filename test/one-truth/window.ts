@@ -156,6 +156,12 @@ export abstract class WalkingWindow {
     await this.closeDialogs();
   }
 
+  /** Nothing keeps the file open once both windows have gone on. */
+  async openAnother(path: string): Promise<void> {
+    await this.closeDialogs();
+    await this.inPage((shell, path) => shell.__openByPath(path), path);
+  }
+
   protected async closeDialogs(): Promise<void> {
     const open = this.page.locator('dialog[open]');
     while ((await open.count()) > 0) {
@@ -184,10 +190,11 @@ export abstract class WalkingWindow {
             lines: reply.originalLineNumbers,
             headerDepth: shell.__table.desc?.headerDepth ?? 0,
           },
-          rows: shown.map((row) => [
-            shell.__textView.originalLineOf(row),
-            surface.rows.lines.textOnDisk(row),
-          ]),
+          /** On the screen, and all that are served: a large file may be another one far from the top. */
+          rows: [
+            ...shown.map((row) => [shell.__textView.originalLineOf(row), surface.rows.lines.textOnDisk(row)]),
+            ...reply.lines.map((text, row) => [reply.originalLineNumbers[row], text]),
+          ],
         };
       }, this.file.path);
       const wrong = rows.find(([line, text]) => text !== this.file.textOf(line as number, encoding));
