@@ -21,6 +21,7 @@ term contracts. 1380013
 ⽤⼾⻚⾯ ⽤用⼾户⻚页⾯面|，第|12|章，ＰＤＦ| 版 ￥２０
 k¨onnen M|¨|uller M ¨uller na¨ıve Fran¸|cois Montre´al
 The \`input\` of e\ufb03cient grep by Ｗｅｉ Ｌｉｎ
+“Don’t”, he said, „no“, 'it's f′(x)'
 \ufedf\ufee0\ufedc\ufe98\ufe8e\ufe8f`;
 
 it.each([
@@ -53,6 +54,8 @@ it.each([
   ['between signs that are accents elsewhere', 'input', true],
   ['with these signs', 'the `input`', true],
   ['with a number in a ring', '①', false],
+  ['with typed quotes', `"don't", he said, "no"`, true],
+  ['with printed quotes', '‘it’s f’(x)’', true],
   ['of nothing but blanks', ' ', false],
 ])('finds words %s', (_, query, isFound) => {
   expect(holds(printedText(piecesOf(PAGE)).text, wordsOf(query))).toBe(isFound);

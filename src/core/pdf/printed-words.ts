@@ -39,12 +39,14 @@ const ENDS_UNSPACED = new RegExp(`${UNSPACED}$`, 'u');
 const BESIDE_UNSPACED = new RegExp(String.raw`(?<=${UNSPACED})\s|\s(?=${UNSPACED})`, 'gu');
 
 /**
- * Upper and lower case are the same, and so are letters of all widths, joined ones and their parts. An accent that stands
- * apart stays as it is: normalised, it would hang on a blank. So does a number in a ring or above the line: who looks for the
- * note ① doesn't want every 1.
+ * Upper and lower case are the same, and so are letters of all widths, joined ones and their parts, and quotes of all forms.
+ * An accent that stands apart stays as it is: normalised, it would hang on a blank. So does a number in a ring or above the
+ * line: who looks for the note ① doesn't want every 1.
  */
 const compared = (words: string): string =>
   withoutRadicals(words.replace(/\s+/g, ' ').replace(BESIDE_UNSPACED, ''))
+    .replace(/[‘’‚′]/g, "'")
+    .replace(/[“”„″]/g, '"')
     .replace(/[^\p{Sk}\p{No}]+/gu, (signs) => signs.normalize('NFKC'))
     .toLowerCase();
 
