@@ -22,6 +22,8 @@ term contracts. 1380013
 k¨onnen M|¨|uller M ¨uller na¨ıve Fran¸|cois Montre´al
 The \`input\` of e\ufb03cient grep by Ｗｅｉ Ｌｉｎ
 “Don’t”, he said, „no“, 'it's f′(x)'
+発 ０ ５ ２ ７ 第３号| |６４| |８２ 仅７
+０年
 \ufedf\ufee0\ufedc\ufe98\ufe8e\ufe8f`;
 
 it.each([
@@ -56,6 +58,10 @@ it.each([
   ['with a number in a ring', '①', false],
   ['with typed quotes', `"don't", he said, "no"`, true],
   ['with printed quotes', '‘it’s f’(x)’', true],
+  ['of full width with room between the digits', '0527', true],
+  ['typed with this room', '５ 27', true],
+  ['of full width in two columns', '6482', false],
+  ['of full width at the end of a line within Chinese text', '70', true],
   ['of nothing but blanks', ' ', false],
 ])('finds words %s', (_, query, isFound) => {
   expect(holds(printedText(piecesOf(PAGE)).text, wordsOf(query))).toBe(isFound);

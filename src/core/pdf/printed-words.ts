@@ -39,12 +39,22 @@ const ENDS_UNSPACED = new RegExp(`${UNSPACED}$`, 'u');
 const BESIDE_UNSPACED = new RegExp(String.raw`(?<=${UNSPACED})\s|\s(?=${UNSPACED})`, 'gu');
 
 /**
+ * Between two digits of full width: parts them, or nothing at all. Lines that are spread over a width have room there, and
+ * Chinese text may end its lines there.
+ */
+const ROOM = '\t';
+/** Where there is more of it, as between two columns, the blank is a piece of its own. */
+const BETWEEN_DIGITS = /(?<=[０-９]) (?=[０-９])/g;
+const BEGINS_WITH_DIGIT = /^[０-９]/;
+const ENDS_WITH_DIGIT_IN_TEXT = new RegExp(`${UNSPACED}[０-９]+$`, 'u');
+
+/**
  * Upper and lower case are the same, and so are letters of all widths, joined ones and their parts, and quotes of all forms.
  * An accent that stands apart stays as it is: normalised, it would hang on a blank. So does a number in a ring or above the
  * line: who looks for the note ① doesn't want every 1.
  */
 const compared = (words: string): string =>
-  withoutRadicals(words.replace(/\s+/g, ' ').replace(BESIDE_UNSPACED, ''))
+  withoutRadicals(words.replace(/\s+/g, ' ').replace(BESIDE_UNSPACED, '').replace(BETWEEN_DIGITS, ROOM))
     .replace(/[‘’‚′]/g, "'")
     .replace(/[“”„″]/g, '"')
     .replace(/[^\p{Sk}\p{No}]+/gu, (signs) => signs.normalize('NFKC'))
@@ -57,17 +67,17 @@ const compared = (words: string): string =>
 export function printedText(pieces: Iterable<Piece>): PrintedText {
   const ends: number[] = [];
   let text = '';
-  /** What parts the next words from those before. */
+  /** The words since the last gap, and the gap behind them. */
+  let before = '';
   let gap = '';
-  let isUnspaced = true;
   for (const { str, hasEOL } of pieces) {
     const words = str.trim();
     if (words === '') gap ||= str && ' ';
     else {
       if (!str.startsWith(words)) gap ||= ' ';
-      if (!isUnspaced && !BEGINS_UNSPACED.test(words)) text += gap;
+      if (gap && before) text += comparedGap(before, gap, words);
       text += compared(words);
-      isUnspaced = ENDS_UNSPACED.test(words);
+      before = gap ? words : before + words;
       gap = str.endsWith(words) ? '' : ' ';
     }
     if (hasEOL) gap = '\n';
@@ -76,10 +86,17 @@ export function printedText(pieces: Iterable<Piece>): PrintedText {
   return { text, ends };
 }
 
+function comparedGap(before: string, gap: string, after: string): string {
+  if (BEGINS_UNSPACED.test(after) || ENDS_UNSPACED.test(before)) return '';
+  const isInNumber = gap === '\n' && BEGINS_WITH_DIGIT.test(after) && ENDS_WITH_DIGIT_IN_TEXT.test(before);
+  return isInNumber ? ROOM : gap;
+}
+
 export function wordsOf(query: string): Words {
-  const { text } = printedText([{ str: query, hasEOL: false }]);
+  // Room that was typed is a blank.
+  const text = printedText([{ str: query, hasEOL: false }]).text.replaceAll(ROOM, ' ');
   // Within a word, a line ends with a hyphen or without.
-  const pattern = Array.from(text, formsOf).join('(?:[-\u00ad\u2010]?\n)?');
+  const pattern = Array.from(text, formsOf).join(`(?:[-\u00ad\u2010]?[\n${ROOM}])?`);
   return { text, pattern: new RegExp(pattern || '(?!)', 'g') };
 }
 
@@ -103,7 +120,7 @@ const ACCENTS: Readonly<Record<string, string>> = {
 const DOTTED: Readonly<Record<string, string>> = { i: '[iı]', j: '[jȷ]' };
 
 function formsOf(char: string): string {
-  if (char === ' ') return '[ \n]';
+  if (char === ' ') return `[ \n${ROOM}]`;
   const [letter = '', ...marks] = char.normalize('NFD');
   const accents = marks.reverse().map((mark) => ACCENTS[mark]);
   if (accents.length === 0 || accents.includes(undefined)) return escapeRegExp(char);
