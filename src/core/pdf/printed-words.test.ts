@@ -21,8 +21,9 @@ term contracts. 1380013
 ⽤⼾⻚⾯ ⽤用⼾户⻚页⾯面|，第|12|章，ＰＤＦ| 版 ￥２０
 k¨onnen M|¨|uller M ¨uller na¨ıve Fran¸|cois Montre´al
 The \`input\` of e\ufb03cient grep by Ｗｅｉ Ｌｉｎ
-“Don’t”, he said, „no“, 'it's f′(x)'
-発 ０ ５ ２ ７ 第３号| |６４| |８２ 仅７
+“Don’t”, he said, „no“, 'it's f′(x)' 3| |6
+2| |5 is on-
+ly odd. 発 ０ ５ ２ ７ 第３号| |６４| |８２ 仅７
 ０年
 \ufedf\ufee0\ufedc\ufe98\ufe8e\ufe8f`;
 
@@ -62,6 +63,8 @@ it.each([
   ['typed with this room', '５ 27', true],
   ['of full width in two columns', '6482', false],
   ['of full width at the end of a line within Chinese text', '70', true],
+  ['of a few digits in two rows', '62', false],
+  ['of a few letters that a hyphen divides', 'only', true],
   ['of nothing but blanks', ' ', false],
 ])('finds words %s', (_, query, isFound) => {
   expect(holds(printedText(piecesOf(PAGE)).text, wordsOf(query))).toBe(isFound);

@@ -92,11 +92,18 @@ function comparedGap(before: string, gap: string, after: string): string {
   return isInNumber ? ROOM : gap;
 }
 
+const HYPHEN = '[-\u00ad\u2010]';
+/** What may stand between two characters of a word. A line ends there with a hyphen or without. */
+const WITHIN_WORD = `(?:${HYPHEN}?[\n${ROOM}])?`;
+/** So few letters or digits often stand by chance at the end of one line and the beginning of the next. */
+const SHORT = /^[a-z\d]{1,4}$/;
+const WITHIN_SHORT_WORD = `(?:${HYPHEN}\n|${ROOM})?`;
+
 export function wordsOf(query: string): Words {
   // Room that was typed is a blank.
   const text = printedText([{ str: query, hasEOL: false }]).text.replaceAll(ROOM, ' ');
-  // Within a word, a line ends with a hyphen or without.
-  const pattern = Array.from(text, formsOf).join(`(?:[-\u00ad\u2010]?[\n${ROOM}])?`);
+  const between = SHORT.test(text) ? WITHIN_SHORT_WORD : WITHIN_WORD;
+  const pattern = Array.from(text, formsOf).join(between);
   return { text, pattern: new RegExp(pattern || '(?!)', 'g') };
 }
 
