@@ -187,6 +187,8 @@ it('finds a word far away, marks it, and gives text as the file has it', async (
   await page.locator('#pdf-search-count', { hasText: '（本页 2/2）' }).waitFor();
   await page.locator('#pdf-search').fill('琥珀色的猫。一只');
   await expect.poll(() => page.locator('.pdf-match-active').allTextContents()).toEqual([CAT, '一只猫。']);
+  await page.locator('#pdf-search').fill('琥珀色的猫。'.repeat(1400));
+  await page.locator('#pdf-search-count', { hasText: '无结果' }).waitFor();
   await page.keyboard.press('Escape');
   expect(await page.locator('#pdf-search, .pdf-match').filter({ visible: true }).count()).toBe(0);
 

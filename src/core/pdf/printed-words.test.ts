@@ -89,3 +89,14 @@ it.each([
       .join('|');
   expect(places.map(textOf)).toEqual(marked);
 });
+
+it('finds a whole page that was pasted, and marks all of it', () => {
+  const pieces = Array.from({ length: 400 }, (_, i) => ({
+    str: `This is line ${i} of the page.`,
+    hasEOL: true,
+  }));
+  const page = pieces.map(({ str }) => str).join(' ');
+  const marked = (query: string) => placesOf(printedText(pieces), wordsOf(query));
+  expect(marked(page)).toEqual([{ from: 0, to: 400 }]);
+  expect(marked(`${page} More`)).toEqual([]);
+});

@@ -1,7 +1,7 @@
 /**
  * How words stand on a printed page, and how they are found there. A file cuts its text into pieces, at the end of a line and
  * wherever the font changes, and may name a character by others that look the same. Which pages hold some words and which
- * pieces of a page are to be marked is told by the same expression.
+ * pieces of a page are to be marked is told by the same expressions.
  */
 
 import { escapeRegExp } from '../text/query.ts';
@@ -23,7 +23,8 @@ export interface PrintedText {
 export interface Words {
   /** The same for all words that count as the same. Empty when there is nothing to look for. */
   readonly text: string;
-  readonly pattern: RegExp;
+  /** Each goes on where the one before it ends. A single one for a pasted page is more than the browser takes. */
+  readonly patterns: readonly RegExp[];
 }
 
 /** The pieces that hold the words, `to` exclusive. */
@@ -98,13 +99,19 @@ const WITHIN_WORD = `(?:${HYPHEN}?[\n${ROOM}])?`;
 /** So few letters or digits often stand by chance at the end of one line and the beginning of the next. */
 const SHORT = /^[a-z\d]{1,4}$/;
 const WITHIN_SHORT_WORD = `(?:${HYPHEN}\n|${ROOM})?`;
+/** Characters in one expression. */
+const LONGEST_PATTERN = 100;
 
 export function wordsOf(query: string): Words {
   // Room that was typed is a blank.
   const text = printedText([{ str: query, hasEOL: false }]).text.replaceAll(ROOM, ' ');
   const between = SHORT.test(text) ? WITHIN_SHORT_WORD : WITHIN_WORD;
-  const pattern = Array.from(text, formsOf).join(between);
-  return { text, pattern: new RegExp(pattern || '(?!)', 'g') };
+  const forms = Array.from(text, (char, at) => (at > 0 ? between : '') + formsOf(char));
+  const patterns: RegExp[] = [];
+  for (let at = 0; at < forms.length; at += LONGEST_PATTERN) {
+    patterns.push(new RegExp(forms.slice(at, at + LONGEST_PATTERN).join(''), at > 0 ? 'y' : 'g'));
+  }
+  return { text, patterns };
 }
 
 /** Some typesetting programs print an accent as a sign of its own, mostly before its letter. */
@@ -136,17 +143,36 @@ function formsOf(char: string): string {
   return `(?:${char}| ?${accent}${plain}|${plain}${accent})`;
 }
 
+/** Where the words stand in a page's text, `end` exclusive. */
+function* stretchesOf(text: string, { patterns }: Words): Generator<{ start: number; end: number }> {
+  const [first, ...others] = patterns;
+  if (!first) return;
+  first.lastIndex = 0;
+  for (let found = first.exec(text); found; found = first.exec(text)) {
+    const start = found.index;
+    let end = first.lastIndex;
+    const isWhole = others.every((pattern) => {
+      pattern.lastIndex = end;
+      const goesOn = pattern.test(text);
+      end = pattern.lastIndex;
+      return goesOn;
+    });
+    if (isWhole) yield { start, end };
+    first.lastIndex = isWhole ? end : start + 1;
+  }
+}
+
 /** `text` is a page's `PrintedText`. */
-export const holds = (text: string, { pattern }: Words): boolean => text.search(pattern) >= 0;
+export const holds = (text: string, words: Words): boolean => !stretchesOf(text, words).next().done;
 
 /** Words that stand several times in the same pieces have one place there. */
-export function placesOf({ text, ends }: PrintedText, { pattern }: Words): readonly Place[] {
+export function placesOf({ text, ends }: PrintedText, words: Words): readonly Place[] {
   const places: Place[] = [];
   let piece = 0;
-  for (const { index, 0: found } of text.matchAll(pattern)) {
-    while (ends[piece]! <= index) piece++;
+  for (const { start, end } of stretchesOf(text, words)) {
+    while (ends[piece]! <= start) piece++;
     const from = piece;
-    while (ends[piece]! < index + found.length) piece++;
+    while (ends[piece]! < end) piece++;
     const last = places.at(-1);
     if (last?.from !== from || last.to !== piece + 1) places.push({ from, to: piece + 1 });
   }
