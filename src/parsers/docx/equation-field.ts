@@ -1,99 +1,50 @@
 /**
- * What an EQ field draws, as far as plain text can say it. Word keeps only its code: in Chinese documents mostly characters
- * over each other, such as a tick in a box or a number in a ring. A formula that would read as another one, as the root of 3
- * would read 3, shows nothing.
+ * What an EQ field draws, in one line of text. Word keeps only its code. In Chinese documents it mostly has characters over each
+ * other, such as a tick in a box or a number in a ring: these read as the sign, and words as they follow each other. Formulas
+ * stand in a notation in which no two different ones read the same: `1/2 mv^2`, `√(a+b)`, `{x+y=1; x-y=0`. What it has nothing
+ * for stays as the code says it.
  */
 
-import { isSingle } from './formulas.ts';
+import { type Call, drawn, trimmed } from './equation-functions.ts';
+import { lineOf, type Piece, textPiece } from './linear-formula.ts';
 
-/** A function, or a mere bracket, with the texts in it that commas part. */
-interface Call {
-  /** A letter; empty for a bracket. */
-  readonly name: string;
-  readonly options: string;
-  readonly texts: string[];
-  /** One of its texts stands higher or lower than the others. */
-  hasRaised: boolean;
+const EQUATION = /^\s*eq\b/i;
+/** How a program may have formatted what the field shows. */
+const SWITCH = /\\\* *(?:"[^"]*"|[^\s\\]+)/g;
+/** A function with its options, of which some have a number or a sign. */
+const HEAD = String.raw`\\([a-z])((?: *\\(?:[lrb]c *\\[^a-z]|[a-z]{2,}(?: *-?\d+)?))*) *\(`;
+const TOKEN = new RegExp(String.raw`${HEAD}|\\[^a-z]|[(),;]|[^\\(),;]+|\\`, 'gi');
+/** No formula has so many functions in each other, and each of them goes through all that stands in it. */
+const MOST_DEPTH = 40;
+
+export const isEquation = (code: string): boolean => EQUATION.test(code);
+
+/** What follows the name in the code of a field; empty for any other field. */
+export const equationOf = (code: string): string =>
+  isEquation(code) ? code.replace(EQUATION, '').replace(SWITCH, '').trim() : '';
+
+/** For the code of a field: a text that stands for itself there. */
+export const quoted = (text: string): string => text.replace(/[\\(),;]/g, '\\$&');
+
+/** `before` is what stands in front of it. The kind is that of the end. */
+export function drawnBy(equation: string, before?: Piece): Piece {
+  const pieces = piecesOf(equation);
+  return pieces ? { text: lineOf(pieces, before), kind: pieces.at(-1)?.kind ?? 'text' } : textPiece(equation);
 }
 
-const TOKEN = /(?:\\([a-z])((?:\\[a-z]+ *\d*)*) *)?\(|[),;]|\\[(),;]|[^\\(),;]+|\\/gi;
-/** A longer code draws no sign. */
-const LONGEST_CODE = 300;
-/** Stands where plain text can't say what is drawn. */
-const UNSAID = '\\';
-
-/** Empty for any other field. `before` is the character in front of it. */
-export function signOfField(code: string, before = ''): string {
-  const [, equation = ''] = /^\s*eq\s+(.*)$/is.exec(code) ?? [];
-  if (code.length > LONGEST_CODE) return '';
-  const open = [newCall()];
-  add(open[0]!, before);
-  const drawing = equation.replace(/\\\* *(?:"[^"]*"|\S+)/g, '').trim();
-  for (const [token, name, options] of drawing.matchAll(TOKEN)) {
+/** Null where a bracket is missing, or too many are open. */
+function piecesOf(equation: string): readonly Piece[] | null {
+  const open: Call[] = [{ name: '', options: '', lines: [[]] }];
+  const add = (piece: Piece) => piece.text && open.at(-1)!.lines.at(-1)!.push(piece);
+  for (const [token, name, options = ''] of equation.matchAll(TOKEN)) {
     const call = open.at(-1)!;
-    const isInCall = open.length > 1;
-    if (name || token === '(') open.push(newCall(name, options));
-    else if (token === ')' && isInCall) {
+    if (name || token === '(') open.push({ name: name?.toLowerCase() ?? '', options, lines: [[]] });
+    else if (token === ')' && open.length > 1) {
       open.pop();
-      add(open.at(-1)!, drawn(call, open.at(-1)!));
-    } else if (/^[,;]$/.test(token) && isInCall) call.texts.push('');
-    else add(call, token.replace(/^\\(?=.)/, ''));
+      add(drawn(call, open.at(-1)!.name));
+    } else if (/^[,;]$/.test(token) && call.name) call.lines.push([]);
+    else add(textPiece(token.replace(/^\\(?=.)/, '')));
+    if (open.length > MOST_DEPTH) return null;
   }
-  const [whole, unclosed] = open;
-  const text = whole!.texts[0]!.slice(before.length);
-  return unclosed || text.includes(UNSAID) ? '' : text;
-}
-
-const newCall = (name = '', options = ''): Call => ({
-  name: name.toLowerCase(),
-  options,
-  texts: [''],
-  hasRaised: false,
-});
-
-function add({ texts }: Call, text: string): void {
-  texts[texts.length - 1] += text;
-}
-
-/** Letters, numbers and signs of a formula. */
-const CALCULATED = /^[\p{Script=Latin}\p{Script=Greek}\d\s.'′*+±−=<>≤≥≠-]*$/u;
-
-/** `around` is the function that it stands in. */
-function drawn({ name, options, texts, hasRaised }: Call, around: Call): string {
-  const parts = texts.map((text) => text.trim());
-  switch (name) {
-    case '':
-      return `(${texts.join(',')})`;
-    case 'f': {
-      // 2 and a half aren't 21 halves.
-      const blank = /\d$/.test(around.texts.at(-1)!) ? ' ' : '';
-      return `${blank}${parts.map((part) => (isSingle(part) ? part : `(${part})`)).join('/')}`;
-    }
-    case 's':
-      around.hasRaised = true;
-      return around.name === 'o' ? parts.join('') : UNSAID;
-    case 'a':
-    case 'o': {
-      // Not on each other but one above the other, as the numbers behind a letter are, or two equations.
-      const areLines = name === 'a' || hasRaised || /\\al/i.test(options);
-      const isFormula = areLines && parts.every((part) => CALCULATED.test(part));
-      return overlaid(parts) ?? overlaid(parts.toReversed()) ?? (isFormula ? UNSAID : parts.join(''));
-    }
-    case 'd':
-    case 'x':
-      return parts.join('');
-    default:
-      return UNSAID;
-  }
-}
-
-/** By what stands in the ring. */
-const RINGED = new Map(
-  [...'①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳㊀㊁㊂㊃㊄㊅㊆㊇㊈㊉'].map((sign) => [sign.normalize('NFKC'), sign] as const),
-);
-
-function overlaid([around = '', within = '']: readonly string[]): string | undefined {
-  if (/^[○〇◯]$/.test(around)) return RINGED.get(within.normalize('NFKC'));
-  if (!/^[□☐▢]$/.test(around)) return undefined;
-  return /^[√✓✔]$/.test(within) ? '☑' : /^[×✕✗xX]$/.test(within) ? '☒' : undefined;
+  return open.length > 1 ? null : trimmed(open[0]!.lines[0]!);
 }

@@ -72,11 +72,21 @@ it.each<[what: string, paragraph: string, text: string]>([
     '☑现金①',
   ],
   [
-    'nothing for a formula with a power, and a raised sign',
+    'a formula with a power, and a raised sign',
     r(t('动能')) +
       coded('eq \\f(1,2)mv', raisedCode('2')) +
       coded(raisedCode('eq \\o\\ac(○,'), raisedCode('1)')),
-    '动能①',
+    '动能1/2 mv^2①',
+  ],
+  [
+    'formulas beside words, numbers and each other',
+    r(t('3')) + coded('eq \\f(1,x)') + coded('eq \\s(2)') + r(t('y，')) + coded('eq \\r(3)') + r(t('倍')),
+    '3 1/x ^2y，√3倍',
+  ],
+  [
+    'a field in the code of another one, with what it shows',
+    coded('eq \\r(', coded('eq \\f(1,2)'), '+', coded('=3,5', r(SEPARATE + t('3,5'))), ')'),
+    '√(1/2+3,5)',
   ],
   ['a fraction behind a number', r(t('等 2')) + coded('eq \\f(1,2)') + r(t(' 小时')), '等 2 1/2 小时'],
   [

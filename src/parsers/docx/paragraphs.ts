@@ -6,9 +6,11 @@ import { attrOf, readTags, type Tag } from '../markup.ts';
 import type { CellStart, TableRow } from '../table-row.ts';
 import type { DocxBlock } from './block.ts';
 import { DocxTable } from './docx-table.ts';
-import { signOfField } from './equation-field.ts';
+import { drawnBy, equationOf } from './equation-field.ts';
 import { FormField } from './form-field.ts';
 import { FormulaText } from './formulas.ts';
+import { isApart, type Piece, textPiece } from './linear-formula.ts';
+import { OpenField } from './open-field.ts';
 import { ParagraphDraft } from './paragraph-draft.ts';
 import { type DocxStyles, isOn, type Switch, type Switches, takeSwitch } from './styles.ts';
 import { signOf, textIn } from './symbol-fonts.ts';
@@ -99,8 +101,12 @@ class BlockReader {
   #run = newRun();
   #formula: FormulaText | null = null;
   #field = new FormField();
-  /** The fields around the text, from the outermost on: their codes, how these begin, and where what they show does. */
-  readonly #codes: { code: string; raised?: TextSpan['kind'] | undefined; readonly start: number }[] = [];
+  /** The fields around the text, from the outermost on. */
+  readonly #fields: OpenField[] = [];
+  /** How many texts were seen. */
+  #seen = 0;
+  /** What stands at the end of the paragraph. */
+  #kind: Piece['kind'] = 'text';
   /** A reading comes before the text above which it stands. */
   #reading = '';
   #isReading = false;
@@ -126,7 +132,8 @@ class BlockReader {
     if (PASSED_OVER.has(name)) this.#passedOver += step;
     if (this.#passedOver > 0) return;
     if (this.#inText) this.#addText(decodeEntities(text));
-    if (name === 'w:instrtext' && closing) this.#addCode(decodeEntities(text));
+    if (name === 'w:instrtext' && closing)
+      this.#fields.at(-1)?.addCode(decodeEntities(text), this.#run.raised);
     this.#inText = (name === 'w:t' || name === 'm:t') && step > 0;
     if (name === 'w:movefrom') this.#movedFrom += step;
     if (name === 'w:tc') this.#cells += step;
@@ -232,11 +239,19 @@ class BlockReader {
 
   #add(text: string): void {
     if (this.#isUnseen) return;
+    if (text.trim()) this.#seen += 1;
     const { raised } = this.#run;
+    const equation = this.#equation;
     const struck = this.#has('w:strike') || this.#has('w:dstrike') ? (['s'] as const) : [];
     if (this.#formula) this.#formula.add(text, struck);
     else if (this.#isReading) this.#reading += text;
-    else this.#draft.add(text, raised ? [...struck, raised] : struck);
+    else if (equation) equation.addText(text, this.#seen);
+    else {
+      const last = this.#last;
+      if (last && isApart(last, textPiece(text))) this.#draft.add(' ');
+      this.#draft.add(text, raised ? [...struck, raised] : struck);
+      this.#kind = 'text';
+    }
     if (this.#run.hasOwnMark) this.#draft.endMark();
   }
 
@@ -257,21 +272,31 @@ class BlockReader {
     this.#run.hasOwnMark = /^(?:1|true|on)$/.test(attrOf(attributes, 'w:custommarkfollows') ?? '');
   }
 
-  /** What is raised or lowered within a formula is so in what it draws, as if its code said it. */
-  #addCode(text: string): void {
-    const field = this.#codes.at(-1);
-    if (!field) return;
-    const { raised } = this.#run;
-    if (!field.code) field.raised = raised;
-    const isRaised = raised !== field.raised && /^[^\\(),;]*$/.test(text) && text.trim() !== '';
-    field.code += isRaised ? `\\s(${text})` : text;
+  /** The field in whose formula the text stands. */
+  get #equation(): OpenField | null {
+    const field = this.#fields.at(-1)?.target;
+    return field?.isEquation ? field : null;
+  }
+
+  /** What stands in front of the next text. */
+  get #last(): Piece | undefined {
+    const text = this.#draft.end.trim();
+    return text ? { text, kind: this.#kind } : undefined;
   }
 
   #takeField(step: string | null): void {
-    if (step === 'begin') this.#codes.push({ code: '', start: this.#draft.length });
-    if (step !== 'end') return;
-    const { code, start } = this.#codes.pop() ?? { code: '', start: 0 };
-    if (this.#draft.length === start) this.#add(signOfField(code, this.#draft.end));
+    if (step === 'begin') this.#fields.push(new OpenField(this.#seen, this.#fields.at(-1)));
+    if (step === 'separate') this.#fields.at(-1)?.endCode();
+    const field = step === 'end' ? this.#fields.pop() : undefined;
+    const equation = field?.seen === this.#seen ? equationOf(field.code) : '';
+    if (!equation) return;
+    const outer = this.#equation;
+    if (outer) outer.addEquation(equation);
+    else {
+      const { text, kind } = drawnBy(equation, this.#last);
+      this.#add(text);
+      this.#kind = kind;
+    }
   }
 
   #endFormula(): void {
