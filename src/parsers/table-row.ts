@@ -18,15 +18,18 @@ export interface RowTable {
 /** A cell without text. */
 export interface BlankCell {
   readonly table: RowTable;
-  mayHaveDash: boolean;
+  /** It stands behind a text of its row, or below the name of its column. */
+  isMissed: boolean;
+  /** Word has a number there, which isn't shown here. */
+  isCounted: boolean;
   /** It goes on from another one, or has something that isn't shown here. */
   isTaken: boolean;
 }
 
 /** To be asked once the table was read. */
-export const emptyCellAt = (at: number, { table, mayHaveDash, isTaken }: BlankCell): EmptyCell => ({
+export const emptyCellAt = (at: number, { table, isMissed, isCounted, isTaken }: BlankCell): EmptyCell => ({
   at,
-  hasDash: mayHaveDash && !isTaken && table.hasDashes,
+  hasDash: isMissed && !isCounted && !isTaken && table.hasDashes,
   ...(isTaken && { isTaken }),
 });
 
@@ -47,17 +50,20 @@ export class TableRow {
 
   beginCell(): void {
     if (this.#blank) this.#emptyCells.push(this.#blank);
-    // Nobody misses anything before the first text: letters and plays begin their lines with such cells.
-    this.#blank = { table: this.table, mayHaveDash: this.#texts > 0, isTaken: false };
+    // Letters and plays begin their lines with such cells, and nobody misses anything there.
+    this.#blank = { table: this.table, isMissed: this.#texts > 0, isCounted: false, isTaken: false };
   }
 
   fillCell(): void {
     if (this.#blank) this.#blank.isTaken = true;
   }
 
-  /** Word has a number there, which isn't shown here. */
   countCell(): void {
-    if (this.#blank) this.#blank.mayHaveDash = false;
+    if (this.#blank) this.#blank.isCounted = true;
+  }
+
+  missCell(): void {
+    if (this.#blank) this.#blank.isMissed = true;
   }
 
   /** Null for a text that goes on in its cell. */

@@ -45,9 +45,9 @@ export class ParagraphDraft {
     return this.length === 0;
   }
 
-  /** Something is seen of the paragraph that was read last. */
-  get isSeen(): boolean {
-    return this.#text.slice(this.#last).trim() !== '';
+  /** What is seen of the paragraph that was read last. */
+  get seen(): string {
+    return this.#text.slice(this.#last).trim();
   }
 
   /** Blanks in a row are one, and none begins the paragraph. The outermost kind comes first. */

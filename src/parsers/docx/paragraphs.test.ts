@@ -223,6 +223,44 @@ it.each<[what: string, rows: string, shown: string]>([
   expect(shownRows(`<w:tbl>${LINES}${rows}</w:tbl>`)).toBe(shown);
 });
 
+const wide = (columns: number, content: string) =>
+  `<w:tcPr><w:gridSpan w:val="${columns}"/></w:tcPr>${content}`;
+const header = row(word('姓名'), word('职务'), word('日期'));
+
+it.each<[what: string, rows: string, shown: string]>([
+  [
+    'names',
+    header + row(p(), word('会计'), word('五月')) + row(p(), p(), word('六月')),
+    '姓名|职务|日期/—|会计|五月/—|—|六月',
+  ],
+  [
+    'nothing in its corner',
+    row(p(), word('甲店'), word('乙店')) + row(p(), word('1'), word('2')),
+    '_|甲店|乙店/_|1|2',
+  ],
+  [
+    'labels, signs and numbers',
+    row(word('甲方：'), box, word('1'), word('名称')) + row(p(), p(), p(), word('乙')),
+    '甲方：|☑|1|名称/_|_|_|乙',
+  ],
+  ['names of which none is as wide', header + row(wide(2, p()), word('六月')), '姓名|职务|日期/_|六月'],
+  [
+    'names that the second row divides',
+    row(word('姓名'), wide(2, word('成绩'))) +
+      row(p(), word('语文'), word('数学')) +
+      row(p(), word('90'), word('80')),
+    '姓名|成绩/_|语文|数学/—|90|80',
+  ],
+  ['a title', row(wide(2, word('名单'))) + row(p(), word('甲')), '名单/_|甲'],
+  [
+    'what somebody says',
+    row(word('甲'), word('天亮了。')) + row(p(), word('（下）')),
+    '甲|天亮了。/_|（下）',
+  ],
+])('shows a dash for an empty first cell below a name: the first row has %s', (_, rows, shown) => {
+  expect(shownRows(`<w:tbl>${LINES}${rows}</w:tbl>`)).toBe(shown);
+});
+
 const borders = (line: string, sides = ['top', 'insideV']) =>
   `<w:tblBorders>${sides.map((side) => `<w:${side} w:val="${line}"/>`).join('')}</w:tblBorders>`;
 const styled = (id: string, more = '') => `<w:tblPr><w:tblStyle w:val="${id}"/>${more}</w:tblPr>`;

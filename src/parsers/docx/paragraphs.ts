@@ -333,9 +333,10 @@ class BlockReader {
   #placeInRow(draft: ParagraphDraft): void {
     const row = this.#tableRow;
     draft.isInTable = row !== null;
-    if (draft.isSeen) {
+    if (draft.seen) {
       const start = row ? row.beginText() : OUTSIDE_OF_ROWS;
       if (start) draft.begin(start);
+      if (start && row) this.#tables.at(-1)?.takeText(draft.seen);
       return;
     }
     if (draft.isCounted ?? this.styles.get(draft.style)?.switches['w:numid']) row?.countCell();
