@@ -161,8 +161,15 @@ it('copies the rows of a table with a tab before every further cell', async () =
 });
 
 it('copies a long document whole, and at once', async () => {
-  const clauses = Array.from({ length: 20_000 }, (_, at) => `${at} ${'双方应当遵守本条的约定。'.repeat(3)}`);
-  const page = await app.open(write('long.docx', ...clauses.map((clause) => paragraph(clause))));
+  const chapters = Array.from({ length: 100 }, (_, at) => ({
+    title: `第${at + 1}条`,
+    clauses: Array.from({ length: 200 }, (_, clause) => `${clause} ${'双方应当遵守本条的约定。'.repeat(3)}`),
+  }));
+  const paragraphs = chapters.flatMap(({ title, clauses }) => [
+    paragraph(title, 1),
+    ...clauses.map((clause) => paragraph(clause)),
+  ]);
+  const page = await app.open(write('long.docx', ...paragraphs));
   await page.locator('#content .on p').first().waitFor();
   await page.keyboard.press('Control+a');
   const [text, ms] = await page.evaluate(() => {
@@ -175,6 +182,7 @@ it('copies a long document whole, and at once', async () => {
     document.execCommand('copy');
     return [text, performance.now() - start] as const;
   });
-  expect(text === clauses.join('\n\n')).toBe(true);
+  const whole = chapters.map(({ title, clauses }) => `${title}\n${clauses.join('\n\n')}`).join('\n\n');
+  expect(text === whole).toBe(true);
   expect(ms).toBeLessThan(3000);
 });

@@ -424,10 +424,10 @@ export class ReaderView implements NotesReader {
   selectChapter(): void {
     // Whoever moves on has another place.
     const chosen = this.chosen?.place === this.paging.holdPlace() ? this.chosen.chapter : null;
-    const chapter = chosen ?? this.chapter;
-    const wanted = chosen === null ? '[data-ch]' : `[data-ch="${chosen}"]`;
+    const chapter = chosen ?? (this.doc?.chaptersSharePages ? null : this.chapter);
+    const wanted = chapter === null ? '[data-ch]' : `[data-ch="${chapter}"]`;
     const texts = [...this.chapters.boxes.entries()]
-      .filter(([, { part }]) => part.some((passage) => passage.chapter === chapter))
+      .filter(([, { part }]) => chapter === null || part.some((passage) => passage.chapter === chapter))
       .flatMap(([index]) => [...this.chapters.ready(index).flow.querySelectorAll(wanted)]);
     const [first, last] = [texts[0], texts.at(-1)];
     if (first && last) document.getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length);
