@@ -73,8 +73,9 @@ const FUNCTIONS: Readonly<Record<string, (call: Arguments) => Piece | null>> = {
 
 /** Letters, numbers and signs of a formula. */
 const CALCULATED =
-  /^[\p{Script=Latin}\p{Script=Greek}\d\s.,;:'′¯ˆ˜˙*+±−=<>≤≥≠≈×÷·∞→←√∑∏∫/\\^_|(){}（）【】[\]-]*$/u;
-const RELATION = /[=<>≤≥≠≈→√^_]/;
+  /^[\p{Script=Latin}\p{Script=Greek}\p{Nd}\p{Sm}\p{Pd}\s.,;:'′¯ˆ˜˙*·°%/\\^_(){}[\]（）【】]*$/u;
+const RELATION = /[=＝<＜>＞≤≥≠≈√^_]/;
+const NAME = /[\p{L}\p{Nd}]/u;
 
 const isFormula = (texts: readonly string[]): boolean =>
   texts.every((text) => CALCULATED.test(text)) || texts.some((text) => RELATION.test(text));
@@ -136,6 +137,8 @@ interface Layer {
   readonly level: string;
 }
 
+type Layers = readonly Layer[];
+
 function overlaid({ lines, options }: Arguments): Piece | null {
   const layers = lines.map((line): Layer => {
     const [piece] = line;
@@ -146,26 +149,29 @@ function overlaid({ lines, options }: Arguments): Piece | null {
   const sign = [layers, layers.toReversed()].map((each) => signOf(each) ?? accentedOf(each)).find(Boolean);
   if (sign) return sign;
   const areWords = texts.every((text) => /^\p{L}{3}[\p{L}\s]*$/u.test(text));
-  if (areWords || !texts.every((text) => CALCULATED.test(text))) return whole(texts.join(''));
+  const hasFormula = texts.some((text) => NAME.test(text)) && texts.every((text) => CALCULATED.test(text));
+  return areWords || !hasFormula ? whole(texts.join('')) : stacked(layers, options);
+}
+
+/** What stands above and below something, or behind a letter. */
+function stacked(layers: Layers, options: string): Piece | null {
   // Two numbers behind a letter are aligned so, and the upper one comes first.
   const areNumbers = layers.length === 2 && /\\al/i.test(options) && layers.every(({ level }) => !level);
   const levelled = areNumbers ? layers.map(({ text }, at) => ({ text, level: '^_'.charAt(at) })) : layers;
   const at = (wanted: string) => levelled.filter(({ level }) => level === wanted).map(({ text }) => text);
   const [bases, above, below] = [at(''), at('^'), at('_')];
+  if ([bases, above, below].some(({ length }) => length > 1)) return null;
   const [base] = bases;
-  const isName = /[\p{L}\d]/u.test(base ?? '');
   // An n above an x isn't its power.
-  if ([bases, above, below].some(({ length }) => length > 1) || (isName && above.length > 0)) return null;
-  const levels = atLevel('_', below[0] ?? '') + atLevel('^', above[0] ?? '');
+  const up = base !== undefined && NAME.test(base) ? '^^' : '^';
+  const levels = atLevel('_', below[0] ?? '') + atLevel(up, above[0] ?? '');
   if (base === undefined) return { text: levels, kind: 'raised' };
-  return levels ? chain((isName ? bracketed(base) : base) + levels) : textPiece(base);
+  return levels ? chain((NAME.test(base) ? bracketed(base) : base) + levels) : textPiece(base);
 }
-
-type Layers = readonly Layer[];
 
 function accentedOf([base, sign]: Layers): Piece | undefined {
   const accent = ACCENTS.get(sign?.text ?? '');
-  const isBase = base?.level === '' && /[\p{L}\d]/u.test(base.text) && CALCULATED.test(base.text);
+  const isBase = base?.level === '' && NAME.test(base.text) && CALCULATED.test(base.text);
   return accent && isBase && sign?.level !== '_' ? accented(base.text, accent) : undefined;
 }
 

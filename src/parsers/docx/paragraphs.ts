@@ -239,7 +239,7 @@ class BlockReader {
 
   #add(text: string): void {
     if (this.#isUnseen) return;
-    if (text.trim()) this.#seen += 1;
+    if (/\S/.test(text)) this.#seen += 1;
     const { raised } = this.#run;
     const equation = this.#equation;
     const struck = this.#has('w:strike') || this.#has('w:dstrike') ? (['s'] as const) : [];
@@ -247,7 +247,7 @@ class BlockReader {
     else if (this.#isReading) this.#reading += text;
     else if (equation) equation.addText(text, this.#seen);
     else {
-      const last = this.#last;
+      const last = this.#kind !== 'text' && this.#last;
       if (last && isApart(last, textPiece(text))) this.#draft.add(' ');
       this.#draft.add(text, raised ? [...struck, raised] : struck);
       this.#kind = 'text';
