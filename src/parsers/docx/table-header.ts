@@ -1,7 +1,9 @@
 /** The names that the first row of a Word document's table has for its columns, if that row is a header. */
 
-/** A longer text tells something. */
-const LONGEST_NAME = 40;
+import { textUnits } from '../../core/diff/long-lines.ts';
+
+/** Letters, of which a Chinese character takes the room of two. A longer text tells something. */
+const LONGEST_NAME = 80;
 
 export class TableHeader {
   /** Of the cells with a name, by the column in which they begin: the one in which the next cell does. */
@@ -14,7 +16,7 @@ export class TableHeader {
   /** The first text of a cell. */
   take(text: string, from: number, to: number): void {
     this.#texts += 1;
-    if (text.length > LONGEST_NAME || /[。！？，,]$/.test(text)) this.#hasSentence = true;
+    if (textUnits(text, LONGEST_NAME) > LONGEST_NAME || /[。！？，,]$/.test(text)) this.#hasSentence = true;
     // A label before what somebody fills in, a number or a mere sign names no column.
     if (/\p{L}/u.test(text) && !/[:：]$/.test(text)) this.#names.set(from, to);
   }
