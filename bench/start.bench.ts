@@ -46,7 +46,7 @@ export async function run(): Promise<void> {
   const starts: readonly Start[] = [
     { command: [...bare, `--app=data:text/html,<body bgcolor=${PAPER}>`], hasText: false },
     reader('npm', 'start', '--'),
-    reader(process.execPath, 'scripts/kovi-reader.mjs'),
+    reader(process.execPath, 'scripts/kovi-reader.cjs'),
   ];
   const screen = await watchScreen();
   try {
@@ -84,8 +84,9 @@ async function startOnce({ command, hasText }: Start, screen: WatchedScreen): Pr
   const isPaper = () => screen.pixels(640, 700, 1)[0] === PAPER;
   // Glyphs have many shades between ink and paper.
   const isText = () => new Set(screen.pixels(200, 300, 900)).size > 10;
-  // A list of certificates that some machines name costs every Node.js process 40 ms, whatever it runs.
-  const { NODE_EXTRA_CA_CERTS: _, ...env } = process.env;
+  // A list of certificates that some machines name costs every Node.js process 40 ms, whatever it runs. Threads for the
+  // disks, which all measurements have, are set by each start itself.
+  const { NODE_EXTRA_CA_CERTS: _, UV_THREADPOOL_SIZE: __, ...env } = process.env;
   const started = performance.now();
   const child = spawn(command[0]!, command.slice(1), {
     env: { ...env, DISPLAY: screen.name },

@@ -1,5 +1,6 @@
 // `npm run bench [NAME]`: runs the measurements bench/NAME.bench.ts, or all of them, one after another. Each exports
 // its `name` and a `run()` that prints its figures as ratios against a common tool, taken in the same run.
+import './disk-threads.cjs';
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';

@@ -1,4 +1,5 @@
 // `npm test`: sets up what is missing, builds the application, then runs every test. Arguments go to the test runner.
+import './disk-threads.cjs';
 import { spawnSync } from 'node:child_process';
 import { ensureBrowser, ensureBuild, ensurePackages, ensureTestPrograms, root, run } from './setup.mjs';
 

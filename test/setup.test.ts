@@ -46,7 +46,14 @@ beforeEach(() => {
   put('package.json', '{ "type": "module" }');
   put('package-lock.json', '{}');
   put('src/deep/source.ts', '');
-  put('dist/main.js', 'console.log(JSON.stringify({ cwd: process.cwd(), files: process.argv.slice(2) }));');
+  put(
+    'dist/main.js',
+    `import { existsSync, readdirSync } from 'node:fs';
+    import { stat } from 'node:fs/promises';
+    await stat('.');
+    const threads = existsSync('/proc/self/task') && readdirSync('/proc/self/task').length;
+    console.log(JSON.stringify({ cwd: process.cwd(), files: process.argv.slice(2), threads }));`,
+  );
   put(
     'dist/find-browser.js',
     `import { existsSync } from 'node:fs'; export const findBrowser = () => existsSync('${root}/browser') ? 'b' : null;
@@ -71,9 +78,17 @@ mkdirSync('node_modules', { recursive: true }); writeFileSync('node_modules/.pac
 });
 afterEach(() => rmSync(root, { recursive: true, force: true }));
 
+/** A command as `npm link` makes it. */
+function linked(script: string): string {
+  const command = path.join(programs, script.replace('.', '-'));
+  symlinkSync(path.join(root, 'scripts', script), command);
+  return command;
+}
+
+/** `command`: one of the scripts, or a program that leads to one. */
 function start(
-  script: string,
-  { cwd = root, initCwd = root, onPath = `${programs}:${process.env.PATH}` } = {},
+  command: string,
+  { cwd = root, initCwd = root, onPath = `${programs}:${process.env.PATH}`, threads = '' } = {},
 ) {
   const env = {
     ...process.env,
@@ -81,15 +96,17 @@ function start(
     INIT_CWD: initCwd,
     npm_execpath: path.join(root, 'npm.js'),
     KOVI_BROWSER: '',
+    UV_THREADPOOL_SIZE: threads,
   };
-  const done = spawnSync(process.execPath, [script, 'a b.txt'], { cwd, env, encoding: 'utf8' });
+  const [program, ...args] = path.extname(command) ? [process.execPath, command] : [command];
+  const done = spawnSync(program!, [...args, 'a b.txt'], { cwd, env, encoding: 'utf8' });
   const last = done.stdout.trim().split('\n').at(-1)!;
   return { ...done, application: last.startsWith('{') ? JSON.parse(last) : null };
 }
 
 describe('set-up', () => {
   it('does only what is missing or old', () => {
-    const script = path.join(root, 'scripts/start.mjs');
+    const script = path.join(root, 'scripts/start.cjs');
     expect(start(script).application).toMatchObject({ files: ['a b.txt'] });
     expect(steps()).toEqual(['npm ci', 'build']);
 
@@ -118,18 +135,29 @@ describe('set-up', () => {
   it('counts files from the folder where the command was typed', () => {
     const elsewhere = path.join(root, '别处');
     mkdirSync(elsewhere);
-    expect(start(path.join(root, 'scripts/start.mjs'), { initCwd: elsewhere }).application.cwd).toBe(
+    expect(start(path.join(root, 'scripts/start.cjs'), { initCwd: elsewhere }).application.cwd).toBe(
       elsewhere,
     );
 
     // As a command of its own it may run below another npm, whose folder is not ours.
-    const command = path.join(programs, 'kovi-reader');
-    symlinkSync(path.join(root, 'scripts/kovi-reader.mjs'), command);
-    expect(start(command, { cwd: elsewhere }).application.cwd).toBe(elsewhere);
+    expect(start(linked('kovi-reader.cjs'), { cwd: elsewhere }).application.cwd).toBe(elsewhere);
+  });
+
+  it.runIf(process.platform === 'linux')('has threads for disks that hang, however it is started', () => {
+    // A command that was linked long ago leads to the last one.
+    const commands = [
+      path.join(root, 'scripts/start.cjs'),
+      linked('kovi-reader.cjs'),
+      linked('kovi-reader.mjs'),
+    ];
+    for (const command of commands) {
+      expect(start(command).application.threads, command).toBeGreaterThan(64);
+      expect(start(command, { threads: '9' }).application.threads, command).toBeLessThan(64);
+    }
   });
 
   it.runIf(process.platform === 'linux')('installs a missing browser, or tells the line that does', () => {
-    const script = path.join(root, 'scripts/start.mjs');
+    const script = path.join(root, 'scripts/start.cjs');
     start(script);
     steps();
     rmSync(path.join(root, 'browser'));

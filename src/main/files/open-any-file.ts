@@ -52,13 +52,13 @@ export async function openAnyFile(
   switch (kind) {
     case 'pdf':
     case 'image': {
-      const open: BinaryOpen = { channel: kind, kind, name, path, bytes: await sizeOf(path) };
+      const open: BinaryOpen = { channel: kind, kind, name, path, bytes: await sizeOf(path, isWanted) };
       return open;
     }
     case 'epub':
     case 'docx': {
       reader.pictures.forget(path);
-      const open: BookOpen = { kind, name, path, bytes: await sizeOf(path) };
+      const open: BookOpen = { kind, name, path, bytes: await sizeOf(path, isWanted) };
       if (open.bytes === 0) throw new BookRefusal(EMPTY_BOOK);
       if (kind === 'epub' && page !== undefined && isWanted()) reader.pictures.retain(page, open);
       return open;
@@ -100,8 +100,11 @@ async function readWhole(
 }
 
 /** The size of a regular file, in bytes: opening anything else might wait for ever. */
-export async function sizeOf(path: string): Promise<number> {
-  const status = await inFolderTurn(path, () => stat(path));
+export async function sizeOf(path: string, isWanted = () => true): Promise<number> {
+  const status = await inFolderTurn(path, () => {
+    if (!isWanted()) throw new Error(OVERTAKEN);
+    return stat(path);
+  });
   mustBeOrdinary(status);
   return status.size;
 }

@@ -1,8 +1,10 @@
 import fs, { appendFileSync, readdirSync, readlinkSync, renameSync, writeFileSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
+import { join } from 'node:path';
 import { expect, it, type Mock, onTestFinished, vi } from 'vitest';
-import { inDiskTurn } from '../../bigfile/disk-turns.ts';
+import { inFolderTurn } from '../../bigfile/disk-turns.ts';
 import { readAsync } from '../../bigfile/reads.ts';
+import { OVERTAKEN } from './read-ahead.ts';
 import { testFiles } from './test-support.ts';
 
 const MIB = 1024 * 1024;
@@ -60,13 +62,22 @@ it.each([
   await expectReadAhead('after another file, grown', () => page.reopen(path));
 });
 
+/** Nothing more is asked in the folder until what this answers was called. */
+function hang(folder: string): () => void {
+  let comeBack!: () => void;
+  const back = new Promise<void>((done) => {
+    comeBack = done;
+  });
+  for (let i = 0; i < 100; i++) void inFolderTurn(join(folder, `${i}`), () => back);
+  return comeBack;
+}
+
 it('leaves files alone that were chosen on a disk that hangs, but for the last one', async () => {
   const read = vi.fn(readAsync) as typeof readAsync & Mock;
   const test = testFiles({ read });
   const page = test.window();
   const [a, b, c] = ['a', 'b', 'c'].map((name) => test.write(`${name}.txt`, name));
-  let comeBack!: () => void;
-  void inDiskTurn(test.folder, () => new Promise<void>((back) => (comeBack = back)));
+  const comeBack = hang(test.folder);
   test.pick(a!);
   const inDialog = page.openFile();
   await vi.waitFor(() => expect(test.pushes).toMatchObject([{ channel: 'file:chosen' }]));
@@ -80,6 +91,18 @@ it('leaves files alone that were chosen on a disk that hangs, but for the last o
   // The page would take an answer for a new choice.
   expect(await inDialog).toBeNull();
   expect(read).toHaveBeenCalledOnce();
+});
+
+it('looks at no picture that was overtaken while its disk hung', async () => {
+  const test = testFiles();
+  const comeBack = hang(test.folder);
+  let isWanted = true;
+  const open = test.files.openAnyFile(join(test.folder, 'gone.png'), test.window().page, {
+    isWanted: () => isWanted,
+  });
+  isWanted = false;
+  comeBack();
+  await expect(open).rejects.toThrow(OVERTAKEN);
 });
 
 it.runIf(process.platform === 'linux')('leaves no file open, whatever becomes of an open', async () => {

@@ -4,7 +4,7 @@
  * get the very file that was opened, since some drives forget what was read of one that is opened again.
  */
 
-import { inFolderTurn } from '../../bigfile/disk-turns.ts';
+import { inFolderTurn, inReadingTurn } from '../../bigfile/disk-turns.ts';
 import { type OpenedFile, openSoon } from '../../bigfile/opened-file.ts';
 import { readAsync } from '../../bigfile/reads.ts';
 import { PathMap } from '../../core/project/path-map.ts';
@@ -55,11 +55,14 @@ export function createReadAhead(
         mustBeWanted();
         return openSoon(path);
       });
-      const bytes = Buffer.allocUnsafe(Math.min(SCAN_CHUNK_BYTES, file.version.size));
+      const { fd, version } = file;
+      const bytes = Buffer.allocUnsafe(Math.min(SCAN_CHUNK_BYTES, version.size));
       // One at a time: others need the few threads that the system's calls have.
       for (const { position, length } of partsOf(path, file, readers)) {
-        await read(file.fd, bytes, 0, length, position);
-        mustBeWanted();
+        await inReadingTurn(path, () => {
+          mustBeWanted();
+          return read(fd, bytes, 0, length, position);
+        });
       }
       end();
       for (const reader of readers) reader.use(file);

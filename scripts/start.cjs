@@ -1,4 +1,4 @@
 // `npm start -- FILE`: npm runs its scripts in the project's folder, while the files on the command line count from
 // the folder where the command was typed.
 if (process.env.INIT_CWD) process.chdir(process.env.INIT_CWD);
-await import('./kovi-reader.mjs');
+require('./kovi-reader.cjs');
