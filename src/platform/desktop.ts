@@ -11,6 +11,7 @@ import { createHiddenPages } from './hidden-page.ts';
 import { createNotice } from './notice.ts';
 import { createOrigin, FIRST_ADDRESS, ORIGIN } from './origin.ts';
 import { createQuit, isCancelled } from './quit.ts';
+import { endProcess } from './system/end-process.ts';
 import type { Desktop, DesktopOptions, LossNotice, NewWindowRequest } from './types.ts';
 import { createWindows } from './window/windows.ts';
 
@@ -95,7 +96,7 @@ export async function startDesktop(given: DesktopOptions): Promise<Desktop> {
   let { paper } = options;
   let exiting: Promise<never> | undefined;
   const exit = (code: number) => {
-    exiting ??= program.end().then(() => process.exit(code));
+    exiting ??= program.end().then(() => endProcess(code));
     return exiting;
   };
   const quit = createQuit(windows.all, exit);
