@@ -137,6 +137,8 @@ function stepsOf({
           file.append([line()]);
         }
         await Promise.all(saves);
+        // What came right behind a save is only told: the window asks whether to read it.
+        file.isRead = false;
       },
     ],
     [
