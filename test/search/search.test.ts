@@ -81,7 +81,7 @@ it('finds every match of a log, shows the last one, and takes all their lines ou
   await page.locator('#hit-list').evaluate((list) => list.scrollTo(0, list.scrollHeight));
   await page.locator('.hit-item[data-index="119999"]').click();
   await textOf('#text-hits').toBe('第 120000 / 120000 条');
-  expect(await currentMark()).toMatchObject({ curCount: 1, text: 'ERROR', line: 70_000 });
+  await expect.poll(currentMark).toMatchObject({ curCount: 1, text: 'ERROR', line: 70_000 });
   // The last row is the second match of its line.
   expect(await page.locator('.hit-item.on .hit-text').innerHTML()).toMatch(/hit">ERROR<.*hit cur">ERROR</);
 
