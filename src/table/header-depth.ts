@@ -6,7 +6,7 @@
 import { isBlankRow } from './cells.ts';
 import { type DecimalMark, decimalMarkOf, isMissing, isWhole, readAmount } from './numbers.ts';
 import type { TableRecord } from './records.ts';
-import { areTitles, tellsUnit } from './titles.ts';
+import { areTitles, filledIn, tellsUnit } from './titles.ts';
 
 /** Rows at the top of a table that are looked at for its header. */
 const HEADER_PROBE_ROWS = 12;
@@ -88,8 +88,9 @@ export function inferHeaderDepth(records: readonly TableRecord[]): HeaderDepth {
 
   const width = body.reduce((most, row) => Math.max(most, row.length), 0);
   const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
-  const first = rowBelowUnit(rows, width);
-  for (let row = first; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
+  const unit = lineWithUnit(rows, width);
+  const first = unit >= 0 && hasNamesItself(rows, unit, columns) ? unit : unit + 1;
+  for (let row = unit + 1; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
     if (isBlankRow(rows[row]!)) continue;
     const isFirst = row === first;
     const isBelowTitles = row > 0 && areTitles(rows.slice(0, row), width);
@@ -104,11 +105,25 @@ export function inferHeaderDepth(records: readonly TableRecord[]): HeaderDepth {
   return oneRow('未找到稳定数据区');
 }
 
-/** The line with the unit of all numbers stands above the table, whose first row is the one below. */
-function rowBelowUnit(rows: readonly (readonly string[])[], columns: number): number {
+/** The last line above the data that tells the unit of its numbers, −1 for none. */
+function lineWithUnit(rows: readonly (readonly string[])[], columns: number): number {
   const isAbove = (row: readonly string[], at: number) =>
     tellsUnit(row) && areTitles(rows.slice(0, at + 1), columns);
-  return rows.slice(0, HEADER_PROBE_ROWS).findLastIndex(isAbove) + 1;
+  return rows.slice(0, HEADER_PROBE_ROWS).findLastIndex(isAbove);
+}
+
+/**
+ * 「单位：亿元,2019年,2020年」 names the columns itself where values stand below it. Names there fill more cells than a line with
+ * the unit, or as many and hold no values.
+ */
+function hasNamesItself(
+  rows: readonly (readonly string[])[],
+  unit: number,
+  columns: readonly BodyColumn[],
+): boolean {
+  const below = rows.slice(unit + 1).find((row) => !isBlankRow(row)) ?? [];
+  const more = filledIn(below) - filledIn(rows[unit]!);
+  return more === 0 ? holdsValues(below, columns) : more < 0;
 }
 
 const beginningAt = (depth: number, score: number): HeaderDepth => ({

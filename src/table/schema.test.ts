@@ -302,6 +302,24 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     2,
     ['财政收入,,', '单位：亿元,2019年,2020年', '关税,2005,1990', ...rowsOf(20, (n) => `T${n},${n}7,${n}`)],
   ],
+  [
+    'values below years beside their unit, in a file of a spreadsheet',
+    ',',
+    1,
+    ['单位：亿元,2019年,2020年,', ...rowsOf(20, (n) => `第${n}产业,${n}7,${n % 2 ? n : `${n}.5`},`)],
+  ],
+  [
+    'names like values below the unit',
+    ',',
+    2,
+    ['单位：元,,,', '地区,10%,25%,', ...rowsOf(20, (n) => `P${n},${n}.5,${n},`)],
+  ],
+  [
+    'years below as many cells with their maker and unit',
+    ',',
+    2,
+    ['编制单位：某公司,5月,单位：元,', '项目,2023,2022,', ...rowsOf(20, (n) => `第${n}项,${n}7.5,${n},`)],
+  ],
   ['a log below a title', ',', 1, ['--- opened ---', ...rowsOf(20, (n) => `10:00:${10 + n},INFO,${n}`)]],
 ];
 
