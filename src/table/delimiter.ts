@@ -10,7 +10,8 @@ export function detectDelimiter(lines: readonly string[]): string {
     const counts = cellCounts(lines, delim);
     const mean = counts.reduce((sum, count) => sum + count, 0) / counts.length;
     const variance = counts.reduce((sum, count) => sum + (count - mean) ** 2, 0) / counts.length;
-    const score = mean >= 2 ? Math.min(mean / 4, 1) / (1 + variance) : 0;
+    const isLikely = mean >= 2 && !(delim === '\t' && areTabsPadding(lines));
+    const score = isLikely ? Math.min(mean / 4, 1) / (1 + variance) : 0;
     // The names of the columns are cut by the delimiter: decimal commas below them are none.
     return { delim, score: Math.round(score * 1000) / 1000, isInHeader: counts[0]! > 1 };
   });
@@ -20,6 +21,15 @@ export function detectDelimiter(lines: readonly string[]): string {
     (best, each) => (each.score > best.score ? each : best),
     nothing,
   ).delim;
+}
+
+/**
+ * Banks write a tab behind each text, before the delimiter. The first line with tabs tells: those that part cells have a text
+ * behind them there.
+ */
+function areTabsPadding(lines: readonly string[]): boolean {
+  const first = lines.find((line) => line.includes('\t')) ?? '';
+  return /\t"?[,;|]/.test(first) && !/\t"?[^\s",;|]/.test(first);
 }
 
 /** Of the first records, without blank lines. */

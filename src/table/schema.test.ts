@@ -87,6 +87,13 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
   // Tab-separated and others
   ['tabs', '\t', 1, ['id\tname', ...rowsOf(20, (n) => `${n}\tx`)]],
   ['tabs with empty cells', '\t', 1, ['gene\tchr\tpos', ...rowsOf(20, (n) => `G${n}\t\t${n}`)]],
+  ['lists between tabs', '\t', 1, ['id\ttags', ...rowsOf(20, (n) => `${n}\t,${n},7,`)]],
+  [
+    'tabs behind each text',
+    ',',
+    1,
+    ['日期\t,金额\t', ...rowsOf(20, (n) => `2024-05-${10 + n}\t,"${n}.5 \t"`)],
+  ],
   ['pipes', '|', 1, ['id|name|city', ...rowsOf(20, (n) => `${n}|a|b`)]],
   ['pipes inside a comma table', ',', 1, ['id,range,cost', ...rowsOf(20, (n) => `${n},1|${n},2|3|4`)]],
   ['commas inside a pipe table', '|', 1, ['id|names', ...rowsOf(20, (n) => `${n}|a,b,c,d`)]],

@@ -104,8 +104,8 @@ it('sorts and filters by the cells that a person sees', async () => {
   expect(await order(2)).toEqual(['2', '3']);
 });
 
-it('has numbers flush right under their heading, and words flush left', async () => {
-  await open('amounts.csv', people(['甲', '乙', '丙', '丁']));
+it('has numbers flush right under their heading, and words flush left, whatever pads them', async () => {
+  await open('amounts.csv', people(['甲', '乙', '丙', '丁']).replace(/$/gm, '  \t'));
   const edges = await page.evaluate(() => {
     const edgesOf = (text: Element) => {
       const range = document.createRange();

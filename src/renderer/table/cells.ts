@@ -94,6 +94,9 @@ export function renderTableRow(body: HTMLElement, text: string, table: OpenTable
 /** Returns say nothing, and the browser takes half a kilobyte to draw each. */
 const shownText = (cell = '') => cell.replaceAll('\r', '');
 
+/** Banks pad their texts: a number would stand away from its edge, and a short text seem to be cut off. */
+const withoutPadding = (text: string) => text.trimEnd();
+
 /** Other columns are drawn now: a row keeps the cells that it still shows. */
 export function followColumns(rows: Element): void {
   for (const body of rows.querySelectorAll('.line-body')) followers.get(body)?.();
@@ -121,8 +124,8 @@ function drawValue(
   }
   if (lints && spec && !parsed.ok && raw.trim() !== '' && !isNumberIn(spec, raw))
     cell.classList.add('cell-invalid');
-  if (isMatch) highlighter!.render(cell, raw);
-  else cell.textContent = raw;
+  if (isMatch) highlighter!.render(cell, withoutPadding(raw));
+  else cell.textContent = withoutPadding(raw);
 }
 
 function markReference(cell: HTMLElement, value: string, table: OpenTable, col: number): void {
@@ -156,7 +159,7 @@ export function renderTableHeader(
     if (cells.length === 0) return [];
     const body = element('span', { className: 'line-body', role: 'row' });
     setCells(body, table, Math.max(cells.length, names.length), (cell, col) => {
-      const text = shownText(cells[col]);
+      const text = withoutPadding(shownText(cells[col]));
       cell.role = 'columnheader';
       cell.classList.add('cell-long');
       const className = classes[row];
