@@ -90,6 +90,7 @@ export function inferHeaderDepth(records: readonly TableRecord[]): HeaderDepth {
   const columns = Array.from({ length: width }, (_, col) => describeColumn(body, col));
   const unit = lineWithUnit(rows, width);
   const first = unit >= 0 && hasNamesItself(rows, unit, columns) ? unit : unit + 1;
+  const names = rowOfNames(rows, columns);
   for (let row = unit + 1; row < Math.min(HEADER_PROBE_ROWS, rows.length); row++) {
     if (isBlankRow(rows[row]!)) continue;
     const isFirst = row === first;
@@ -97,7 +98,8 @@ export function inferHeaderDepth(records: readonly TableRecord[]): HeaderDepth {
     if (isBelowTitles && namesNumbersByYears(rows[row]!, columns)) return beginningAt(linesOf(row + 1), 1);
     const score = likeness(rows[row]!, columns, isFirst);
     const isLike = score >= HEADER_MATCH_THRESHOLD && isData(rows[row]!, columns, isFirst);
-    if (!isLike && (isFirst || !holdsValues(rows[row]!, columns))) continue;
+    const holdsAny = row < names ? holdsNumber : holdsValues;
+    if (!isLike && (isFirst || !holdsAny(rows[row]!, columns))) continue;
     let depth = row;
     while (depth > first + 1 && isWithoutValues(rows[depth - 1]!, columns)) depth--;
     return beginningAt(linesOf(depth), score);
@@ -126,6 +128,12 @@ function hasNamesItself(
   return more === 0 ? holdsValues(below, columns) : more < 0;
 }
 
+/** The first row that says something in most columns, where it holds no values; −1 where it does. */
+function rowOfNames(rows: readonly (readonly string[])[], columns: readonly BodyColumn[]): number {
+  const full = rows.slice(0, HEADER_PROBE_ROWS).findIndex((row) => filledIn(row) > columns.length / 2);
+  return full >= 0 && !holdsValues(rows[full]!, columns) ? full : -1;
+}
+
 const beginningAt = (depth: number, score: number): HeaderDepth => ({
   depth,
   confidence: Math.round(100 * score) / 100,
@@ -138,16 +146,20 @@ function holdsNumbersAlone(row: readonly string[]): boolean {
   return filled.every((cell) => isNumber(shapeOf(cell))) && !filled.every(isYear);
 }
 
+/** A number where numbers stand tells a row of data, whatever its other cells say. */
+const holdsNumber = (row: readonly string[], columns: readonly BodyColumn[]): boolean =>
+  columns.some(({ shape, mark }, col) => isNumber(shape) && isNumber(shapeOf(row[col], mark)));
+
 /**
- * Behind the names, one number where numbers stand tells a row of data, whatever its other cells say. So does a row that has a
- * date, or the word for a missing value, and nothing that its columns don't.
+ * Behind the names, a date or the word for a missing value tells one as well, where its columns have all that the row has. Above
+ * them stand lines such as 「卡号: 1234」 and 「2023年12月」, whose digits tell nothing.
  */
 function holdsValues(row: readonly string[], columns: readonly BodyColumn[]): boolean {
+  if (holdsNumber(row, columns)) return true;
   let found = 0;
   let others = 0;
-  for (const [col, { shape, mark, hasDigits }] of columns.entries()) {
+  for (const [col, { shape, hasDigits }] of columns.entries()) {
     const cell = row[col]?.trim() ?? '';
-    if (isNumber(shape) && isNumber(shapeOf(cell, mark))) return true;
     if (cell === '' || !(hasDigits || isNumber(shape))) continue;
     if (isMissing(cell) || (!isNumber(shape) && DIGIT.test(cell))) found++;
     else others++;

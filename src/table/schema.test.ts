@@ -327,6 +327,19 @@ const TABLES: readonly (readonly [name: string, delim: string, depth: number, li
     2,
     ['编制单位：某公司,5月,单位：元,', '项目,2023,2022,', ...rowsOf(20, (n) => `第${n}项,${n}7.5,${n},`)],
   ],
+  [
+    'payments below lines about the account',
+    ',',
+    5,
+    [
+      '明细查询',
+      '2024年5月',
+      '卡号: 1234,"别名: "',
+      '',
+      '日期,摘要,对方,金额,余额',
+      ...rowsOf(30, (n) => `2024-05-${10 + n}\t,"午饭\t","小店\t","${n}.50\t","${9000 - n}.15\t"`),
+    ],
+  ],
   ['a log below a title', ',', 1, ['--- opened ---', ...rowsOf(20, (n) => `10:00:${10 + n},INFO,${n}`)]],
 ];
 
