@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { startApp } from '../harness.ts';
 import { makePdf } from '../pdf/make-pdf.ts';
-import { closeWindow, editCell, type ShellWindow, settled } from '../shell/window.ts';
+import { closeWindow, editCell, openIn, type ShellWindow, settled } from '../shell/window.ts';
 import { edit, saying } from './window.ts';
 
 it('leaves nothing on the screen of editing that was left before the disk had answered', async () => {
@@ -140,6 +140,35 @@ it('saves what was typed during a save with the next one, and closes then withou
   await change(2, 'x');
   await whileSaving(table.page, () => change(3, 'y'));
   expect(readFileSync(table.file, 'utf8')).toBe('id,a\n1,x\n2,y\n');
+});
+
+it('saves the cells that were changed when Ctrl+S was pressed, and lets the next one be typed to its end', async () => {
+  const app = await startApp();
+  const page = await app.nextPage();
+  const file = path.join(app.userDataDir, 'a.csv');
+  writeFileSync(file, 'id,a\n1,\n2,\n3,\n');
+  await openIn(page, file);
+  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
+  const type = async (line: number, value: string) => {
+    await editCell(page.locator(`.line[data-line="${line}"] .cell[data-col="1"]`));
+    await page.keyboard.type(value);
+  };
+  await type(2, 'x');
+  app.process.kill('SIGSTOP');
+  try {
+    await page.keyboard.press('Control+s');
+    await page.keyboard.press('Control+s');
+    await type(3, 'y');
+    await type(4, 'cit');
+  } finally {
+    app.process.kill('SIGCONT');
+  }
+  await page.locator('#text-status', { hasText: '已保存 1 行' }).waitFor();
+  await page.waitForTimeout(300);
+  expect(readFileSync(file, 'utf8')).toBe('id,a\n1,x\n2,\n3,\n');
+  await page.keyboard.type('y');
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('id,a\n1,x\n2,y\n3,city\n');
 });
 
 it('says which file is on its way also where menus, tools and a search leave no room for it', async () => {

@@ -40,21 +40,24 @@ export function createSaving(
   const { textView } = page.text;
   let saving: Promise<boolean> | null = null;
 
-  /** The next save begins with what the last one has left. */
+  /** Saves what is changed at this moment, also where it has to wait for another save: what is typed meanwhile is not its own. */
   async function saveAll(): Promise<boolean> {
-    while (saving) await saving;
     if (!editor.commit()) return false;
+    const edits = current.table?.edits;
+    const changed = [...(edits?.pending ?? [])];
+    while (saving) await saving;
     const { table } = current;
-    if (!table || table.edits.pending.size === 0) return true;
-    saving = save(table).finally(() => {
+    if (!table || table.edits !== edits) return true;
+    const left = changed.filter(([row, line]) => edits.dirty.has(row) && edits.textInFile(row) !== line);
+    if (left.length === 0) return true;
+    saving = save(table, new Map(left)).finally(() => {
       saving = null;
     });
     return saving;
   }
 
-  async function save(table: OpenTable): Promise<boolean> {
+  async function save(table: OpenTable, sent: ReadonlyMap<number, string>): Promise<boolean> {
     const { path, name } = table.file;
-    const sent = new Map(table.edits.pending);
     const lines = [...sent].map(([row, line]) => ({ row, line, was: lineHash(table.edits.textInFile(row)) }));
     const wasReordered = textView.filterActive;
     const focus = selecting.selection?.focus;
