@@ -31,8 +31,8 @@ export interface AskedRows {
   readonly ofLines: Ask<BigFileSession, unknown>;
   /** For other rows: the reply tells those in force afterwards, whatever has come of it. */
   readonly change: Ask<FileView, InForce>;
-  /** For a new file that is about to be made of the lines: fails when the page shows others. */
-  expectLines(page: PageId, asked: Asked): void;
+  /** For a new file that is about to be made of the lines: fails when they are others by now. The window may show another file. */
+  expectLines(asked: Asked): void;
 }
 
 const OTHERS = '文件或它的编码刚刚换过，请再试一次';
@@ -42,32 +42,44 @@ type Fits = (rows: Rows, shown: RowsName) => boolean;
 const areSameLines: Fits = ({ reading }, shown) => reading.id === shown.reading;
 const areSameRows: Fits = (rows, shown) => areSameLines(rows, shown) && rows.id === shown.rows;
 
-export function createAskedRows({ viewOf, sessionFor }: FileRegistry): AskedRows {
-  function refusal<Empty extends object>(page: PageId, { path, shown }: Asked, empty: Empty, fits: Fits) {
-    const rows = shown && viewOf(page, path).rows;
-    return rows && !fits(rows, shown) ? { ...empty, error: OTHERS, rows } : null;
+export function createAskedRows({ viewOf, sessionFor, whileHeld }: FileRegistry): AskedRows {
+  /** Finds the view once. After a wait the window may have left the file, and would get a new view that nobody drops. */
+  function refusalOf<Empty extends object>(page: PageId, { path, shown }: Asked, empty: Empty, fits: Fits) {
+    const view = shown && viewOf(page, path);
+    return () => (view && !fits(view.rows, shown) ? { ...empty, error: OTHERS, rows: view.rows } : null);
   }
 
-  const answer =
-    <Of>(fits: Fits, find: (page: PageId, path: string) => Of): Ask<Of, unknown> =>
-    (page, asked, empty, work) =>
-      replyOf(empty, async () => {
-        const refused = refusal(page, asked, empty, fits);
-        if (refused) return refused;
-        const reply = await replyOf(empty, () => work(find(page, asked.path)));
-        // The lines may have become others while they were read.
-        return refusal(page, asked, empty, fits) ?? reply;
-      });
+  const answer = <Reply extends object, Empty extends object>(
+    page: PageId,
+    asked: Asked,
+    empty: Empty,
+    fits: Fits,
+    work: () => Reply | Promise<Reply>,
+  ) =>
+    replyOf(empty, async () => {
+      const refusal = refusalOf(page, asked, empty, fits);
+      const refused = refusal();
+      if (refused) return refused;
+      const reply = await replyOf(empty, work);
+      // The lines may have become others while they were read.
+      return refusal() ?? reply;
+    });
 
   return {
-    expectLines(page, asked) {
-      if (refusal(page, asked, {}, areSameLines)) throw new Error(OTHERS);
+    expectLines({ path, shown }) {
+      if (shown && sessionFor(path).reading.id !== shown.reading) throw new Error(OTHERS);
     },
-    ofRows: answer(areSameRows, viewOf),
-    ofLines: answer(areSameLines, (_page, path) => sessionFor(path)),
+    ofRows: (page, asked, empty, work) =>
+      answer(page, asked, empty, areSameRows, () => work(viewOf(page, asked.path))),
+    ofLines: (page, asked, empty, work) =>
+      answer(page, asked, empty, areSameLines, () => {
+        // One that isn't open is not opened for this.
+        sessionFor(asked.path);
+        return whileHeld(asked.path, ({ session }) => work(session));
+      }),
     change: (page, asked, empty, work) =>
       replyOf(empty, async () => {
-        const refused = refusal(page, asked, empty, areSameLines);
+        const refused = refusalOf(page, asked, empty, areSameLines)();
         if (refused) return refused;
         const view = viewOf(page, asked.path);
         const reply = await replyOf(empty, () => work(view));

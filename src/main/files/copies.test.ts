@@ -3,8 +3,9 @@ import { existsSync, linkSync, readdirSync, readFileSync, writeFileSync } from '
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { encode } from '../../bigfile/decoder.ts';
+import type { KoviReader } from '../../bridge/api.ts';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
-import { nameOf } from '../../core/app/reading.ts';
+import { nameOf, type RowsName } from '../../core/app/reading.ts';
 import { suggestName } from './names.ts';
 import { testFiles } from './test-support.ts';
 
@@ -83,26 +84,59 @@ it('replaces one word of a GB18030 file and leaves every other byte alone', asyn
   expect(readFileSync(target)).toEqual(Buffer.concat(expected));
 });
 
+const show = async (page: KoviReader, path: string) => {
+  const { rows } = (await page.reopen(path)) as IndexedOpen;
+  await page.fileShown(path);
+  return nameOf(rows);
+};
+
+it('reads a file to its end that the window has left, and keeps nothing of it open then', async () => {
+  const test = testFiles();
+  const page = test.window();
+  const [path, next] = [test.write('a.log', LOG), test.write('next.txt', 'next\n')];
+  const leave = () => show(page, next);
+  Object.assign(test.ctx, { askSavePath: () => leave().then(() => join(test.folder, 'new')) });
+  const { extract, saveExtract, saveReplace } = page.bigfile;
+  const ways: readonly ((shown: RowsName) => Promise<object>)[] = [
+    (shown) => saveExtract(path, 'hit', {}, shown),
+    (shown) => saveReplace(path, 'hit', 'miss', {}, shown),
+    () => page.encoding.transcode(path, 'gbk'),
+    (shown) => Promise.all([extract(path, 'hit', {}, shown), leave()]).then(([found]) => found),
+    // As the window of an extract does, which never shows the file.
+    () => leave().then(() => test.window().bigfile.saveExtract(path, 'hit')),
+  ];
+  for (const read of ways) {
+    const reply = await read(await show(page, path));
+    expect(reply).not.toHaveProperty('error', expect.any(String));
+    expect(test.files.registry.isOpen(path)).toBe(false);
+  }
+});
+
 it('replaces nothing on lines that have become others while a person chose the name', async () => {
   const test = testFiles();
   const [page, other] = [test.window(), test.window()];
   const path = test.write('a.log', 'one\none\n');
-  const { rows } = (await page.reopen(path)) as IndexedOpen;
+  const next = test.write('next.txt', 'next\n');
+  const shown = await show(page, path);
   const target = join(test.folder, 'new');
   Object.assign(test.ctx, {
     askSavePath: async () => {
+      await show(other, path);
       writeFileSync(path, 'new\none\none\n');
       await other.reload(path);
+      await show(page, next);
       return target;
     },
   });
   const { saveReplace, saveExtract } = page.bigfile;
   for (const saved of [
-    await saveReplace(path, 'one', 'two', { onlyLines: [1] }, nameOf(rows)),
-    await saveExtract(path, 'one', {}, nameOf(rows)),
+    await saveReplace(path, 'one', 'two', { onlyLines: [1] }, shown),
+    await saveExtract(path, 'one', {}, shown),
   ])
     expect(saved).toMatchObject({ error: /再试/ });
   expect(existsSync(target)).toBe(false);
+  await show(other, next);
+  expect(test.files.registry.isOpen(path)).toBe(false);
 });
 
 it('writes nothing without a name, and never over the source, whatever it is called', async () => {

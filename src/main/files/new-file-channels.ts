@@ -14,6 +14,7 @@ import type { Part } from '../windows/records.ts';
 import { suggestName } from './names.ts';
 import { replyOf } from './replies.ts';
 import type { FileService } from './service.ts';
+import type { BigFileSession } from './session.ts';
 
 export interface SaveContext {
   readonly handlers: Pick<Handlers, 'handle'>;
@@ -27,13 +28,6 @@ export interface SaveContext {
 
 export function registerSaveChannels(ctx: SaveContext, { registry, asked }: FileService): void {
   const { handle } = ctx.handlers;
-  const { sessionFor } = registry;
-
-  /** While a person chose the name, the lines may have become others: matches and numbers of the old ones fit no more. */
-  function linesOf(page: PageId, of: Asked) {
-    asked.expectLines(page, of);
-    return sessionFor(of.path);
-  }
 
   /** Asks beside the source, where a person looks for the new file. */
   async function saveAs<Figures extends object>(
@@ -49,34 +43,48 @@ export function registerSaveChannels(ctx: SaveContext, { registry, asked }: File
     });
   }
 
+  /** Made of the whole source, which is read once the person has chosen a name. Their window may show another file by then. */
+  async function saveCopy<Figures extends object>(
+    page: PageId,
+    source: Asked,
+    name: string,
+    write: (session: BigFileSession, path: string) => Promise<Figures>,
+  ): Promise<SaveAsReply<Figures>> {
+    return replyOf({}, () =>
+      registry.whileHeld(source.path, (hold) =>
+        saveAs(page, source.path, name, async (path) => {
+          // Matches and numbers of other lines fit no more.
+          asked.expectLines(source);
+          return write(hold.session, path);
+        }),
+      ),
+    );
+  }
+
   handle('bigfile:extract-save', (page, { path, shown, query, withLineNumbers, defaultName }) =>
-    saveAs(page, path, defaultName ?? suggestName(path, 'extract'), async (target) =>
-      linesOf(page, { path, shown }).saveExtract(query, target, { withLineNumbers }),
+    saveCopy(page, { path, shown }, defaultName ?? suggestName(path, 'extract'), (session, target) =>
+      session.saveExtract(query, target, { withLineNumbers }),
     ),
   );
 
   handle('bigfile:replace-save', (page, { path, shown, query, replacement, onlyLines, defaultName }) =>
-    saveAs(page, path, defaultName ?? suggestName(path, 'replaced'), async (target) =>
-      linesOf(page, { path, shown }).runReplace(query, replacement, target, { onlyLines }),
+    saveCopy(page, { path, shown }, defaultName ?? suggestName(path, 'replaced'), (session, target) =>
+      session.runReplace(query, replacement, target, { onlyLines }),
     ),
   );
 
   handle('bigfile:save-rows', (page, { rows, withLineNumbers, defaultName = 'extract.txt' }) => {
     const source = ctx.extractSourceOf(page);
+    const shown = source ?? ctx.windowActiveFile.get(page);
     return saveAs(page, source, defaultName, async (target) => {
-      const shown = source ?? ctx.windowActiveFile.get(page);
       if (shown) await refuseSource(shown, target);
       return writeLines(target, Array.isArray(rows) ? rows : [], { withLineNumbers });
     });
   });
 
   handle('encoding:transcode', (page, { path, target, defaultName }) =>
-    replyOf({}, () => {
-      // Fails before the dialog: no person is asked where to put what can't be written.
-      sessionFor(path);
-      return saveAs(page, path, defaultName ?? suggestName(path, target), (newPath) =>
-        sessionFor(path).transcode(newPath, target),
-      );
-    }),
+    saveCopy(page, { path }, defaultName ?? suggestName(path, target), (session, newPath) =>
+      session.transcode(newPath, target),
+    ),
   );
 }

@@ -41,6 +41,8 @@ export interface RegistryContext {
 export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | 'hold' | 'onChanged'> {
   /** To be called before a path is opened or read anew, so that no window waits for its disk meanwhile. */
   readonly readAhead: ReadAhead;
+  /** Whatever the work's window does meanwhile, the file stays open until the work is done, and no longer. It is opened if it isn't. */
+  whileHeld<Result>(path: string, work: (hold: Hold) => Result | Promise<Result>): Promise<Result>;
   /**
    * Answers with the first screen at once and builds the index behind it. Fails when the file can't be read. `file`: the one at the
    * path, where it was opened for this.
@@ -202,12 +204,23 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
     if (!session.building) startBuild(session);
   });
 
+  const readAhead = createReadAhead(sessions.lastOf, ctx.read);
+
   return {
     isOpen: sessions.isOpen,
     sessionFor,
     hold: sessions.hold,
     onChanged: sessions.onChanged,
-    readAhead: createReadAhead(sessions.lastOf, ctx.read),
+    readAhead,
+    async whileHeld(path, work) {
+      const take = (file?: OpenedFile) => sessions.hold(path, () => {}, file);
+      const hold = sessions.isOpen(path) ? take() : await readAhead(path, take);
+      try {
+        return await work(hold);
+      } finally {
+        hold.release();
+      }
+    },
     rewritten(path, index, news) {
       sessions.rewritten(path, index, news);
       tellReplaced(path, news);
