@@ -168,7 +168,10 @@ it('opens the file that is chosen in the one dialog that several presses show', 
   const page = await app.nextPage();
   writeFileSync(choice, file);
   await page.locator('#welcome-open-file').click({ clickCount: 3 });
+  // Nothing is said above the chosen file of one that was clicked before.
+  expect(await open(page, path.join(folder, 'gone.txt'))).toBeNull();
   await comesTo(page, 'line 1');
+  expect(await page.locator('dialog[open]').count()).toBe(0);
   expect(readFileSync(path.join(folder, 'dialogs'), 'utf8')).toBe('shown\n');
 
   // It can't be read: the file that is shown stays the one that the next start opens.

@@ -15,8 +15,16 @@ export interface Offer {
   act(): Promise<string>;
 }
 
-export async function showAlert(message: string, offer?: Offer): Promise<void> {
-  await inTurn(() => show({ message, offer }));
+export interface AlertOptions {
+  readonly offer?: Offer | undefined;
+  /** Takes the message away, or leaves it out where it still waits for its turn: it means nothing any more. */
+  readonly outdated?: AbortSignal;
+}
+
+export async function showAlert(message: string, { offer, outdated }: AlertOptions = {}): Promise<void> {
+  await inTurn(async () => {
+    if (!outdated?.aborted) await show({ message, offer, outdated });
+  });
 }
 
 /** False for the cancel button and for Escape. */
@@ -71,6 +79,7 @@ interface Question extends PromptOptions {
   readonly message: string;
   readonly canCancel?: boolean;
   readonly offer?: Offer | undefined;
+  readonly outdated?: AbortSignal | undefined;
   /** Makes it a prompt. */
   readonly initial?: string;
 }
@@ -82,6 +91,7 @@ function show({
   message,
   canCancel = false,
   offer,
+  outdated,
   initial,
   passage,
   onOpen,
@@ -119,6 +129,7 @@ function show({
       cancel: () => dialog.close(),
     });
   } else (first[0] ?? accept).focus();
+  outdated?.addEventListener('abort', () => dialog.close());
 
   return new Promise((resolve) => {
     dialog.onclose = () => {

@@ -1,5 +1,6 @@
 /** What a person chooses through a dialog or a button: a file, a folder, an empty window, or to close what is shown. */
 
+import type { OpenResult } from '../../bridge/families/files.ts';
 import type { OpenFolderReply } from '../../bridge/families/project.ts';
 import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { ImportReport } from '../../core/project/import-rules.ts';
@@ -19,19 +20,36 @@ export interface FileActions {
   exportNotes(): Promise<void>;
 }
 
+/** The system's dialog for a file. Its answer comes once the chosen one has been read, which counts from the choice on. */
+interface FileDialog {
+  readonly answer: Promise<OpenResult | null>;
+  opened: Promise<OpenFile | null> | null;
+}
+
 type ActionsPage = FilePage & { readonly workspace: Workspace; readonly welcome: Welcome };
 
 export function wireFileActions(page: ActionsPage): FileActions {
   const { state, koviReader, elements } = page;
   const { showAlert } = page.dialogs;
 
+  let dialog: FileDialog | null = null;
+
   async function openChosenFile(): Promise<OpenFile | null> {
     // Before the dialog: the main process counts the file as the window's as soon as it is chosen.
     if (!(await page.leaving.confirmLeave('切换文件'))) return null;
-    const answer = await koviReader.openFile().catch((error) => ({ error: messageOf(error) }));
-    return answer && page.opening.open(async () => answer);
+    const asked: FileDialog = {
+      answer: koviReader.openFile().catch((error) => ({ error: messageOf(error) })),
+      opened: null,
+    };
+    dialog = asked;
+    const answer = await asked.answer;
+    // Nothing was chosen: whatever is on its way to the window comes.
+    if (!asked.opened && answer?.error !== undefined) void showAlert(`无法打开这个文件：${answer.error}`);
+    return asked.opened;
   }
-  koviReader.on('file:chosen', ({ path }) => page.opening.expect(path));
+  koviReader.on('file:chosen', ({ path }) => {
+    if (dialog) dialog.opened = page.opening.open(() => dialog!.answer, { path });
+  });
 
   async function openChosenFolder(): Promise<OpenFolderReply> {
     if (!(await page.leaving.confirmLeave('切换项目文件夹'))) return null;

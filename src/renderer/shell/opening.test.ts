@@ -36,7 +36,12 @@ function openingPage(failing: readonly string[] = []) {
       fileShown: async () => {},
       project: { closeFile: async () => true as never },
     },
-    dialogs: { showAlert: async (message) => void alerts.push(message) },
+    dialogs: {
+      async showAlert(message, { outdated } = {}) {
+        alerts.push(message);
+        outdated?.addEventListener('abort', () => alerts.splice(alerts.indexOf(message), 1));
+      },
+    },
     leaving,
     options: {
       prefetch: (path) => reply(path, undefined),
@@ -198,6 +203,37 @@ describe('opening by path', () => {
     expect(alerts).toEqual(['无法打开这个文件：文件已不在原位置']);
   });
 
+  it('tells only of the last choice, and goes on with the file that shows when that one fails', async () => {
+    const { opening, state, waiting, alerts } = openingPage(['/gone.txt']);
+    let turnsOutDamaged = () => {};
+    opening.add({
+      takes: ({ channel }) => channel === 'pdf',
+      prepare: () => new Promise((_, fail) => (turnsOutDamaged = () => fail(new Error('文件已损坏')))),
+    });
+    const answerNext = async () => {
+      await settle();
+      waiting.shift()!.send();
+      await settle();
+    };
+    const shown = opening.openByPath('/shown.txt');
+    await answerNext();
+    await answerNext();
+    await shown;
+    const pdf = { channel: 'pdf', kind: 'pdf', name: 'a.pdf', path: '/a.pdf', bytes: 1 } as const;
+    const clicked = opening.open(async () => pdf);
+    await answerNext();
+    const gone = opening.openByPath('/gone.txt');
+    turnsOutDamaged();
+    expect([await clicked, alerts]).toEqual([null, []]);
+    await answerNext();
+    expect([await gone, alerts]).toEqual([null, ['无法打开这个文件：文件已不在原位置']]);
+    // The main process has taken the damaged one for the window's.
+    expect(waiting.map(({ of }) => of)).toEqual(['/shown.txt']);
+    void opening.openByPath('/next.txt');
+    await settle();
+    expect([state.file?.path, alerts]).toEqual(['/shown.txt', []]);
+  });
+
   it('asks before it drops unsaved work, also where it reads the same file again', async () => {
     const { opening, leaving, state, waiting, questions, answerQuestionsWith } = openingPage();
     const open = async (path: string) => {
@@ -265,8 +301,6 @@ describe('opening by path', () => {
     expect(await arrive(open('/a.txt'))).toEqual([true, false]);
     expect(await arrive(opening.open(async () => ({ error: '' })))).toEqual([true, false]);
     expect(await arrive(open('/a.txt', true))).toEqual([false, false]);
-    opening.expect('/b.txt');
-    expect(await arrive(open('/b.txt'))).toEqual([true, false]);
   });
 
   it('ends the old file before the new one enters, and keeps what lies over it only for a refresh', async () => {

@@ -3,7 +3,7 @@
  * it. The last thing a person chose is what they see, however slow the others were.
  */
 
-import type { OpenResult } from '../../bridge/families/files.ts';
+import type { Failure } from '../../bridge/families/replies.ts';
 import { mayFail, messageOf } from '../../core/app/faults.ts';
 import { isSameFilePath } from '../../core/project/identity.ts';
 import type { ReadingPosition } from '../../core/project/positions.ts';
@@ -28,6 +28,8 @@ export interface OpenHow {
   readonly givesWay?: boolean;
 }
 
+type Answer = (Opened & { readonly error?: undefined }) | Failure;
+
 /** Whether nothing was chosen since. */
 type IsLatest = () => boolean;
 
@@ -37,12 +39,10 @@ export interface Opening {
   /** Asks first when something unsaved would be lost. */
   openByPath(path: string): Promise<OpenFile | null>;
   /**
-   * Shows what the main process answers. Null when nothing was chosen, when it failed, which the person has been told, or
-   * when something else was chosen meanwhile.
+   * Shows what is answered. Null when nothing was chosen, when it failed, which the person has been told, or when something else was
+   * chosen meanwhile.
    */
-  open(ask: () => Promise<OpenResult | null>, how?: OpenHow): Promise<OpenFile | null>;
-  /** A file was chosen whose answer is still to be given to `open`. */
-  expect(path: string): void;
+  open(ask: () => Promise<Answer | null>, how?: OpenHow): Promise<OpenFile | null>;
   /** A file that a person has chosen is on its way, and whatever is opened now takes its place. */
   readonly isAwaited: boolean;
   /** The last step of `open`: shows an answer with the options at hand. */
@@ -77,6 +77,10 @@ export function wireOpening(page: OpeningContext): Opening {
   /** Lets go of what is fetched for a file that doesn't show yet. */
   let preparing: AbortController | null = null;
   let isAwaited = false;
+  /** Ends what was told of the last choice. */
+  let told = new AbortController();
+  /** The main process counts a file as the window's that doesn't show. */
+  let isAhead = false;
 
   function choose(): IsLatest {
     const choice = ++latest;
@@ -86,7 +90,8 @@ export function wireOpening(page: OpeningContext): Opening {
   }
 
   function fail(message: string): null {
-    void page.dialogs.showAlert(message);
+    void takeBackShownFile().catch(mayFail);
+    void page.dialogs.showAlert(message, { outdated: told.signal });
     return null;
   }
 
@@ -109,6 +114,7 @@ export function wireOpening(page: OpeningContext): Opening {
       page.change({ file, options: file.options, preset, isReadAgain: again });
       if (!before) page.koviReader.fileShown(path).catch(mayFail);
       void page.positions.restore(file, place, { isOwn: again });
+      isAhead = false;
       return file;
     } catch (error) {
       reportError(error);
@@ -138,8 +144,10 @@ export function wireOpening(page: OpeningContext): Opening {
     page.change({ contents: [] });
   }
 
-  /** The main process has taken a file for the window's that the window can't show. The old one stays as it is. */
+  /** What the window goes on showing stays as it is. */
   async function takeBackShownFile(): Promise<void> {
+    if (!isAhead) return;
+    isAhead = false;
     const { file } = state;
     if (file?.path == null) {
       await page.koviReader.project.closeFile();
@@ -172,7 +180,6 @@ export function wireOpening(page: OpeningContext): Opening {
     };
     const failLatest = (error: unknown) => {
       if (!isLatest()) return null;
-      void takeBackShownFile().catch(mayFail);
       return fail(`无法打开《${answer.name}》：${messageOf(error)}`);
     };
     try {
@@ -199,13 +206,18 @@ export function wireOpening(page: OpeningContext): Opening {
     awaitFile(path ?? null);
     const isLatest = choose();
     isAwaited = !givesWay;
+    if (!givesWay) {
+      told.abort();
+      told = new AbortController();
+    }
     const tell = (message: string) =>
       failure === null || !isLatest() ? null : fail(`${failure}：${message}`);
     try {
       const answer = await ask();
+      isAhead ||= answer?.error === undefined && answer?.path != null;
       if (!answer || !isLatest()) return null;
       if (answer.error !== undefined) return tell(answer.error || '未知错误');
-      await page.options.prefetch(answer.path, isLatest);
+      if (answer.path !== null) await page.options.prefetch(answer.path, isLatest);
       if (!isLatest()) return null;
       if (!(await mayLeave(givesWay))) {
         void takeBackShownFile().catch(mayFail);
@@ -225,11 +237,6 @@ export function wireOpening(page: OpeningContext): Opening {
   return {
     add: (kind) => void kinds.push(kind),
     open,
-    expect(path) {
-      asked++;
-      isAwaited = true;
-      awaitFile(path);
-    },
     get isAwaited() {
       return isAwaited;
     },

@@ -72,7 +72,7 @@ export function createSaving(
       if (reply.hasOtherLines) {
         const changed = [...table.edits.pending].sort(([one], [other]) => one - other);
         // Nobody waits for the person to hear it.
-        void page.dialogs.showAlert(reply.error, copyOffer(changed.map(([, line]) => line)));
+        void page.dialogs.showAlert(reply.error, { offer: copyOffer(changed.map(([, line]) => line)) });
       }
       return false;
     }

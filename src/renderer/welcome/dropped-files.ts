@@ -1,13 +1,11 @@
 /** A file or a folder dropped anywhere on the window opens as if it had been chosen in a dialog. */
 
-import { messageOf } from '../../core/app/faults.ts';
 import type { FilePage } from '../shell/file-page.ts';
 import { isReadable } from '../shell/sent-bytes.ts';
 import type { Workspace } from '../shell/workspace.ts';
 
 export function wireDrops(page: FilePage & { readonly workspace: Workspace }): void {
   const { koviReader } = page;
-  const { showAlert } = page.dialogs;
   const marks = document.body.classList;
 
   async function openDropped(file: File): Promise<void> {
@@ -24,12 +22,8 @@ export function wireDrops(page: FilePage & { readonly workspace: Workspace }): v
   /** Opens a file without a path, as from a browser's or an archive's window. Nothing is remembered for it. */
   async function openWithoutPlace(file: File): Promise<void> {
     if (!(await page.leaving.confirmLeave('打开文件'))) return;
-    try {
-      const { readFile } = await import('./read-dropped-file.ts');
-      await page.opening.openAnswer(await readFile(file));
-    } catch (error) {
-      void showAlert(`无法打开这个文件：${messageOf(error)}`);
-    }
+    const read = async () => (await import('./read-dropped-file.ts')).readFile(file);
+    await page.opening.open(read, { path: file.name });
   }
 
   const accept = (event: DragEvent) => {
