@@ -18,10 +18,11 @@ const ASSET_CACHE_LIMIT = 64;
 const ASSET_CACHE_MAX_BYTES = 64 * 1024 * 1024;
 
 export interface BookPictures {
-  /** Keeps a book as it is now for a window that opens it, the newest of the few that are kept. One that is too large isn't. */
+  /**
+   * Keeps a book as it is now for a window that opens it, the newest of the few that are kept. Nothing of its old state is served any
+   * more. One that is too large isn't kept, and takes nothing away.
+   */
   retain(page: PageId, book: Pick<BookOpen, 'path' | 'bytes'>): void;
-  /** The book is being read again: nothing of its old state is served any more. */
-  forget(path: string): void;
   /** The window shows no book any more, but for these. */
   release(page: PageId, kept?: readonly string[]): void;
   asset(path: unknown, entry: unknown): Promise<AssetReply>;
@@ -52,9 +53,9 @@ export function createBookPictures(work: RunFileWork): BookPictures {
   }
 
   return {
-    forget,
     retain(page, { path, bytes }) {
       if (bytes > EPUB_ARCHIVE_MAX_BYTES) return;
+      forget(path);
       readers.set(path, (readers.get(path) ?? new Set()).add(page));
       const isWanted = () => readers.has(path);
       const archive = readOrdinary(path, EPUB_ARCHIVE_MAX_BYTES, { shared: true, isWanted });

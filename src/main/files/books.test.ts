@@ -38,6 +38,21 @@ describe('a book', () => {
     expect(await page.asset(path, 'none.png')).toEqual({ error: '压缩包里没有这张图' });
   });
 
+  it('keeps its pictures when others only look at it, or click it and go on to another file', async () => {
+    const test = testFiles();
+    const [page, other] = [test.window(), test.window()];
+    const path = test.write('a.epub', book('picture'));
+    await page.reopen(path);
+    const clicked = other.reopen(path);
+    await other.reopen(test.write('a.txt', ''));
+    expect(await clicked).toMatchObject({ error: /./ });
+    // For a comparison.
+    test.pick(path);
+    await other.openFile({ selectOnly: true });
+    const reply = await page.asset(path, 'OEBPS/图.PNG');
+    expect(text((reply as { bytes: Uint8Array }).bytes)).toBe('picture');
+  });
+
   it('keeps its pictures until two others have been opened, or the last window has gone on', async () => {
     const test = testFiles();
     const [page, other, third] = [test.window(), test.window(), test.window()];

@@ -26,7 +26,7 @@ import { OVERTAKEN } from './read-ahead.ts';
 
 export interface OpeningContext {
   readonly registry: Pick<FileRegistry, 'readAhead' | 'isOpen' | 'openBigFile' | 'rebuildSession'>;
-  readonly pictures: Pick<BookPictures, 'forget' | 'retain'>;
+  readonly pictures: Pick<BookPictures, 'retain'>;
   readonly warn: (message: string) => void;
 }
 
@@ -57,7 +57,6 @@ export async function openAnyFile(
     }
     case 'epub':
     case 'docx': {
-      reader.pictures.forget(path);
       const open: BookOpen = { kind, name, path, bytes: await sizeOf(path, isWanted) };
       if (open.bytes === 0) throw new BookRefusal(EMPTY_BOOK);
       if (kind === 'epub' && page !== undefined && isWanted()) reader.pictures.retain(page, open);
