@@ -12,10 +12,12 @@ import {
   writeSync,
 } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
+import { readAsync } from '../../bigfile/reads.ts';
 import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { KoviReader } from '../../bridge/api.ts';
 import type { IndexedOpen } from '../../bridge/families/files.ts';
 import type { ExtendReply } from '../../bridge/families/lines.ts';
+import { nameOf } from '../../core/app/reading.ts';
 import { testFiles } from './test-support.ts';
 
 const numbered = (count: number, from = 0) =>
@@ -372,6 +374,26 @@ describe('windows on one file', () => {
     expect((await two.bigfile.lineCount(path)).filtered).toBe(!isAnother);
     expect((await two.bigfile.readLines(path, 1, 1)).lines).toEqual([isAnother ? 'error 9' : 'error 2']);
     expect(comparison.session.readLine(0)).toBe(isAnother ? 'all is fine' : 'error 1');
+  });
+
+  it('go on with it when it goes in the moment in which one of them reads it again', async () => {
+    let goes = false;
+    const test = testFiles({
+      read: (async (...args: Parameters<typeof readAsync>) => {
+        if (goes) rmSync(path);
+        return readAsync(...args);
+      }) as typeof readAsync,
+    });
+    const [one, two] = [test.window(), test.window()];
+    const path = test.write('a.txt', 'old\n');
+    const [{ rows }] = (await Promise.all([one.reopen(path), two.reopen(path)])) as [IndexedOpen, unknown];
+    goes = true;
+    expect(await two.reload(path)).toEqual({ error: '文件已不在原位置' });
+    goes = false;
+    expect(await one.bigfile.readLines(path, 0, 9, nameOf(rows))).toMatchObject({ lines: ['old'] });
+    test.write('a.txt', 'new\nlines\n');
+    expect(await two.reload(path)).toMatchObject({ firstLines: ['new', 'lines'] });
+    expect(await one.bigfile.lineCount(path)).toMatchObject({ count: 2, exact: true });
   });
 
   it('when one of them reloads a file whose lines have moved between the parts that are compared', async () => {

@@ -25,7 +25,7 @@ import type { FileRegistry } from './open-files.ts';
 import { OVERTAKEN } from './read-ahead.ts';
 
 export interface OpeningContext {
-  readonly registry: Pick<FileRegistry, 'readAhead' | 'isOpen' | 'openBigFile' | 'rebuildSession'>;
+  readonly registry: Pick<FileRegistry, 'readAhead' | 'openBigFile'>;
   readonly pictures: Pick<BookPictures, 'retain'>;
   readonly warn: (message: string) => void;
 }
@@ -65,17 +65,14 @@ export async function openAnyFile(
     default:
       try {
         const { registry } = reader;
-        return await registry.readAhead(
-          path,
-          (file) => {
-            if (again && registry.isOpen(path))
-              registry.rebuildSession(path, { reader: page, ...again, file });
-            return registry.openBigFile(path, page, file);
-          },
-          { isWanted, isAnew: again !== undefined },
-        );
+        return await registry.readAhead(path, (file) => registry.openBigFile(path, page, file, again), {
+          isWanted,
+          isAnew: again !== undefined,
+        });
       } catch (error) {
         if (!isWanted()) return { error: OVERTAKEN };
+        // A moment later another program may have written it anew, and its index can be built.
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw error;
         return await readWhole(
           reader,
           { kind: kind === 'table' ? kind : 'text', name, path },

@@ -9,7 +9,7 @@ import type { readAsync } from '../../bigfile/reads.ts';
 import type { ScanRunner } from '../../bigfile/scan/pass.ts';
 import type { AllPushes } from '../../bridge/catalogue.ts';
 import type { EncodingChange } from '../../bridge/families/encoding.ts';
-import type { IndexedOpen } from '../../bridge/families/files.ts';
+import type { IndexedOpen, ReloadOptions } from '../../bridge/families/files.ts';
 import type { OfView } from '../../bridge/families/in-force.ts';
 import type { ExtendOptions, ExtendReply } from '../../bridge/families/lines.ts';
 import type { Pusher } from '../../bridge/handlers.ts';
@@ -45,9 +45,9 @@ export interface FileRegistry extends Pick<Sessions, 'isOpen' | 'sessionFor' | '
   whileHeld<Result>(path: string, work: (hold: Hold) => Result | Promise<Result>): Promise<Result>;
   /**
    * Answers with the first screen at once and builds the index behind it. Fails when the file can't be read. `file`: the one at the
-   * path, where it was opened for this.
+   * path, where it was opened for this. `again`: reads it anew for everybody, though it may be open.
    */
-  openBigFile(path: string, page?: PageId, file?: OpenedFile): IndexedOpen;
+  openBigFile(path: string, page?: PageId, file?: OpenedFile, again?: ReloadOptions): IndexedOpen;
   /** Fails for a path that isn't open. */
   viewOf(page: PageId, path: string): FileView;
   /**
@@ -242,12 +242,15 @@ export function createFileRegistry(ctx: RegistryContext): FileRegistry {
       return change;
     },
 
-    openBigFile(path, page, file) {
+    openBigFile(path, page, file, again) {
+      const isReadAnew = again !== undefined && sessions.isOpen(path);
       // Its window may have closed before the request came: then nothing stays open.
       const opening = sessions.hold(path, () => {}, file);
       try {
         const { session: known } = opening;
-        if (known.closed || known.extend().truncated) rebuildSession(path, { reader: page, file });
+        if (isReadAnew || known.closed || known.extend().truncated) {
+          rebuildSession(path, { reader: page, ...again, file });
+        }
         const { session } = opening;
         // Before the build: its first progress is for this window too.
         const { rows } = page === undefined ? new FileView(opening) : viewOf(page, path);

@@ -138,9 +138,16 @@ export function createSessions(runner: ScanRunner | undefined): Sessions {
       const file = files.get(path)!;
       const old = file.session;
       const encoding = keepEncoding && old.userChosenEncoding ? old.encoding : undefined;
-      file.session = open(path, opened, encoding);
-      // Closed before its time: the application itself has written the file.
-      const isAnother = old.closed || !isAsRead(old.fateInTurn());
+      const session = open(path, opened, encoding);
+      let isAnother: boolean;
+      try {
+        // Closed before its time: the application itself has written the file.
+        isAnother = old.closed || !isAsRead(old.fateInTurn());
+      } catch (error) {
+        session.close();
+        throw error;
+      }
+      file.session = session;
       // What was edited of the lines still fits, and so do the rows that a window has chosen among them.
       const isAlike = isAnother && !old.closed && areAlike(file.session.version, old.version);
       if (!isAnother) file.session.goOnFrom(old);

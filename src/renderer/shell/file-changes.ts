@@ -85,15 +85,18 @@ export function wireFileChanges(
       if (state.over === over) hideFileChangedBar();
       return;
     }
-    const path = state.file?.path;
+    const { file } = state;
+    const path = file?.path;
     if (path == null || state.over?.allows?.('file.refresh') === false) return;
     if (page.leaving.hasUnsavedWork() && !(await page.leaving.confirmLeave('刷新'))) return;
     const place = page.positions.collectPosition();
     hideFileChangedBar();
     const givesWay = options?.keepEncoding === true;
-    const how = { path, failure: '无法刷新', place, givesWay, again: true };
-    await page.opening.open(() => koviReader.reload(path, options), how);
-    if (givesWay && page.leaving.hasUnsavedWork()) showFileChangedBar('changed', LOSES_EDITS);
+    const how = { path, failure: givesWay ? null : '无法刷新', place, givesWay, again: true };
+    const opened = await page.opening.open(() => koviReader.reload(path, options), how);
+    if (!givesWay || opened || file !== state.file) return;
+    // Something is unsaved by now, or another program is just writing the file anew, and the next change brings it.
+    showFileChangedBar('changed', page.leaving.hasUnsavedWork() ? LOSES_EDITS : '');
   }
 
   const refreshCurrent = () => refresh();
