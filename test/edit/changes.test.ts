@@ -8,6 +8,10 @@ import { edit, numbered, save, saying, showsLine, temporaryFiles } from './windo
 const app = shareApp();
 const write = temporaryFiles();
 
+/** The next change that another program has made of the open file. */
+const toldOfChange = (page: Page) =>
+  page.evaluate(() => new Promise((told) => window.koviReader.on('file:changed', told)));
+
 describe('work that is not saved', () => {
   const answer = (page: Page, button: string) => page.locator(`#unsaved-${button}`).click();
 
@@ -274,9 +278,10 @@ describe('a window that reads the file', () => {
     await page.mouse.move(first.x + 1, first.y + 5);
     await page.mouse.down();
     await page.mouse.move(last.x + 20, last.y + 10);
+    const isTold = toldOfChange(page);
     appendFileSync(file, `${numbered(20).join('\n')}\n`);
-    // Longer than it takes to look for what was appended, and to tell of the change.
-    await page.locator('#file-changed-bar.on').waitFor();
+    await isTold;
+    // Longer than it takes to look for what was appended.
     await page.waitForTimeout(1200);
     appendFileSync(file, 'the end\n');
     // Let go beside the window.
@@ -288,6 +293,26 @@ describe('a window that reads the file', () => {
     await expect.poll(copied).toBe(`line ${from}\nline ${from + 1}\nline ${from + 2}`);
   });
 
+  it('marks no line that comes to a text while it is marked to its end, and shows it then', async () => {
+    const file = write(`${numbered(9).join('\n')}\n`, '.log');
+    const page = await app.open(file);
+    await settled(page);
+    await page.locator('[data-change-mode="auto"]').click();
+    const { x, y } = (await page.getByText('line 7', { exact: true }).boundingBox())!;
+    await page.mouse.move(x + 1, y + 5);
+    await page.mouse.down();
+    await page.mouse.move(x + 20, y + 200);
+    const isTold = toldOfChange(page);
+    appendFileSync(file, 'the end\n');
+    await isTold;
+    await page.waitForTimeout(300);
+    await page.mouse.up();
+    await showsLine(page, 'the end');
+    expect(await page.textContent('#text-pos')).toContain('/ 10 行');
+    await page.keyboard.press('Control+c');
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('line 7\nline 8');
+  });
+
   it('follows the end of a log as long as it wants to', async () => {
     const file = write(`${numbered(500).join('\n')}\n`, '.log');
     const page = await app.open(file);
@@ -297,7 +322,7 @@ describe('a window that reads the file', () => {
     await expect.poll(() => page.locator('#text-view').textContent()).toContain('the end');
     // Waved aside once, the changes that it follows anyway are no news any more.
     await page.locator('#file-changed-dismiss').click();
-    const isTold = page.evaluate(() => new Promise((told) => window.koviReader.on('file:changed', told)));
+    const isTold = toldOfChange(page);
     appendFileSync(file, 'later\n');
     await expect.poll(() => page.locator('#text-status').textContent()).toMatch(/ 702 行$/);
     await isTold;

@@ -43,6 +43,8 @@ export class MarkingPointer {
   #isPressed = false;
   #at: Position | null = null;
   #frame = 0;
+  /** What has to wait until the pointer is let go. */
+  #later: (() => void)[] = [];
 
   constructor(text: MarkedText, signal?: AbortSignal) {
     this.#text = text;
@@ -60,12 +62,19 @@ export class MarkingPointer {
     return this.#isPressed;
   }
 
+  /** At once while nobody marks text, else once the pointer is let go and its click has been answered. */
+  whenLetGo(act: () => void): void {
+    if (this.#isPressed) this.#later.push(act);
+    else act();
+  }
+
   /** Null while nobody marks text, and until the pressed pointer moves. */
   get at(): Position | null {
     return this.#at;
   }
 
   #press({ button, pointerType, target }: PointerEvent): void {
+    this.#release();
     this.#isPressed =
       button === 0 && pointerType !== 'touch' && this.#text.content.contains(target as Node | null);
   }
@@ -87,6 +96,9 @@ export class MarkingPointer {
     this.#at = null;
     cancelAnimationFrame(this.#frame);
     this.#frame = 0;
+    setTimeout(() => {
+      for (const act of this.#later.splice(0)) this.whenLetGo(act);
+    });
   }
 
   /** The browser extends the selection to whatever is under the pointer, also before each frame in which it scrolls. */

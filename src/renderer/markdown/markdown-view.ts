@@ -44,6 +44,7 @@ export class MarkdownView {
   active = false;
   lineCount = 0;
   readonly host = document.createElement('section');
+  readonly pointer: MarkingPointer;
   private readonly article = document.createElement('article');
   private headings: readonly MarkdownHeading[] = [];
   /** The blocks with a line and a height, from top to bottom. */
@@ -79,7 +80,11 @@ export class MarkdownView {
     sourceHost.after(host);
     host.addEventListener('scroll', () => this.active && this.onChange(), { passive: true });
     host.addEventListener('click', (event) => this.handleClick(event));
-    new MarkingPointer({ host, content: article, near: (at) => caretAt(article, within(host, at)) });
+    this.pointer = new MarkingPointer({
+      host,
+      content: article,
+      near: (at) => caretAt(article, within(host, at)),
+    });
     // Another button of the mouse would open a link within the document in a window of its own.
     host.addEventListener('auxclick', (event) => {
       if (event.button !== 2 && closestTo(event, 'a[href^="#"]')) event.preventDefault();

@@ -108,7 +108,13 @@ export function wireFileChanges(
     if (state.file && state.file !== file) page.showStatus('已从磁盘重新读取');
   }
 
+  /** Neither the bar nor what has come moves lines under a pointer that marks them. */
   function react(reason: Reason, note?: string): void {
+    const { file } = state;
+    textView.whenLetGo(() => file === state.file && reactNow(reason, note));
+  }
+
+  function reactNow(reason: Reason, note?: string): void {
     if (reason === 'changed' && ignoresGrowth && changeModes.changeMode === 'tail') return;
     if (reason === 'gone' || changeModes.changeMode !== 'auto') showFileChangedBar(reason, note);
     else void refreshItself(reason);

@@ -6,6 +6,7 @@
 import type { KoviReader } from '../../bridge/api.ts';
 import type { Rows } from '../../core/app/reading.ts';
 import type { PageStatus } from '../../core/text/page-count.ts';
+import type { MarkingPointer } from '../dom/marking.ts';
 import type { VirtualList } from '../virtual-list/virtual-list.ts';
 import type { Highlight } from './highlight.ts';
 import type { LineCount } from './line-count.ts';
@@ -141,6 +142,8 @@ export interface CellHighlighter {
 export interface DocumentPart {
   /** Scrolls it. */
   readonly host: HTMLElement;
+  /** Marks its text. */
+  readonly pointer: MarkingPointer;
   readonly active: boolean;
   readonly currentLine: number;
   /** The source line of the first paragraph that begins in the view, or of the one that fills it. */

@@ -28,7 +28,7 @@ const endsOf = (selection: Selection): DomEnds => [
 export class TextSelection {
   readonly #view: TextSurface;
   readonly #listening = new AbortController();
-  readonly #pointer: MarkingPointer;
+  readonly pointer: MarkingPointer;
   #selected: Ends | null = null;
   /** The page's selection as `restore` has set it: only what is visible of `#selected`, which it must not replace. */
   #restored: DomEnds | null = null;
@@ -46,14 +46,9 @@ export class TextSelection {
       const point = pointNear(win, at);
       return point && domPointOf(win, point);
     };
-    this.#pointer = new MarkingPointer({ host: view.host, content: win, near }, signal);
+    this.pointer = new MarkingPointer({ host: view.host, content: win, near }, signal);
     document.addEventListener('selectionchange', () => this.remember(), { signal });
     document.addEventListener('copy', (event) => this.#copy(event), { signal });
-  }
-
-  /** The pointer is held down on the text. */
-  get isPressed(): boolean {
-    return this.#pointer.isPressed;
   }
 
   /** Before rows are replaced. */
@@ -105,7 +100,7 @@ export class TextSelection {
     this.#painted = list.painted;
     if (!this.#selected || !selection || !this.#isOnScreen()) return;
     // The text has moved under the pointer that marks it.
-    const { at } = this.#pointer;
+    const { at } = this.pointer;
     const place = at && pointNear(list.win, at);
     if (place) this.#selected = [this.#selected[0], place];
     const [anchor, focus] = this.#selected.map((point) => domPointOf(list.win, point));

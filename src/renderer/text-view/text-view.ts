@@ -29,6 +29,7 @@ import type { QueryLike } from '../../core/text/query.ts';
 import type { OptionSet } from '../../core/view/display-options.ts';
 import type { SwitchableMode } from '../../core/view/modes.ts';
 import { defaults, diffImpact, type OptionImpact } from '../../core/view/option-rules.ts';
+import type { MarkingPointer } from '../dom/marking.ts';
 import { type Align, VirtualList } from '../virtual-list/virtual-list.ts';
 import { chosenRows } from './chosen-rows.ts';
 import { hitOf, type KnownMatches, showCurrentHit } from './current-hit.ts';
@@ -386,7 +387,17 @@ export class TextView implements MinimapText {
 
   /** Somebody marks text, from the press in it to the release: it has to stay under the pointer. */
   get isMarked(): boolean {
-    return this.#selection.isPressed;
+    return this.#pointer.isPressed;
+  }
+
+  /** For what would come under the pointer that marks text: the browser would scroll on to it at the edge, and mark it as well. */
+  whenLetGo(act: () => void): void {
+    this.#pointer.whenLetGo(act);
+  }
+
+  get #pointer(): MarkingPointer {
+    const { markdown } = this.parts;
+    return markdown?.active ? markdown.pointer : this.#selection.pointer;
   }
 
   /** How much of the row at the top is above the edge: with `scrollBy`, the very line of a long paragraph stands there again. */
@@ -468,6 +479,7 @@ export class TextView implements MinimapText {
 
   /** Asks once more for the lines that match: the texts read otherwise now, and the filter may choose others. */
   async filterAgain(): Promise<void> {
+    await new Promise<void>((letGo) => this.whenLetGo(letGo));
     const query = this.rows?.query ?? null;
     if (query !== null) await this.applyFilter(query);
   }

@@ -103,13 +103,21 @@ export class TextMode implements TextViews {
       ...this.#page,
       jsonRows: () => (textView.viewMode === 'json' ? textView.list.totalLines : null),
       onExactCount: (count, file) => {
-        textView.setExactLineCount(count);
-        this.#ownParagraphs.linesAreCounted(count);
-        // Whether a text is one JSON document can be told only now.
-        if (textView.viewMode === 'plain') this.viewModes.detect(file.meta);
-        this.minimapFit.syncMinimap();
+        const reading = file.rowsName?.reading;
+        textView.whenLetGo(() => {
+          if (!file.closed.aborted && file.rowsName?.reading === reading) this.#showCount(count, file);
+        });
       },
     });
+  }
+
+  #showCount(count: number, file: TextFile): void {
+    const { textView } = this;
+    textView.setExactLineCount(count);
+    this.#ownParagraphs.linesAreCounted(count);
+    // Whether a text is one JSON document can be told only now.
+    if (textView.viewMode === 'plain') this.viewModes.detect(file.meta);
+    this.minimapFit.syncMinimap();
   }
 
   #followLook(): void {
