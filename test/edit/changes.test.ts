@@ -313,6 +313,17 @@ describe('a window that reads the file', () => {
     await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('line 7\nline 8');
   });
 
+  it('shows what is appended to a rendered document that refreshes itself', async () => {
+    const file = write('# Title\n', '.md');
+    const page = await app.open(file);
+    await settled(page);
+    await page.keyboard.press('Control+m');
+    await page.locator('#markdown-view h1').waitFor();
+    await page.locator('[data-change-mode="auto"]').click();
+    appendFileSync(file, '\n## Appended\n');
+    await page.locator('#markdown-view h2').waitFor();
+  });
+
   it('follows the end of a log as long as it wants to', async () => {
     const file = write(`${numbered(500).join('\n')}\n`, '.log');
     const page = await app.open(file);

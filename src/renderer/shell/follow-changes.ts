@@ -168,7 +168,8 @@ export function wireChangeModes(page: FollowPage): ChangeModes {
     setChangeMode,
     async takeUpGrowth() {
       const { file } = state;
-      if (file?.kind !== 'text' || state.over) return false;
+      // A rendered document is made of the whole text.
+      if (file?.kind !== 'text' || state.over || textView.viewMode === 'markdown') return false;
       // New rows of a table have a place in its order, which only all of them together give.
       const { filterActive, rows } = textView;
       if (filterActive && rows?.query === null) return false;
