@@ -171,6 +171,35 @@ it('saves the cells that were changed when Ctrl+S was pressed, and lets the next
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('id,a\n1,x\n2,y\n3,city\n');
 });
 
+it('carries the cell that is being typed in to its place when a save ends the order of the rows', async () => {
+  const app = await startApp();
+  const page = await app.nextPage();
+  const file = path.join(app.userDataDir, 'a.csv');
+  const rows = Array.from({ length: 300 }, (_, n) => `${n},${1000 - n}`);
+  writeFileSync(file, ['id,a', ...rows, ''].join('\n'));
+  await openIn(page, file);
+  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
+  await page.locator('#table-head .col-sort[data-col="1"]').click();
+  const cell = (row: number) => page.locator(`.line[data-line="${row + 2}"] .cell[data-col="1"]`);
+  await editCell(cell(299));
+  await page.keyboard.type('x');
+  app.process.kill('SIGSTOP');
+  try {
+    await page.keyboard.press('Control+s');
+    await editCell(cell(298));
+    await page.keyboard.type('cit');
+  } finally {
+    app.process.kill('SIGCONT');
+  }
+  await page.locator('#text-status', { hasText: '已回到原始行序' }).waitFor();
+  await page.keyboard.type('y');
+  const [box, place] = [await page.locator('#ce-input').boundingBox(), await cell(298).boundingBox()];
+  expect(Math.abs(box!.y - place!.y)).toBeLessThan(3);
+  await page.keyboard.press('Control+s');
+  rows.splice(298, 2, '298,city', '299,x');
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe(['id,a', ...rows, ''].join('\n'));
+});
+
 it('says which file is on its way also where menus, tools and a search leave no room for it', async () => {
   const app = await startApp();
   const page = await app.nextPage();

@@ -34,19 +34,24 @@ export class CellBox {
   }
 
   open(cell: HTMLElement, value: string): void {
+    this.reason = this.#hint.textContent = '';
+    this.#box.classList.remove('bad');
+    this.#box.classList.add('on');
+    this.moveTo(cell);
+    this.#before = value;
+    this.field.value = withReturnSigns(value);
+    this.field.select();
+  }
+
+  /** What is being typed goes on. */
+  moveTo(cell: HTMLElement): void {
     const { left, top, width, height } = cell.getBoundingClientRect();
     const { fontFamily, fontSize } = getComputedStyle(cell);
     Object.assign(this.field.style, {
       ...{ fontFamily, fontSize, height: `${height}px` },
       width: `${Math.min(Math.max(width, 120), 2.5 * width)}px`,
     });
-    this.reason = this.#hint.textContent = '';
-    this.#box.classList.remove('bad');
-    this.#box.classList.add('on');
     this.#placeAt(left, top);
-    this.#before = value;
-    this.field.value = withReturnSigns(value);
-    this.field.select();
   }
 
   refuse(reason: string): void {

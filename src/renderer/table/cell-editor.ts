@@ -3,7 +3,7 @@
 import { withoutReturns } from '../../core/text/line-ends.ts';
 import { type EditableCell, editableCells, refusalOf, splitRow } from '../../table/cells.ts';
 import { beginsInQuotes } from '../../table/quotes.ts';
-import type { CellPlace } from '../../table/selection.ts';
+import { type CellPlace, selectCell } from '../../table/selection.ts';
 import { ctrl, type KeyRow, key } from '../shell/keys/press.ts';
 import { CellBox } from './cell-box.ts';
 import { cellAt, placeOfCell, rowAt } from './cell-place.ts';
@@ -37,6 +37,8 @@ export class CellEditor {
   readonly #editing: Editing;
   readonly #savers: (() => void)[] = [];
   #edited: Edited | null = null;
+  /** The table scrolls by itself, and the box goes along. */
+  #isCarried = false;
 
   constructor(page: TablePage, current: CurrentTable, selecting: Selecting, editing: Editing) {
     this.#page = page;
@@ -102,6 +104,25 @@ export class CellEditor {
     return true;
   }
 
+  /** While the rows get other places, what is being typed goes on, and then over its cell again. False where nobody types. */
+  async carry(move: () => Promise<void>): Promise<boolean> {
+    this.#isCarried = true;
+    try {
+      await move();
+      if (!this.#edited) return false;
+      const { line, col } = this.#edited;
+      const place = { row: this.#page.text.textView.viewLineOf(line), col };
+      this.#selecting.select(selectCell(place.row, col));
+      const cell = await this.#cellInView(place);
+      if (cell) this.#box.moveTo(cell);
+      // The table has scrolled by then.
+      await new Promise(requestAnimationFrame);
+      return true;
+    } finally {
+      this.#isCarried = false;
+    }
+  }
+
   #close(): void {
     if (!this.#edited) return;
     const hadFocus = document.activeElement === this.#box.field;
@@ -132,7 +153,9 @@ export class CellEditor {
       const { scrollTop, scrollLeft } = host;
       this.#current.layer.reveal(place);
       const isStill = scrollTop === host.scrollTop && scrollLeft === host.scrollLeft;
-      if ((isStill && rowAt(host, place)) || frames === MOST_FRAMES) return cellAt(host, place);
+      // A row that is still being read has no cells.
+      const isThere = isStill && rowAt(host, place)?.querySelector('.cell');
+      if (isThere || frames === MOST_FRAMES) return cellAt(host, place);
       await new Promise(requestAnimationFrame);
     }
   }
@@ -142,7 +165,7 @@ export class CellEditor {
     const { host } = text.textView;
     this.#box.field.addEventListener('keydown', (press) => this.#press(press));
     this.#box.field.addEventListener('blur', () => void this.commit());
-    host.addEventListener('scroll', () => this.leaveCell(), { passive: true });
+    host.addEventListener('scroll', () => this.#isCarried || this.leaveCell(), { passive: true });
     addEventListener('resize', () => this.leaveCell());
     host.addEventListener('dblclick', ({ target }) => {
       const place = placeOfCell(target);

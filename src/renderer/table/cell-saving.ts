@@ -80,8 +80,9 @@ export function createSaving(
     table.edits.saved(sent);
     editing.refresh(table);
     // The main process has let go of sort and filters, since a value may have another place now.
-    await order.follow(reply.rows);
-    if (wasReordered && focusedLine !== null && current.shown === table) {
+    const follow = () => order.follow(reply.rows);
+    const isTyping = wasReordered ? await editor.carry(follow) : await follow();
+    if (wasReordered && !isTyping && focusedLine !== null && current.shown === table) {
       selecting.select(selectCell(textView.viewLineOf(focusedLine), focus!.col), { reveal: true });
     }
     showStatus(`已保存 ${reply.touched} 行到 ${name}${wasReordered ? ' · 已回到原始行序' : ''}`);
