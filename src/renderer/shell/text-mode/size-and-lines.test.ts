@@ -15,7 +15,7 @@ const MIB = 1024 ** 2;
 
 const rows = { id: 1 } as Rows;
 
-function indexedPage() {
+function indexedPage(whenLetGo = (act: () => void) => act()) {
   const store = createStateStore();
   const listeners: Partial<{ [C in keyof Pushes]: (payload: Pushes[C]) => void }> = {};
   const style = { width: '', opacity: '' };
@@ -26,6 +26,7 @@ function indexedPage() {
   const status = createIndexStatus({
     elements: { 'text-index': { style } },
     koviReader: { bigfile: { lineCount: () => new Promise((resolve) => (answer = resolve)) } },
+    whenLetGo,
     onExactCount: (count) => void counts.push(count),
     jsonRows: () => null,
     describeFile: (text) => void told.push(text),
@@ -101,6 +102,21 @@ describe('the index of the open file', () => {
     open('/a')({ count: 252, exact: true, filtered: true, total: 900 });
     await vi.advanceTimersByTimeAsync(0);
     expect(counts).toEqual([900]);
+  });
+
+  it('brings the last count of the open file once no text is marked any more', () => {
+    const held: (() => void)[] = [];
+    const { open, done, counts } = indexedPage((act) => void held.push(act));
+    const letGo = () => held.splice(0).forEach((act) => void act());
+    open('/a');
+    for (const lines of [5, 6, 7]) done('/a', lines);
+    expect(counts).toEqual([]);
+    letGo();
+    expect(counts).toEqual([7]);
+    done('/a', 8);
+    open('/b');
+    letGo();
+    expect(counts).toEqual([7]);
   });
 
   it('takes nothing that was meant for the file before', async () => {

@@ -29,6 +29,8 @@ interface Timings {
 export interface IndexStatusContext extends Pick<Messages, 'describeFile' | 'showStatus' | 'keepStatus'> {
   readonly koviReader: { readonly bigfile: Pick<KoviReader['bigfile'], 'lineCount'> };
   readonly elements: { readonly 'text-index': { readonly style: { width: string; opacity: string } } };
+  /** For what would bring lines under a pointer that marks text. */
+  readonly whenLetGo: (act: () => void) => void;
   /** Gives the count to everything that shows lines. */
   readonly onExactCount: (count: number, file: TextFile) => void;
   /** The formatted rows on the screen; null while the file's own lines are shown. */
@@ -61,13 +63,16 @@ export function createIndexStatus(page: IndexStatusContext): IndexStatus {
 
   function finish(file: TextFile, lines: number, size = bytes, timings?: Timings): void {
     if (lines === counted?.lines && size === counted.bytes) return;
-    counted = { lines, bytes: size };
+    const count = { lines, bytes: size };
+    counted = count;
     bytes = size;
     clearTimeout(currentIndexBarTimer);
     const wasSilent = !isBarShown;
     bar.width = '100%';
     showBar(false);
-    page.onExactCount(lines, file);
+    page.whenLetGo(() => {
+      if (count === counted && !file.closed.aborted) page.onExactCount(lines, file);
+    });
     finishIndexStatus(lines, wasSilent ? undefined : timings);
   }
 

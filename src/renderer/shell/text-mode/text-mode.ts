@@ -102,22 +102,15 @@ export class TextMode implements TextViews {
     return createIndexStatus({
       ...this.#page,
       jsonRows: () => (textView.viewMode === 'json' ? textView.list.totalLines : null),
+      whenLetGo: (act) => textView.whenLetGo(act),
       onExactCount: (count, file) => {
-        const reading = file.rowsName?.reading;
-        textView.whenLetGo(() => {
-          if (!file.closed.aborted && file.rowsName?.reading === reading) this.#showCount(count, file);
-        });
+        textView.setExactLineCount(count);
+        this.#ownParagraphs.linesAreCounted(count);
+        // Whether a text is one JSON document can be told only now.
+        if (textView.viewMode === 'plain') this.viewModes.detect(file.meta);
+        this.minimapFit.syncMinimap();
       },
     });
-  }
-
-  #showCount(count: number, file: TextFile): void {
-    const { textView } = this;
-    textView.setExactLineCount(count);
-    this.#ownParagraphs.linesAreCounted(count);
-    // Whether a text is one JSON document can be told only now.
-    if (textView.viewMode === 'plain') this.viewModes.detect(file.meta);
-    this.minimapFit.syncMinimap();
   }
 
   #followLook(): void {
