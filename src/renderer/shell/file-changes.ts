@@ -40,6 +40,7 @@ export function wireFileChanges(
   let missed: Reason | null = null;
   /** What the bar told of last. */
   let told: Reason | null = null;
+  let refreshes = 0;
 
   function showFileChangedBar(reason: Reason, note = ''): void {
     if (reason === 'gone') showBar(reason, '文件已不在原位置（被删除或移动）');
@@ -93,8 +94,9 @@ export function wireFileChanges(
     hideFileChangedBar();
     const givesWay = options?.keepEncoding === true;
     const how = { path, failure: givesWay ? null : '无法刷新', place, givesWay, again: true };
+    const turn = ++refreshes;
     const opened = await page.opening.open(() => koviReader.reload(path, options), how);
-    if (!givesWay || opened || file !== state.file) return;
+    if (!givesWay || opened || file !== state.file || turn !== refreshes) return;
     // Something is unsaved by now, or another program is just writing the file anew, and the next change brings it.
     showFileChangedBar('changed', page.leaving.hasUnsavedWork() ? LOSES_EDITS : '');
   }
