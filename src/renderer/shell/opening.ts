@@ -1,6 +1,6 @@
 /**
  * The one road by which anything is opened: ask for it, see whether it is still the latest choice, tell the error or show
- * it. The last thing a person chose is what they see, however slow the others were.
+ * it. The last thing a person chose is what they see, however slow the others were, and of the others nothing is told.
  */
 
 import type { Failure } from '../../bridge/families/replies.ts';
