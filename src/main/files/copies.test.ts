@@ -56,6 +56,18 @@ it('stops the scans of a window that has gone, and of a job that was begun again
   });
 });
 
+it('ends a search for a first hit once its window has left the file, whose disk can be taken out then', async () => {
+  const test = testFiles();
+  const page = test.window();
+  const path = test.write('a.log', LOG);
+  await page.reopen(path);
+  const search = page.bigfile.search(path, 'none');
+  test.files.releaseFilesOf(page.page);
+  // Cut short.
+  expect(await search).toMatchObject({ hits: [], error: '' });
+  expect(test.files.registry.isOpen(path)).toBe(false);
+});
+
 it('replaces one word of a GB18030 file and leaves every other byte alone', async () => {
   const test = testFiles();
   const page = test.window();

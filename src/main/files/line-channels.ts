@@ -15,7 +15,7 @@ export interface LineContext {
   isPageAlive(page: PageId): boolean;
 }
 
-export function registerLineChannels(ctx: LineContext, { registry, asked }: FileService): void {
+export function registerLineChannels(ctx: LineContext, { registry, asked, scanJobs }: FileService): void {
   const { handle } = ctx.handlers;
   /** Whole-file work ends with the window that asked for it. */
   const whileAlive = (page: PageId) => ({ shouldAbort: () => !ctx.isPageAlive(page) });
@@ -41,19 +41,15 @@ export function registerLineChannels(ctx: LineContext, { registry, asked }: File
   );
 
   /** While a person types, each search takes the place of the last one, which may still be far from its first hit. */
-  const latestSearch = new Map<string, object>();
   handle('bigfile:search', (page, { path, shown, query, ...options }) => {
-    const place = `${page} ${path}`;
-    const search = {};
-    latestSearch.set(place, search);
-    const shouldAbort = () => latestSearch.get(place) !== search || !ctx.isPageAlive(page);
+    const id = `search ${page} ${path}`;
+    const job = scanJobs.beginScanJob(id, page, path);
+    const shouldAbort = () => job?.canceled === true || !ctx.isPageAlive(page);
     return asked
       .ofLines(page, { path, shown }, { hits: [], truncated: false }, (session) =>
         session.search(query, { ...options, shouldAbort }),
       )
-      .finally(() => {
-        if (latestSearch.get(place) === search) latestSearch.delete(place);
-      });
+      .finally(() => scanJobs.endScanJob(id, job));
   });
   handle('bigfile:extract', (page, { path, shown, query, ...options }) =>
     asked.ofLines(page, { path, shown }, { lines: [], total: 0, truncated: false }, (session) =>
