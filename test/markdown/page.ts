@@ -10,13 +10,14 @@ textView.id = 'text-view';
 /** In place of a file's. */
 let lines: readonly string[] | null = null;
 
-/** Each drawing says itself what it takes. */
+/** Each drawing says itself what it takes, and whether it can be drawn. */
 const tried: string[] = [];
 async function tryDrawing(drawing: Uint8Array) {
   const text = new TextDecoder().decode(drawing);
   tried.push(/data-name="(.*?)"/.exec(text)?.[1] ?? '');
   // The test lets them pass.
   while (markdownPage.holdsDrawings) await new Promise((resolve) => setTimeout(resolve, 5));
+  if (text.includes('data-refused')) return null;
   return { width: 640, height: 200, bytes: Number(/data-bytes="(\d+)"/.exec(text)?.[1] ?? 0) };
 }
 

@@ -45,6 +45,7 @@ const letPass = () =>
     markdownPage.holdsDrawings = false;
   });
 
+const COME = 'img:not(.md-coming *)';
 const count = (selector: string) => site.page.locator(`article ${selector}`).count();
 /** How far the text behind a drawing stands below the top of the view. */
 const textBehind = (at: number) =>
@@ -61,7 +62,7 @@ it('has room for each drawing before it comes, and loads those from the reader o
   await expect.poll(async () => (await tried()).toSorted()).toEqual(first);
   const text = await textBehind(MIDDLE);
   await letPass();
-  await expect.poll(() => count('img:not(.md-coming)')).toBe(COUNT);
+  await expect.poll(() => count(COME)).toBe(COUNT);
   expect(Math.abs((await textBehind(MIDDLE)) - text)).toBeLessThan(2);
   expect((await tried()).indexOf('0')).toBeGreaterThan(COUNT - 5);
 });
@@ -84,14 +85,78 @@ it.each([
   expect(Math.abs((await place()) - left)).toBeLessThan(2);
 });
 
+it('says which drawing is to come, and leaves its room to the one that is refused', async () => {
+  const { page, folder } = site;
+  const drawing = PICTURE.replace('<svg', '<svg data-refused=""');
+  writeFileSync(path.join(folder, 'refused.svg'), drawing);
+  const small = drawing.replace('width="640" height="200"', 'width="24" height="24"');
+  writeFileSync(path.join(folder, 'small.svg'), small);
+  const name = '一张名字很长的小图，'.repeat(8);
+  writeFileSync(
+    path.join(folder, 'refused.md'),
+    `![渡口](refused.svg)\n\n${'灯一盏一盏亮起来。'.repeat(3)}![${name}](small.svg)船到了。\n\n结尾`,
+  );
+  const boxOf = (selector: string) => page.locator(`article ${selector}`).first().boundingBox();
+  await page.evaluate((file) => markdownPage.open(file, 1000), path.join(folder, 'refused.md'));
+  await page.getByRole('img', { name: '图片：渡口' }).waitFor();
+  await page.getByRole('img', { name: `图片：${name}` }).waitFor();
+  const room = await boxOf('.md-coming > img');
+  await letPass();
+  await expect.poll(() => count('button:disabled')).toBe(2);
+  expect(await boxOf('button')).toEqual(room);
+  // A long message has all the room that it needs, and covers no text.
+  const message = page.locator('article button').last();
+  expect(await message.evaluate((button) => button.scrollHeight <= button.clientHeight)).toBe(true);
+});
+
+it('holds what is read below a picture that comes at the upper edge', async () => {
+  const { page } = site;
+  await page.evaluate(() => markdownPage.view.hide());
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/markdown-picture**', async (route) => {
+    await isAnswered;
+    await route.fallback();
+  });
+  await open(MIDDLE * SECTION);
+  await page.keyboard.press('Shift');
+  await page.evaluate((at) => {
+    const { host } = markdownPage.view;
+    host.scrollTop += document.querySelectorAll('article button')[at]!.getBoundingClientRect().top + 8;
+  }, MIDDLE);
+  const text = await textBehind(MIDDLE);
+  answer();
+  await expect.poll(() => count('.md-coming')).toBe(COUNT);
+  expect(Math.abs((await textBehind(MIDDLE)) - text)).toBeLessThan(2);
+});
+
+it('opens a picture from the web where the reader has asked for it', async () => {
+  const { page, folder } = site;
+  await page.route('**/remote-picture**', (route) =>
+    route.fulfill({ contentType: 'image/svg+xml', body: PICTURE }),
+  );
+  const file = path.join(folder, 'remote.md');
+  writeFileSync(file, `${'渡口的船晚了。\n\n'.repeat(40)}## 图\n\n![图](https://example.com/a.svg)\n\n结尾`);
+  // The document ends before the heading can stand at the top.
+  await page.evaluate((file) => markdownPage.open(file, 10_000, 80), file);
+  await page.locator('article button').click();
+  const top = async () => (await page.locator('article h2').boundingBox())!.y;
+  const before = await top();
+  await letPass();
+  await expect.poll(() => count(COME)).toBe(1);
+  expect(Math.abs((await top()) - before)).toBeLessThan(2);
+});
+
 it('keeps the drawings of a file that was saved elsewhere until the new ones are there', async () => {
   await letPass();
-  await expect.poll(() => count('img:not(.md-coming)')).toBe(COUNT);
+  await expect.poll(() => count(COME)).toBe(COUNT);
   const text = await textBehind(MIDDLE);
   await open(MIDDLE * SECTION);
-  expect([await count('img:not(.md-coming)'), await textBehind(MIDDLE)]).toEqual([COUNT, text]);
+  expect([await count(COME), await textBehind(MIDDLE)]).toEqual([COUNT, text]);
   const old = await site.page.locator('article img').first().elementHandle();
   await letPass();
   await expect.poll(() => old!.evaluate((image) => image.isConnected)).toBe(false);
-  expect([await count('img:not(.md-coming)'), await textBehind(MIDDLE)]).toEqual([COUNT, text]);
+  expect([await count(COME), await textBehind(MIDDLE)]).toEqual([COUNT, text]);
 });

@@ -8,6 +8,7 @@ import { isRemoteAddress } from '../../parsers/markdown/pictures.ts';
 import { type LineReader, readMarkdownSource } from '../../parsers/markdown/source.ts';
 import { caretAt, MarkingPointer, within } from '../dom/marking.ts';
 import type { TryDrawing } from '../picture/tried-picture.ts';
+import { HeldText } from './held-text.ts';
 import { parseMarkdown } from './parse.ts';
 import { DocumentPictures, type PicturePage } from './pictures.ts';
 
@@ -31,15 +32,6 @@ interface Place {
   readonly read: number;
 }
 
-interface Led {
-  readonly place: Place;
-  readonly block: HTMLElement;
-  /** The reader hasn't moved since while the view is scrolled so far. */
-  readonly scrollTop: number;
-  /** The document ends before the place can stand at the top. */
-  readonly isCloseToEnd: boolean;
-}
-
 export class MarkdownView {
   active = false;
   lineCount = 0;
@@ -50,6 +42,7 @@ export class MarkdownView {
   /** The blocks with a line and a height, from top to bottom. */
   private anchors: readonly HTMLElement[] = [];
   private pictures: DocumentPictures | null = null;
+  private readonly heldText = new HeldText(this.host);
   private path = '';
   /** Where a document was left: who comes back to that line reads on where he was. */
   private left: {
@@ -59,8 +52,8 @@ export class MarkdownView {
     readonly blockLine: number;
     readonly read: number;
   } | null = null;
-  /** Where the reader was led last. */
-  private led: Led | null = null;
+  /** Where the reader was led: whatever changes in the document, he is led there again until he does something himself. */
+  private led: Place | null = null;
   /** Raised by every `prepare` and `hide`: what was prepared under an older one is no longer wanted. */
   private generation = 0;
 
@@ -80,6 +73,14 @@ export class MarkdownView {
     sourceHost.after(host);
     host.addEventListener('scroll', () => this.active && this.onChange(), { passive: true });
     host.addEventListener('click', (event) => this.handleClick(event));
+    new ResizeObserver(() => this.led && this.returnTo(this.led)).observe(article);
+    const goOn = () => {
+      this.led = null;
+    };
+    // Keys scroll the document wherever the focus is.
+    for (const type of ['pointerdown', 'wheel', 'keydown']) {
+      addEventListener(type, goOn, { capture: true, passive: true });
+    }
     this.pointer = new MarkingPointer({
       host,
       content: article,
@@ -130,7 +131,7 @@ export class MarkdownView {
     this.gotoLine(line);
     if (left?.path === prepared.path && left.line === line && left.blockLine >= 0) {
       const anchor = this.anchors.indexOf(this.blockOf(left.blockLine)!);
-      this.returnTo({ anchor, read: left.read });
+      this.lead({ anchor, read: left.read });
     }
     this.pictures!.load();
     if (!isAnew) host.focus({ preventScroll: true });
@@ -153,7 +154,12 @@ export class MarkdownView {
   private showPictures(path: string): void {
     const { host, koviReader, pictures: before } = this;
     before?.close();
-    const keepPlace: PicturePage['keepPlace'] = (...change) => this.keepPlace(...change);
+    const keepPlace: PicturePage['keepPlace'] = (pictures, change) => {
+      const block = this.anchors[Math.max(0, this.place.anchor)];
+      // Nothing is held at the beginning, or its first picture would come above the view.
+      if (this.led || !block || host.scrollTop === 0) change();
+      else this.heldText.hold(block, pictures, change);
+    };
     this.pictures = new DocumentPictures({ host, path, koviReader, keepPlace }, before);
   }
 
@@ -202,7 +208,7 @@ export class MarkdownView {
     const target = this.blockOf(line);
     this.led = null;
     if (line <= 0) this.host.scrollTop = 0;
-    else if (target) this.returnTo({ anchor: this.anchors.indexOf(target), read: 0 });
+    else if (target) this.lead({ anchor: this.anchors.indexOf(target), read: 0 });
     this.onChange();
   }
 
@@ -242,27 +248,17 @@ export class MarkdownView {
     return { anchor: low - 1, read: block ? -this.belowEdge(block) / block.offsetHeight : 0 };
   }
 
-  private returnTo(place: Place): void {
-    const block = this.anchors[place.anchor];
+  private lead(place: Place): void {
+    this.led = place;
+    this.returnTo(place);
+  }
+
+  private returnTo({ anchor, read }: Place): void {
+    const block = this.anchors[anchor];
     if (!block) return;
     const { host } = this;
     // Whole pixels: the browser cuts off the rest, and the place would creep up at every change.
-    const wanted = Math.round(host.scrollTop + this.belowEdge(block) + place.read * block.offsetHeight);
-    host.scrollTop = wanted;
-    const { scrollTop } = host;
-    this.led = { place, block, scrollTop, isCloseToEnd: wanted - scrollTop > SCROLL_ROUNDING };
-  }
-
-  /**
-   * The browser holds what is read while something above it changes. Who was led into what changes itself, or to an end that was
-   * too close, is led there again.
-   */
-  private keepPlace(changed: readonly HTMLElement[], change: () => void): void {
-    const { led, host } = this;
-    const isLost = led && (led.isCloseToEnd || changed.some((each) => led.block.contains(each)));
-    const isThere = isLost && led.scrollTop === host.scrollTop;
-    change();
-    if (isThere) this.returnTo(led.place);
+    host.scrollTop = Math.round(host.scrollTop + this.belowEdge(block) + read * block.offsetHeight);
   }
 
   /** How far a block's top is below the place where the line being read stands. */

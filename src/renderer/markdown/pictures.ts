@@ -18,14 +18,14 @@ import { element } from '../dom/element.ts';
 import { emptied } from '../picture/named-size.ts';
 import { addressWith } from '../picture/still-drawing.ts';
 import { addressOf, type TriedPicture, type TryDrawing, tryPicture } from '../picture/tried-picture.ts';
+import type { ChangedPictures, PicturePlace } from './held-text.ts';
 import { ReaderFirst } from './reader-first.ts';
 
 const LOADED_AT_ONCE = 4;
 /** The most that all pictures of a document may take together. */
 const MAX_DOCUMENT_BYTES = 512 * 1024 * 1024;
 
-/** Where the document shows a picture. */
-interface Place {
+interface Place extends PicturePlace {
   readonly picture: Picture;
   readonly button: HTMLButtonElement;
   /** The button itself, the room of a drawing that is still to come, or a picture. */
@@ -36,6 +36,8 @@ interface Picture {
   /** As the document names it. */
   readonly source: string;
   readonly places: Place[];
+  /** It is tried before it shows, which may take long. Its room is known before. */
+  readonly isDrawing: boolean;
   /** It has come, or won't. */
   isSettled: boolean;
 }
@@ -45,8 +47,8 @@ export interface PicturePage {
   readonly host: HTMLElement;
   readonly path: string;
   readonly koviReader: TryDrawing;
-  /** Makes a change of these elements, which may move text. */
-  keepPlace(changed: readonly HTMLElement[], change: () => void): void;
+  /** Changes what these places show. What is read stays where it is. */
+  keepPlace(changed: ChangedPictures, change: () => void): void;
 }
 
 export class DocumentPictures {
@@ -54,8 +56,6 @@ export class DocumentPictures {
   readonly #pictures = new Map<string, Picture>();
   /** Of the pictures that load by themselves, in the order of the document. */
   readonly #localPlaces: Place[] = [];
-  /** Whose rooms are known before they come. */
-  readonly #drawings = new Set<Picture>();
   #bytesLeft = MAX_DOCUMENT_BYTES;
   readonly #closing = new AbortController();
 
@@ -68,10 +68,10 @@ export class DocumentPictures {
     for (const [name, { places }] of this.#pictures) {
       const old = before ? before.#pictures.get(name) : undefined;
       for (const [at, place] of places.entries()) {
-        const shown = old?.places[at]?.shown;
-        if (!(shown instanceof HTMLImageElement)) continue;
-        shown.alt = altOf(place.button);
-        put(place, shown);
+        const stood = old?.places[at];
+        if (!stood || !hasRoom(stood)) continue;
+        nameAs(stood.shown, place.button);
+        put(place, stood.shown);
       }
     }
   }
@@ -87,9 +87,14 @@ export class DocumentPictures {
         await work(next);
       }
     };
-    const all = new Set(this.#localPlaces.map(({ picture }) => picture));
-    void forEach(this.#drawings, (picture) => this.#keepNamedRoom(picture));
-    for (let i = 0; i < LOADED_AT_ONCE; i++) void forEach(all, (picture) => this.#load(picture));
+    const pictures = this.#localPlaces.map(({ picture }) => picture);
+    const drawings = new Set(pictures.filter(({ isDrawing }) => isDrawing));
+    const others = new Set(pictures.filter(({ isDrawing }) => !isDrawing));
+    void forEach(new Set(drawings), (picture) => this.#keepNamedRoom(picture));
+    for (let i = 0; i < LOADED_AT_ONCE; i++) {
+      void forEach(drawings, (picture) => this.#load(picture));
+      void forEach(others, (picture) => this.#load(picture));
+    }
   }
 
   /** Nothing more comes. */
@@ -106,7 +111,8 @@ export class DocumentPictures {
       button.title = '仅支持文档同目录或子目录图片，以及手动加载的 HTTP/HTTPS 图片';
       return;
     }
-    const picture = this.#pictures.get(name) ?? { source, places: [], isSettled: false };
+    const isDrawing = pictureTypeOf(name)?.includes('svg') ?? false;
+    const picture = this.#pictures.get(name) ?? { source, places: [], isDrawing, isSettled: false };
     const place = { picture, button, shown: button };
     this.#pictures.set(name, picture);
     picture.places.push(place);
@@ -116,21 +122,22 @@ export class DocumentPictures {
       return;
     }
     this.#localPlaces.push(place);
-    if (pictureTypeOf(name)?.includes('svg')) this.#drawings.add(picture);
   }
 
   /** A drawing may wait long until it is tried. The text around it doesn't. */
   async #keepNamedRoom(picture: Picture): Promise<void> {
     const { source, places } = picture;
-    const hasRoom = () => picture.isSettled || places.some(({ shown }) => shown instanceof HTMLImageElement);
-    if (hasRoom()) return;
+    const isLate = () => picture.isSettled || places.some(hasRoom);
+    if (isLate()) return;
     try {
       const response = await fetch(localPictureAddress(this.page.path, source));
       const empty = await emptied(await response.blob());
-      const rooms = empty && (await imagesOf(places, addressWith(empty.bytes)));
-      if (!rooms || hasRoom()) return;
-      for (const room of rooms) room.className = 'md-coming';
-      this.#show(places, rooms);
+      const images = empty && (await imagesOf(places, addressWith(empty.bytes)));
+      if (!images || isLate()) return;
+      this.#show(
+        places,
+        images.map((image, at) => roomOf(image, places[at]!)),
+      );
     } catch (error) {
       // Whoever loads it tells.
       mayFail(error);
@@ -191,7 +198,10 @@ export class DocumentPictures {
   }
 
   #refuse(places: readonly Place[], tell: (button: HTMLButtonElement) => void): void {
-    for (const { button } of places) tell(button);
+    for (const place of places) {
+      tell(place.button);
+      if (hasRoom(place)) takeRoom(place);
+    }
     this.#show(
       places,
       places.map(({ button }) => button),
@@ -200,14 +210,36 @@ export class DocumentPictures {
 
   #show(places: readonly Place[], elements: readonly HTMLElement[]): void {
     if (this.#closing.signal.aborted) return;
-    const changed = places.map(({ shown }) => shown);
-    this.page.keepPlace(changed, () => {
+    const isAskedFor = places.some(({ picture }) => isRemoteAddress(picture.source));
+    this.page.keepPlace({ places, isAskedFor }, () => {
       for (const [at, place] of places.entries()) put(place, elements[at]!);
     });
   }
 }
 
 const altOf = (button: HTMLButtonElement) => button.dataset.mdAlt || '图片';
+
+const hasRoom = ({ shown, button }: Place) => shown !== button;
+
+/** The room of a drawing that is still to come says what its button said. */
+function roomOf(image: HTMLImageElement, { button }: Place): HTMLElement {
+  const room = element('span', { className: 'md-coming', role: 'img' }, image);
+  nameAs(room, button);
+  return room;
+}
+
+function nameAs(shown: HTMLElement, button: HTMLButtonElement): void {
+  if (shown instanceof HTMLImageElement) shown.alt = altOf(button);
+  else shown.ariaLabel = button.textContent;
+}
+
+/** The text behind a picture that isn't shown stays where it was, however little there is to say. */
+function takeRoom({ button, shown }: Place): void {
+  const { width, height } = (shown.querySelector('img') ?? shown).getBoundingClientRect();
+  button.classList.add('md-in-room');
+  button.style.minWidth = `min(100%, ${width}px)`;
+  button.style.minHeight = `${height}px`;
+}
 
 function put(place: Place, shown: HTMLElement): void {
   place.shown.replaceWith(shown);
