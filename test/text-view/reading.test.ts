@@ -157,3 +157,32 @@ it('a page has its number again once the window is as wide as before, the reader
   });
   expect(Math.abs((await number()) - before)).toBeLessThan(3);
 });
+
+it('a line that was looked at early has the number that follows from the pages before it', async () => {
+  const page = await window.open('file=novel&preset=read');
+  const [early, led, turned] = await page.evaluate(async () => {
+    const { view, frame, write, open } = harness;
+    const numberAfter = async (step: () => unknown) => {
+      step();
+      for (let frames = 0; frames < 3; frames++) await frame();
+      return view.pagination().page;
+    };
+    const readTo = async (line: number) => {
+      let number = 0;
+      while (view.list.currentLine < line) number = await numberAfter(() => view.nextPage());
+      return number;
+    };
+    const contents = Array<string>(60).fill('第一章');
+    write([...contents, ...Array<string>(200).fill('山雨欲来，檐下的风铃先响了一声。'.repeat(9))]);
+    open('written', 'read');
+    const early = await numberAfter(() => view.gotoLine(160));
+    view.gotoLine(0);
+    await readTo(120);
+    const near = view.list.currentLine;
+    const led = await numberAfter(() => view.gotoLine(160));
+    view.gotoLine(near);
+    return [early, led, await readTo(160)];
+  });
+  expect(early).toBeGreaterThan(turned! + 3);
+  expect(Math.abs(led! - turned!)).toBeLessThan(2);
+});

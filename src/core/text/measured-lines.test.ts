@@ -58,7 +58,7 @@ class Reader {
   }
 
   get rowsAbove(): number {
-    return this.lines.rowsAbove(this.line);
+    return this.lines.rowsAbove(this.line, String(this.width)).rows;
   }
 
   /** How far from the truth the number is, compared with one that had all these lines laid out in this very width. */

@@ -13,15 +13,28 @@ export interface WrappedLayout {
   readonly rowLength: () => number;
 }
 
-/** Neighbouring lines, which are alike: a stretch of talk, a long description. */
-interface Block {
-  /** By line; 0 for one that is not known. */
-  readonly rows: Float64Array;
+export interface RowsAbove {
+  readonly rows: number;
+  /** Of these, the rows of lines that were never laid out. */
+  readonly guessed: number;
+}
+
+interface Measured {
+  /** Rows of the lines that are known. */
   sum: number;
   count: number;
 }
 
+/** Neighbouring lines, which are alike: a stretch of talk, a long description. */
+interface Block extends Measured {
+  /** By line; 0 for one that is not known. */
+  readonly rows: Float64Array;
+}
+
 const BLOCK_LINES = 64;
+
+/** Of any file. */
+const MOST_BLOCKS = 2 ** 30;
 
 /** Fewer of them may all be unlike the rest of the text, as its title page is. */
 const ENOUGH_BLOCKS = 4;
@@ -35,6 +48,13 @@ const MOST_CHANGE = 2;
 export class MeasuredLines {
   /** In rows of the first layout. */
   readonly #blocks = new Map<number, Block>();
+  /**
+   * A binary indexed tree over the blocks: each entry holds as many of them, up to its own number, as the lowest bit of that
+   * says. So what is above a line costs the same however much has been read.
+   */
+  readonly #upTo = new Map<number, Measured>();
+  /** Over all blocks, of their sums and counts: the squares, and the products. */
+  readonly #squares = { sum: 0, both: 0, count: 0 };
   #sum = 0;
   #count = 0;
   #average = 1;
@@ -49,21 +69,19 @@ export class MeasuredLines {
     return this.#count;
   }
 
-  /** In the layout that was seen last. */
-  rowsAbove(line: number): number {
+  /** `layout`: by its name, one that was seen. */
+  rowsAbove(line: number, layout: string): RowsAbove {
+    const scale = this.#scales.get(layout) ?? this.#scale;
     const ownBlock = Math.floor(line / BLOCK_LINES);
-    let [sum, count] = [0, 0];
-    for (const [index, block] of this.#blocks) {
-      if (index >= ownBlock) continue;
-      sum += block.sum;
-      count += block.count;
-    }
+    let { sum, count } = this.#blocksAbove(ownBlock);
     for (let each = ownBlock * BLOCK_LINES; each < line; each++) {
       const rows = this.#rowsOfLine(each);
       sum += rows;
       if (rows > 0) count++;
     }
-    return this.#scale * (sum + (line - count) * this.#average);
+    const guessed = scale * (line - count) * this.#average;
+    // Blank lines may be lower than a row, and yet no text counts fewer rows than lines.
+    return { rows: Math.max(line, scale * sum + guessed), guessed };
   }
 
   /** Lines have been laid out. False: they are those of another text, and nothing that is known here holds for it. */
@@ -115,15 +133,34 @@ export class MeasuredLines {
     const before = this.#rowsOfLine(line);
     // Whoever comes back to the first layout finds there what was measured in it.
     if (before > 0 && layout !== this.#first?.name) return;
+    if (before === rows) return;
     const index = Math.floor(line / BLOCK_LINES);
     const block = this.#blocks.get(index) ?? { rows: new Float64Array(BLOCK_LINES), sum: 0, count: 0 };
     this.#blocks.set(index, block);
     block.rows[line % BLOCK_LINES] = rows;
-    block.sum += rows - before;
-    this.#sum += rows - before;
-    if (before > 0) return;
-    block.count++;
-    this.#count++;
+    this.#addSquares(block, -1);
+    const added = { sum: rows - before, count: before > 0 ? 0 : 1 };
+    for (let entry = index + 1; entry <= MOST_BLOCKS; entry += entry & -entry) {
+      const sums = this.#upTo.get(entry) ?? { sum: 0, count: 0 };
+      this.#upTo.set(entry, sums);
+      add(sums, added);
+    }
+    add(block, added);
+    this.#addSquares(block, 1);
+    this.#sum += added.sum;
+    this.#count += added.count;
+  }
+
+  #addSquares({ sum, count }: Measured, sign: 1 | -1): void {
+    this.#squares.sum += sign * sum ** 2;
+    this.#squares.both += sign * sum * count;
+    this.#squares.count += sign * count ** 2;
+  }
+
+  #blocksAbove(block: number): Measured {
+    const above = { sum: 0, count: 0 };
+    for (let entry = block; entry > 0; entry -= entry & -entry) add(above, this.#upTo.get(entry));
+    return above;
   }
 
   /**
@@ -133,10 +170,16 @@ export class MeasuredLines {
   #learn(): void {
     const average = this.#sum / this.#count;
     const { size } = this.#blocks;
-    let squares = 0;
-    for (const { sum, count } of this.#blocks.values()) squares += (sum - average * count) ** 2;
+    const { sum, both, count } = this.#squares;
+    // Of what each block has more or less than the average.
+    const squares = Math.max(0, sum - 2 * average * both + average ** 2 * count);
     const standardError = Math.sqrt((squares * size) / (size - 1)) / this.#count;
     const isWithin = Math.abs(average - this.#average) <= standardError;
     if (size < ENOUGH_BLOCKS || !isWithin) this.#average = average;
   }
+}
+
+function add(sums: Measured, more: Measured | undefined): void {
+  sums.sum += more?.sum ?? 0;
+  sums.count += more?.count ?? 0;
 }

@@ -1,12 +1,13 @@
 /**
  * The page at which the reader is. Where lines wrap, nobody knows how many pages lie above: it is estimated by all lines that
- * were laid out so far. So a turned page counts by one, from the page that was left, a line to which the reader is led back
- * has the number that it had, and the estimate counts only for who has come here in another way.
+ * were laid out so far. So a turned page counts by one, from the page that was left, and every other number agrees with those
+ * that were told before.
  */
 
 import { MeasuredLines } from '../../core/text/measured-lines.ts';
 import { atCountedPage, type PageStatus, paginationState } from '../../core/text/page-count.ts';
 import type { DrawnRows } from '../../core/text/scroll-place.ts';
+import { ToldRows } from '../../core/text/told-rows.ts';
 import type { TextSurface } from './seams.ts';
 import { layoutOf } from './wrapped-lines.ts';
 
@@ -19,31 +20,15 @@ interface TurnedPage {
   readonly moves: number | null;
 }
 
-interface Spot {
-  readonly pages: string;
-  readonly line: number;
-  /** Rows of the line that are above the viewport. */
-  readonly above: number;
-}
-
-/** Where the reader was, and the number that the page had there. */
-interface Place extends Spot {
-  readonly index: number;
-}
-
 interface KnownLines {
   /** Which rows they are, and how they are set. */
   readonly of: string;
   readonly lines: MeasuredLines;
-  /** Where the reader is. */
-  here: Place | null;
-  /** Places from which he was led elsewhere. The one left last comes last. */
-  readonly left: Place[];
-  /** The one of them to which he was led back. */
-  old: Place | undefined;
+  /** By the layout and the height of a page. */
+  readonly told: Map<string, ToldRows>;
+  /** Of the layout that the reader sees. */
+  current: ToldRows | null;
 }
-
-const MOST_LEFT = 50;
 
 export class PageNumber {
   readonly #view: TextSurface;
@@ -76,43 +61,27 @@ export class PageNumber {
     }
 
     const known = this.#measured();
-    const { lines } = known;
+    const told = this.#toldOf(known);
     const above = list.pixelsAbove(currentLine);
+    const turned = this.#turned;
+    const isHere = turned?.moves === null || turned?.moves === list.moves;
+    // The first page is the first one, however many were counted on the way back to it.
+    const isCounted = isHere && turned?.pages === this.#pages && currentLine + above >= 1;
+    const counted = isCounted ? turned.index : null;
+    const rowsAbove = told.goTo(
+      { line: currentLine, above: above / lineHeight },
+      counted === null ? null : counted * told.perPage,
+    );
     const isAtEnd = list.pixelsBelow < 1;
-    // Blank lines may be lower than a row, and yet no text counts fewer rows than lines.
-    const rowsAbove = (line: number) => Math.max(line, lines.rowsAbove(line));
-    const ratio = rowsAbove(totalLines) / totalLines;
+    const ratio = told.above({ line: totalLines, above: 0 }) / totalLines;
     const estimate = paginationState({
       ...request,
       wrapped: true,
-      wrapSample: { sampledLines: lines.count, renderedRows: ratio * lines.count },
-      rowsAbove: rowsAbove(currentLine) + above / lineHeight,
+      wrapSample: { sampledLines: known.lines.count, renderedRows: ratio * known.lines.count },
+      rowsAbove,
       isAtEnd,
     });
-    const here = { pages: this.#pages, line: currentLine, above: above / lineHeight };
-    const turned = this.#turned;
-    const isHere = turned?.moves === null || turned?.moves === list.moves;
-    const counted = isHere && turned?.pages === here.pages ? turned.index : this.#numberOfOld(known, here);
-    // The first page is the first one, however many were counted on the way back to it.
-    const isCounted = counted !== undefined && currentLine + above >= 1;
-    const status = isCounted ? atCountedPage(estimate, counted, isAtEnd) : estimate;
-    known.here = { ...here, index: status.pageIndex };
-    return status;
-  }
-
-  /** Who is led to a hit and back finds the old number, whatever was measured on the way. */
-  #numberOfOld(known: KnownLines, here: Spot): number | undefined {
-    const { here: before, left } = known;
-    const { linesPerPage } = this.#view.list;
-    // Whoever is led to a line sees its beginning.
-    const isHere = ({ pages, line, above }: Spot) =>
-      pages === here.pages && line === here.line && Math.abs(above - here.above) < linesPerPage / 2;
-    if (before?.pages !== here.pages || Math.abs(before.line - here.line) > linesPerPage) {
-      known.old = left.findLast(isHere);
-      if (before) left.push(before);
-      if (left.length > MOST_LEFT) left.shift();
-    }
-    return known.old && isHere(known.old) ? known.old.index : undefined;
+    return counted === null ? estimate : atCountedPage(estimate, counted, isAtEnd);
   }
 
   /** `turn` turns one page, and answers whether there was one. */
@@ -150,6 +119,18 @@ export class PageNumber {
     return anew;
   }
 
+  #toldOf(known: KnownLines): ToldRows {
+    const { linesPerPage } = this.#view.list;
+    const layout = this.#layout;
+    const name = `${layout},${linesPerPage}`;
+    const told =
+      known.told.get(name) ?? new ToldRows(linesPerPage, (line) => known.lines.rowsAbove(line, layout));
+    known.told.set(name, told);
+    if (known.current !== told) known.current?.leave();
+    known.current = told;
+    return told;
+  }
+
   #known(): KnownLines {
     const { rows, file, list, look } = this.#view;
     const { typeface, para } = look.options;
@@ -157,7 +138,7 @@ export class PageNumber {
     // Another preset sets the text so differently that a screen of it tells too little of the rest.
     const of = [areAll ? file.path : list.numbering, typeface, para].join();
     let known = areAll ? this.#all : this.#chosen;
-    if (known?.of !== of) known = { of, lines: new MeasuredLines(), here: null, left: [], old: undefined };
+    if (known?.of !== of) known = { of, lines: new MeasuredLines(), told: new Map(), current: null };
     if (areAll) this.#all = known;
     else this.#chosen = known;
     return known;
