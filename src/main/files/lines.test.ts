@@ -376,7 +376,8 @@ describe('windows on one file', () => {
     expect(comparison.session.readLine(0)).toBe(isAnother ? 'all is fine' : 'error 1');
   });
 
-  it('go on with it when it goes in the moment in which one of them reads it again', async () => {
+  // On Windows it is gone once it is closed.
+  it.skipIf(isWindows)('go on with it when it goes just while one of them reads it again', async () => {
     let goes = false;
     const test = testFiles({
       read: (async (...args: Parameters<typeof readAsync>) => {

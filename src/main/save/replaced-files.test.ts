@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { type ReadVersion, readVersionOf } from '../../bigfile/file-version.ts';
-import { hasLinks } from '../../bigfile/test-system.ts';
+import { hasLinks, isWindows } from '../../bigfile/test-system.ts';
 import { ReplacedFiles } from './replaced-files.ts';
 
 /** As a system answers about a file whose disk is gone. */
@@ -103,7 +103,8 @@ it.runIf(hasLinks)(
   },
 );
 
-it('frees the room once nothing is at the path any more', async () => {
+// On Windows it is gone once it is closed.
+it.skipIf(isWindows)('frees the room once nothing is at the path any more', async () => {
   const { path, replace, oldFile } = setUp();
   const { fd, before } = oldFile('old.log');
   const { giveBack, onWritten } = replace(fd, { ...before, made: 0n }, true);
