@@ -84,12 +84,16 @@ function arrayOf({ texts, lines, options, around }: Arguments): Piece {
   if (around !== 'b' && !isFormula(texts)) return whole(texts.join(''));
   const columns = Math.max(1, Number(/\\co *(\d+)/i.exec(options)?.[1] ?? 1));
   const cells = texts.map((text, at) =>
-    /[,;] /.test(text) || lines[at]!.at(-1)?.kind === 'begun' ? `(${text})` : text,
+    /[,;] |；/.test(text) || lines[at]!.at(-1)?.kind === 'begun' ? `(${text})` : text,
   );
   const rows = Array.from({ length: Math.ceil(cells.length / columns) }, (_, row) =>
     cells.slice(row * columns, (row + 1) * columns).join(', '),
   );
-  return { text: rows.join('; '), kind: cells.length > 1 ? 'row' : 'text' };
+  // Chinese equations above others end with a comma themselves.
+  const text = rows.reduce((above, row) =>
+    above.endsWith('，') ? `${above.slice(0, -1)}；${row}` : `${above}; ${row}`,
+  );
+  return { text, kind: cells.length > 1 ? 'row' : 'text' };
 }
 
 const CLOSING: Readonly<Record<string, string>> = { '(': ')', '[': ']', '{': '}', '<': '>' };
