@@ -105,6 +105,11 @@ it.each<[what: string, paragraph: string, text: string]>([
   expect(texts(p(paragraph))).toEqual([text]);
 });
 
+it('reads on behind a formula that has no end', () => {
+  const endless = r('<w:fldChar w:fldCharType="begin"/><w:instrText>eq \\f(1,2)</w:instrText>');
+  expect(texts(p(endless, r(t('小时'))) + p(r(t('再来'))))).toEqual(['1/2小时', '再来']);
+});
+
 it('sets a reading above its text', () => {
   const ruby = `<w:ruby><w:rubyPr/><w:rt>${r(t('とう'))}</w:rt><w:rubyBase>${r(t('東'))}</w:rubyBase></w:ruby>`;
   expect(read(p(r(t('在')), r(ruby), r(t('住'))))).toMatchObject([

@@ -307,6 +307,8 @@ class BlockReader {
   /** A text box stands inside a paragraph. What follows its first paragraph is one of its own. */
   #endParagraph(): void {
     this.#endFormula();
+    // One whose end is missing would take all the text that follows.
+    while (this.#equation) this.#takeField('end');
     const draft = this.#draft;
     this.#placeInRow(draft);
     const before = this.#drafts.at(-1);
