@@ -95,9 +95,10 @@ export interface LineBreak {
 /**
  * `ruby` holds a text with its reading (`rt`), and the brackets around that (`rp`), which nobody sees. `hidden` is what would
  * be said twice, or what the book hides. `gap` is the blank between two cells of a table's row, drawn as wide as between
- * others, and `s` holds words that are struck out.
+ * others, and `s` holds words that are struck out. `field` is what Word draws by a code: the words of a mark may lack it.
  */
-export type TextSpanKind = 'sup' | 'sub' | 'strong' | 's' | 'ruby' | 'rt' | 'rp' | 'math' | 'hidden' | 'gap';
+export type TextSpanKind =
+  'sup' | 'sub' | 'strong' | 's' | 'ruby' | 'rt' | 'rp' | 'math' | 'hidden' | 'gap' | 'field';
 
 export interface TextStretch {
   readonly start: number;

@@ -31,3 +31,21 @@ it.each<[text: string, at: [chapter: number, paragraph: number, start: number], 
   const place = markedPlaces([annotation], BOOK).get(annotation);
   expect(place ? [place.chapter, place.paragraph, place.start] : null).toEqual(found);
 });
+
+it.each([
+  ['x＝1/2at，即a', 1, 'x＝1/2 at，即√2 a'],
+  ['x＝at', 1, 'x＝1/2 at'],
+  ['得b', 11, '得b'],
+  ['x＝2', 1, null],
+])('finds %j between what Word draws by fields, marked at %i', (text, start, found) => {
+  const paragraph = '得x＝1/2 at，即√2 a；得b';
+  const fields = ['1/2', '√2'].map((drawn) => {
+    const start = paragraph.indexOf(drawn);
+    return { start, end: start + drawn.length, kind: 'field' as const };
+  });
+  const doc = { title: '', chapters: [{ title: '', paragraphs: [paragraph], looks: [{ spans: fields }] }] };
+  const range = { chapter: 0, paragraph: 0, start, end: start + text.length };
+  const annotation = createAnnotation({ ...range, type: 'note', text });
+  const place = markedPlaces([annotation], doc).get(annotation);
+  expect(place ? paragraph.slice(place.start, place.end) : null).toEqual(found);
+});

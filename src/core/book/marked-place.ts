@@ -29,7 +29,7 @@ export function markedPlaces(
     const { chapter, paragraph, start, end, text } = annotation;
     const place = isAnchorValid(annotation, doc)
       ? { chapter, paragraph, start, end }
-      : placeInNote(annotation, doc);
+      : (placeInNote(annotation, doc) ?? placeOverFields(annotation, doc));
     if (place) places.set(annotation, place);
     else if (text) moved.push([annotation, text]);
   }
@@ -55,6 +55,41 @@ function placeInNote(
   const whole = doc.chapters[chapter]?.paragraphs[paragraph] ?? '';
   const note = withoutNoteNumber(whole);
   return note.startsWith(words) ? rangeOf({ chapter, paragraph }, whole.length - note.length, words) : null;
+}
+
+/**
+ * For a mark on words between which Word draws something by a field, such as a formula: they may lack it, or have other blanks
+ * beside it. So they stand behind their old place, if not there.
+ */
+function placeOverFields(
+  { chapter, paragraph, start, text: marked = '' }: Annotation,
+  doc: DocumentModel,
+): BookRange | null {
+  const { paragraphs, looks } = doc.chapters[chapter] ?? {};
+  const spans = looks?.[paragraph]?.spans?.filter(({ kind }) => kind === 'field') ?? [];
+  const words = withoutBlanks(marked);
+  if (spans.length === 0 || words === '') return null;
+  const fields = new Map(spans.map(({ start, end }) => [start, end]));
+  const text = paragraphs![paragraph]!;
+  for (let from = text.indexOf(words[0]!, start); from >= 0; from = text.indexOf(words[0]!, from + 1)) {
+    const end = endOfWords(words, text, from, fields);
+    if (end >= 0) return { chapter, paragraph, start: from, end };
+  }
+  return null;
+}
+
+const withoutBlanks = (text: string) => text.replaceAll(' ', '');
+
+/** −1 when they don't stand there. */
+function endOfWords(words: string, text: string, from: number, fields: ReadonlyMap<number, number>): number {
+  let at = from;
+  for (let found = 0; found < words.length; ) {
+    const end = fields.get(at);
+    if (end && !words.startsWith(withoutBlanks(text.slice(at, end)), found)) at = end;
+    else if (text[at] === ' ') at++;
+    else if (text[at++] !== words[found++]) return -1;
+  }
+  return at;
 }
 
 function findInBook(wanted: readonly Wanted[], doc: DocumentModel, places: Places): void {

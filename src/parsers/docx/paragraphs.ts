@@ -237,7 +237,7 @@ class BlockReader {
     this.#add(textIn(this.#run.font, text));
   }
 
-  #add(text: string): void {
+  #add(text: string, isField = false): void {
     if (this.#isUnseen) return;
     if (/\S/.test(text)) this.#seen += 1;
     const { raised } = this.#run;
@@ -249,7 +249,11 @@ class BlockReader {
     else {
       const last = this.#kind !== 'text' && this.#last;
       if (last && isApart(last, textPiece(text))) this.#draft.add(' ');
-      this.#draft.add(text, raised ? [...struck, raised] : struck);
+      this.#draft.add(text, [
+        ...struck,
+        ...(raised ? [raised] : []),
+        ...(isField ? (['field'] as const) : []),
+      ]);
       this.#kind = 'text';
     }
     if (this.#run.hasOwnMark) this.#draft.endMark();
@@ -294,7 +298,7 @@ class BlockReader {
     if (outer) outer.addEquation(equation);
     else {
       const { text, kind } = drawnBy(equation, this.#last);
-      this.#add(text);
+      this.#add(text, true);
       this.#kind = kind;
     }
   }

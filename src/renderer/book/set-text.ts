@@ -105,7 +105,8 @@ class Setting {
     while (this.#spans.at(-1)?.start === this.#at) {
       const span = this.#spans.pop()!;
       if (span.kind === 's') this.#struckTo = span.end;
-      else if (this.#open.length < MOST_DEPTH) this.#begin(spanElement(span, piece), span.end);
+      else if (span.kind !== 'field' && this.#open.length < MOST_DEPTH)
+        this.#begin(spanElement(span, piece), span.end);
     }
   }
 
