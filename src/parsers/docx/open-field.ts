@@ -1,7 +1,7 @@
 /** A field of a Word document while it is read: first its code, in pieces and with other fields in it, then what it shows. */
 
 import type { TextSpan } from '../../core/book/document.ts';
-import { isEquation, quoted } from './equation-field.ts';
+import { isEquation } from './equation-field.ts';
 
 type Level = TextSpan['kind'] | undefined;
 
@@ -52,18 +52,17 @@ export class OpenField {
     const by = HEIGHTS.indexOf(level) - HEIGHTS.indexOf(this.#level);
     const isMoved = by !== 0 && !text.includes('\\');
     const moved = (piece: string) => (piece.trim() ? `\\s\\${by > 0 ? 'up' : 'do'}(${piece})` : piece);
-    this.addEquation(isMoved ? text.replace(DRAWN, moved) : text);
+    this.#add(isMoved ? text.replace(DRAWN, moved) : text);
   }
 
-  /** That of a field in it. */
-  addEquation(code: string): void {
+  /** For a text or another field that stands in the formula. Nothing else shows it. */
+  addSeen(code: string, seen: number): void {
+    this.#add(code);
+    this.seen = seen;
+  }
+
+  #add(code: string): void {
     this.#code.push(code);
     if (this.#name.length < LONGEST_NAME) this.#name += code.slice(0, LONGEST_NAME);
-  }
-
-  /** A text in the formula, though signs of a code may be in it. Nothing else shows it. */
-  addText(text: string, seen: number): void {
-    this.addEquation(quoted(text));
-    this.seen = seen;
   }
 }

@@ -107,7 +107,10 @@ it.each<[what: string, paragraph: string, text: string]>([
 
 it('reads on behind a formula that has no end', () => {
   const endless = r('<w:fldChar w:fldCharType="begin"/><w:instrText>eq \\f(1,2)</w:instrText>');
-  expect(texts(p(endless, r(t('小时'))) + p(r(t('再来'))))).toEqual(['1/2小时', '再来']);
+  expect(texts(p(endless, r(t('小时或')), endless, r(t('天'))) + p(r(t('再来'))))).toEqual([
+    '1/2小时或1/2天',
+    '再来',
+  ]);
 });
 
 it('sets a reading above its text', () => {

@@ -6,7 +6,7 @@ import { attrOf, readTags, type Tag } from '../markup.ts';
 import type { CellStart, TableRow } from '../table-row.ts';
 import type { DocxBlock } from './block.ts';
 import { DocxTable } from './docx-table.ts';
-import { drawnBy, equationOf } from './equation-field.ts';
+import { drawnBy, equationOf, quoted } from './equation-field.ts';
 import { FormField } from './form-field.ts';
 import { FormulaText } from './formulas.ts';
 import { isApart, type Piece, textPiece } from './linear-formula.ts';
@@ -245,7 +245,7 @@ class BlockReader {
     const struck = this.#has('w:strike') || this.#has('w:dstrike') ? (['s'] as const) : [];
     if (this.#formula) this.#formula.add(text, struck);
     else if (this.#isReading) this.#reading += text;
-    else if (equation) equation.addText(text, this.#seen);
+    else if (equation) equation.addSeen(quoted(text), this.#seen);
     else {
       const last = this.#kind !== 'text' && this.#last;
       if (last && isApart(last, textPiece(text))) this.#draft.add(' ');
@@ -295,7 +295,7 @@ class BlockReader {
     const equation = field?.seen === this.#seen ? equationOf(field.code) : '';
     if (!equation) return;
     const outer = this.#equation;
-    if (outer) outer.addEquation(equation);
+    if (outer) outer.addSeen(equation, this.#seen);
     else {
       const { text, kind } = drawnBy(equation, this.#last);
       this.#add(text, true);
