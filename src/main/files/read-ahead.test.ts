@@ -60,6 +60,10 @@ it.each([
   await page.reopen(other);
   appendFileSync(path, text(MIB));
   await expectReadAhead('after another file, grown', () => page.reopen(path));
+  await page.encoding.set(path, 'latin1');
+  await page.reopen(other);
+  appendFileSync(path, text(MIB));
+  await expectReadAhead('after another file, grown, in a chosen encoding', () => page.reopen(path));
 });
 
 /** Nothing more is asked in the folder until what this answers was called. */

@@ -5,6 +5,7 @@
  */
 
 import { inFolderTurn, inReadingTurn } from '../../bigfile/disk-turns.ts';
+import { sampledParts } from '../../bigfile/file-version.ts';
 import { type OpenedFile, openSoon } from '../../bigfile/opened-file.ts';
 import { readAsync } from '../../bigfile/reads.ts';
 import { PathMap } from '../../core/project/path-map.ts';
@@ -76,7 +77,11 @@ export function createReadAhead(
 
   function partsOf(path: string, { version }: OpenedFile, readers: readonly Reader[]) {
     const isAnew = readers.some((reader) => reader.isAnew);
-    return partsToOpen(version.size, lastOf(path)?.indexFor(version), isAnew);
+    const last = lastOf(path);
+    const parts = partsToOpen(version.size, last?.indexFor(version), isAnew);
+    const hasGrown = last !== undefined && last.version.size < version.size;
+    // The encoding that a person has chosen holds as long as the file begins as it did.
+    return last?.userChosenEncoding && hasGrown ? [...parts, ...sampledParts(last.version.size)] : parts;
   }
 
   return (path, use, { isWanted = () => true, isAnew = false } = {}) =>
