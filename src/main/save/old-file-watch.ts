@@ -47,6 +47,8 @@ interface WatchOptions {
   readonly isOurs: boolean;
   /** Another program has written there of late, and may go on. */
   readonly isWritten: boolean;
+  /** It has written there or to an older file. One that was started anew meanwhile has this one open, though it hasn't written yet. */
+  readonly isLog: boolean;
   /** So many bytes stand behind the newest file now. */
   readonly onTakenOver: (bytes: number) => void;
   readonly onEnd: () => void;
@@ -176,7 +178,7 @@ export class OldFileWatch {
     // Whoever writes a file over empties or removes it first, and may be at it still.
     const isLost = wasLost && this.#wasLost;
     // A disk can't be taken out while anything on it is open.
-    const isForNobody = !this.#isWritten && !this.#file.isOpen();
+    const isForNobody = !this.#isWritten && !this.#options.isLog && !this.#file.isOpen();
     if (--this.#looksLeft === 0 || isLost || isForNobody) await this.#end();
     else await this.#endWhereAlone();
     if (fate === 'grown' && !this.#isOver) await this.#tellWriter();

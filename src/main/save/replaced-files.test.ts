@@ -103,6 +103,19 @@ it.runIf(hasLinks)(
   },
 );
 
+it('waits without a window for a program that was started anew between two saves and has written nothing yet', async () => {
+  const { path, saved, replace, oldFile } = setUp();
+  const old = oldFile('old.log');
+  replace(old.fd, { ...old.before, made: 0n }, false);
+  const newer = oldFile('newer.log');
+  // As the last save has made it.
+  const { giveBack } = replace(newer.fd, { ...newer.before, inode: saved.inode }, false);
+  await pause(1200);
+  expect(giveBack).not.toHaveBeenCalled();
+  appendFileSync(newer.path, 'b\n');
+  await expect.poll(() => readFileSync(path, 'utf8'), { timeout: 3000 }).toBe('a\nb\n');
+});
+
 // On Windows it is gone once it is closed.
 it.skipIf(isWindows)('frees the room once nothing is at the path any more', async () => {
   const { path, replace, oldFile } = setUp();

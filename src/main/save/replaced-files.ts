@@ -48,6 +48,7 @@ export class ReplacedFiles {
     const watch = new OldFileWatch(file, {
       isOurs: ours !== null,
       isWritten,
+      isLog: isWritten || earlier.some((each) => each.isWritten),
       onTakenOver: (bytes) => {
         const newest = this.#saved.get(path);
         if (newest) newest.bytes += bytes;
