@@ -81,6 +81,10 @@ export class OpenFiles {
       });
   }
 
+  identityOf(path: string): string | undefined {
+    return this.#files.get(pathIdentityKey(path))?.key;
+  }
+
   /** Lines move in the file, and the stored fog with them. The windows that show it don't know yet. */
   moveFog(path: string): void {
     const file = this.#files.get(pathIdentityKey(path));

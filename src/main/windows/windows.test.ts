@@ -8,6 +8,7 @@ import type { WindowIntent } from '../../bridge/families/app.ts';
 import type { DiffPair } from '../../bridge/families/diff.ts';
 import { createHandlers } from '../../bridge/handlers.ts';
 import type { MainTransport, PageId } from '../../bridge/transport.ts';
+import { fileIdentityKey } from '../file-identity.ts';
 import { createFakeDesktop } from '../test-support.ts';
 import { registerWindowChannels } from './channels.ts';
 import { type CrashContext, createRevival } from './crashes.ts';
@@ -35,6 +36,7 @@ describe('createWindow', () => {
   const pairs = new Map<PageId, DiffPair[]>();
   const lastFocused: { page: PageId | null } = { page: null };
   const windowProjectRoot = new Map<PageId, string>();
+  const identities = new Map<string, string>();
   let ctx: WindowsContext;
   let createWindow: CreateWindow;
   beforeEach(() => {
@@ -45,7 +47,7 @@ describe('createWindow', () => {
       intents: createIntents(),
       windowActiveFile,
       lastFocused,
-      workspaces: { windowProjectRoot },
+      workspaces: { windowProjectRoot, identityOf: (path: string) => identities.get(path) },
       files: { openingFileOf: (page: PageId) => openingFile.get(page) },
       comparisons: { pairsOf: (page: PageId) => pairs.get(page) ?? [] },
     } as unknown as WindowsContext;
@@ -101,6 +103,14 @@ describe('createWindow', () => {
     pairs.set(first.page, [{ pathA: notes, pathB: other }]);
     expect(createWindow(diff(notes, other))).toBe(first);
     pairs.clear();
+  });
+
+  it('asks no disk which file a window shows, as one that hangs would hold up all windows', () => {
+    const first = createWindow(file('/hangs/link'));
+    ctx.intents.take(first.id);
+    windowActiveFile.set(first.page, '/hangs/link');
+    identities.set('/hangs/link', fileIdentityKey(notes));
+    expect(createWindow(file())).toBe(first);
   });
 
   it('prefers the window used last of two that show the file', () => {

@@ -40,6 +40,7 @@ export function createWindowFactory(ctx: WindowsContext): CreateWindow {
     intents,
     files: ctx.files,
     comparisons: ctx.comparisons,
+    workspaces: ctx.workspaces,
     windowActiveFile: ctx.windowActiveFile,
     windows: () => desktop.windows().toSorted((a, b) => Number(wasLast(b)) - Number(wasLast(a))),
   };
