@@ -54,7 +54,7 @@ function setUp({ path: target }: { readonly path?: string } = {}) {
     const fd = open(old);
     return { path: old, fd, before: readVersionOf(fd, 2) };
   }
-  return { folder, path, fd, saved, replace, oldFile };
+  return { files, folder, path, fd, saved, replace, oldFile };
 }
 
 it('ends with the disk, and fails no save', async () => {
@@ -114,6 +114,16 @@ it('waits without a window for a program that was started anew between two saves
   expect(giveBack).not.toHaveBeenCalled();
   appendFileSync(newer.path, 'b\n');
   await expect.poll(() => readFileSync(path, 'utf8'), { timeout: 3000 }).toBe('a\nb\n');
+});
+
+it('frees the room that a save needs, but for files in which a program writes', async () => {
+  const { files, saved, replace, oldFile } = setUp();
+  const [quiet, log] = [oldFile('quiet'), oldFile('log')];
+  const { giveBack } = replace(quiet.fd, quiet.before, true);
+  const written = replace(log.fd, { ...log.before, made: 0n }, true);
+  await files.letGo(saved.device);
+  expect(giveBack).toHaveBeenCalledOnce();
+  expect(written.giveBack).not.toHaveBeenCalled();
 });
 
 // On Windows it is gone once it is closed.

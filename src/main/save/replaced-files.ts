@@ -65,9 +65,10 @@ export class ReplacedFiles {
     };
   }
 
-  /** The room on a disk is needed. */
+  /** The room on a disk is needed. That of a file in which a program writes stays taken as long as the program has it open. */
   async letGo(device: bigint): Promise<void> {
-    await Promise.all([...this.#watches].filter((each) => each.device === device).map((each) => each.end()));
+    const idle = [...this.#watches].filter((each) => each.device === device && !each.isWritten);
+    await Promise.all(idle.map((each) => each.end()));
     // They are closed before it is the disk's turn again.
     await inDiskTurn(device, async () => {});
   }
