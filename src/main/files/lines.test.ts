@@ -1,5 +1,5 @@
 /** Reading open files through the page's own object: what is on the disk is what every window gets, each its own way. */
-import {
+import fs, {
   appendFileSync,
   closeSync,
   openSync,
@@ -11,7 +11,8 @@ import {
   writeFileSync,
   writeSync,
 } from 'node:fs';
-import { describe, expect, it, vi } from 'vitest';
+import { syncBuiltinESMExports } from 'node:module';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { readAsync } from '../../bigfile/reads.ts';
 import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
 import type { KoviReader } from '../../bridge/api.ts';
@@ -44,6 +45,29 @@ it('answers an open with the first screen, after the index pushes of a small fil
 });
 
 describe('a file that is opened again after another one', () => {
+  it('is counted anew where the file system tells nothing of a change but the time of the text', async () => {
+    const { fstatSync } = fs;
+    fs.fstatSync = ((file: number, options: { bigint: true }) => {
+      const status = fstatSync(file, options);
+      return Object.assign(status, { ctimeNs: status.mtimeNs });
+    }) as unknown as typeof fstatSync;
+    syncBuiltinESMExports();
+    onTestFinished(() => {
+      fs.fstatSync = fstatSync;
+      syncBuiltinESMExports();
+    });
+    const test = testFiles();
+    const page = test.window();
+    const path = test.write('a.txt', 'a b\nc\n');
+    utimesSync(path, 1e9, 1e9);
+    await page.reopen(path);
+    await page.reopen(test.write('b.txt', ''));
+    writeFileSync(path, 'a\nb\nc\n');
+    utimesSync(path, 1e9, 1e9);
+    await page.reopen(path);
+    expect(await page.bigfile.lineCount(path)).toMatchObject({ count: 3, exact: true });
+  });
+
   /** 「春天」 in GBK, and more lines than an open counts at once. */
   const spring = Buffer.concat([Buffer.from('b4baccec0a', 'hex'), Buffer.from('a line\n'.repeat(2_500_000))]);
   const lines = 2_500_001;

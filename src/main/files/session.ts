@@ -234,7 +234,8 @@ export class BigFileSession {
       this.index.setEncoding(closed.encoding);
       this.#reading = newReading(closed.encoding);
     }
-    const known = closed.indexFor(now);
+    // Some file systems, as those of most sticks, keep times of two seconds and none of a change: there only the text tells.
+    const known = isSame ? closed.indexFor(now) : undefined;
     if (!known) return;
     this.index.takeOver(known);
     this.goOnFrom(closed);
