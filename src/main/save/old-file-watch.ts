@@ -51,6 +51,8 @@ interface WatchOptions {
   readonly isLog: boolean;
   /** So many bytes stand behind the newest file now. */
   readonly onTakenOver: (bytes: number) => void;
+  /** A program had written there before the file was replaced, as is found out only now. */
+  readonly onWrittenBefore: () => void;
   readonly onEnd: () => void;
 }
 
@@ -69,6 +71,7 @@ export class OldFileWatch {
   #isAsking = false;
   #isEarlier = false;
   #isWritten: boolean;
+  /** A program has gone on writing there. */
   #hasGrown = false;
   /** There is more to be taken over at once. */
   #isBehind = false;
@@ -189,8 +192,10 @@ export class OldFileWatch {
     const hasGrown = taken.fate === 'grown';
     if (hasGrown) {
       this.#options.onTakenOver(taken.known.size - this.#known.size);
-      this.#hasGrown = true;
       this.#isWritten = true;
+      // A share may tell of a line only once the file has been replaced. The clock is that of the disk.
+      if (taken.known.modified > this.#file.saved.modified) this.#hasGrown = true;
+      else this.#options.onWrittenBefore();
     }
     this.#known = taken.known;
     this.#isBehind = hasGrown && taken.isRestLeft;

@@ -8,6 +8,7 @@ import {
   readFileSync,
   rmSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -100,6 +101,28 @@ it.runIf(hasLinks)(
     const newer = replace(fd, grown, false);
     await expect.poll(() => written.giveBack.mock.calls.length).toBe(1);
     expect(newer.giveBack).not.toHaveBeenCalled();
+  },
+);
+
+it.runIf(hasLinks)(
+  'leaves one hidden copy beside a program that opens the path for each line, though a share tells of it late',
+  async () => {
+    const { folder, saved, replace, oldFile } = setUp();
+    const [first, last] = ['first.log', 'last.log'].map((name) => {
+      const old = oldFile(name);
+      appendFileSync(old.path, 'b\n');
+      utimesSync(old.path, 1e9, 1e9);
+      linkSync(old.path, join(folder, `.nfs${name}`));
+      return old;
+    });
+    const another = oldFile('a');
+    replace(another.fd, another.before, true);
+    const ours = { inode: saved.inode };
+    const one = replace(first!.fd, { ...first!.before, ...ours }, true);
+    await one.takeOver();
+    const other = replace(last!.fd, { ...last!.before, ...ours }, true);
+    await expect.poll(() => one.giveBack.mock.calls.length).toBe(1);
+    expect(other.giveBack).not.toHaveBeenCalled();
   },
 );
 

@@ -37,10 +37,11 @@ export class ReplacedFiles {
     const ours = last?.inode === before.inode && last.device === before.device ? last : null;
     const isWritten = wasJustWritten(file, ours);
     const earlier = [...this.#watches].filter((each) => isSameFilePath(each.path, path));
-    for (const each of earlier) {
-      each.follow(file.saved);
-      if (ours && isWritten) each.newerIsWritten();
-    }
+    for (const each of earlier) each.follow(file.saved);
+    const tellEarlier = () => {
+      if (ours) for (const each of earlier) each.newerIsWritten();
+    };
+    if (isWritten) tellEarlier();
 
     const { inode, device, size } = file.saved;
     const saved = { inode, device, bytes: size };
@@ -53,6 +54,7 @@ export class ReplacedFiles {
         const newest = this.#saved.get(path);
         if (newest) newest.bytes += bytes;
       },
+      onWrittenBefore: tellEarlier,
       onEnd: () => this.#watches.delete(watch),
     });
     this.#watches.add(watch);
