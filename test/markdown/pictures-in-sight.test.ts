@@ -132,6 +132,23 @@ it('holds what is read below a picture that comes at the upper edge', async () =
   expect(Math.abs((await textBehind(MIDDLE)) - text)).toBeLessThan(2);
 });
 
+it('holds what is read before a picture in the same paragraph', async () => {
+  const { page, folder } = site;
+  writeFileSync(path.join(folder, 'narrow.svg'), PICTURE.replace('width="640"', 'width="100"'));
+  const file = path.join(folder, 'paragraphs.md');
+  writeFileSync(file, `${'渡口的船晚了。'.repeat(20)}![](narrow.svg)\n\n`.repeat(COUNT));
+  const moved = await page.evaluate(async (file) => {
+    await markdownPage.open(file, 10_000, 20);
+    dispatchEvent(new Event('keydown'));
+    const paragraph = document.querySelectorAll('article p')[10]!;
+    const top = () => paragraph.getBoundingClientRect().top;
+    const before = top();
+    while (!paragraph.querySelector('img')) await new Promise(requestAnimationFrame);
+    return Math.abs(top() - before);
+  }, file);
+  expect(moved).toBeLessThan(2);
+});
+
 it('opens a picture from the web where the reader has asked for it', async () => {
   const { page, folder } = site;
   await page.route('**/remote-picture**', (route) =>

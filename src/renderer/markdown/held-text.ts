@@ -3,6 +3,8 @@
  * very picture that goes, or stand beside it.
  */
 
+import { caretAt } from '../dom/marking.ts';
+
 /** Where the document shows a picture. */
 export interface PicturePlace {
   /** Another element after the change. */
@@ -25,13 +27,18 @@ export class HeldText {
   /** `block`: the one at the top of the view. */
   hold(block: Element, { places, isAskedFor }: ChangedPictures, change: () => void): void {
     const view = this.host.getBoundingClientRect();
-    const boxes = places.map(({ shown }) => shown.getBoundingClientRect());
-    const text = boxes.some(({ top }) => top < view.bottom) ? textInSight(view, block, boxes) : null;
+    const pictures = places.map(({ shown }) => ({
+      box: shown.getBoundingClientRect(),
+      cell: shown.closest(CELL),
+    }));
+    const text = pictures.some(({ box }) => box.top < view.bottom)
+      ? textInSight(view, block, pictures)
+      : null;
     if (!text) {
       change();
       return;
     }
-    const [picture, box] = [places[0]!, boxes[0]!];
+    const [picture, { box }] = [places[0]!, pictures[0]!];
     const isPictureFirst = isAskedFor && box.bottom > view.top && box.top < text.getBoundingClientRect().top;
     const edge = () =>
       isPictureFirst ? picture.shown.getBoundingClientRect().top : text.getBoundingClientRect().bottom;
@@ -43,17 +50,44 @@ export class HeldText {
   }
 }
 
-/** The first text of which a whole line is in sight, beside none of the pictures. */
-function textInSight(view: DOMRect, block: Element, pictures: readonly DOMRect[]): Range | null {
-  const texts = document.createTreeWalker(block.closest('article')!, NodeFilter.SHOW_TEXT);
+/** Its text stays at the top, however high a picture in the next one is. */
+const CELL = 'td, th';
+
+interface StandingPicture {
+  readonly box: DOMRect;
+  readonly cell: Element | null;
+}
+
+/**
+ * The character with which the first whole line in sight begins that stands beside none of the pictures. All other text of its
+ * paragraph may move: a picture in there makes a line higher. Names of pictures to come are no text, since they go as well.
+ */
+function textInSight(view: DOMRect, block: Element, pictures: readonly StandingPicture[]): Range | null {
+  const article = block.closest('article')!;
+  const texts = document.createTreeWalker(article, NodeFilter.SHOW_TEXT);
   texts.currentNode = block;
   const text = new Range();
   while (texts.nextNode()) {
-    text.selectNodeContents(texts.currentNode);
+    const node = texts.currentNode as Text;
+    const parent = node.parentElement!;
+    if (node.data.trim() === '' || parent.matches('button')) continue;
+    text.selectNodeContents(node);
     for (const line of text.getClientRects()) {
       if (line.top > view.bottom) return null;
-      const isBeside = pictures.some(({ top, bottom }) => top < line.bottom && bottom > line.top);
-      if (line.top >= view.top && !isBeside) return text;
+      const isBeside = pictures.some(
+        ({ box, cell }) => box.top < line.bottom && box.bottom > line.top && cell === parent.closest(CELL),
+      );
+      if (line.top < view.top || isBeside) continue;
+      const first = caretAt(article, {
+        x: Math.max(line.left, view.left) + 1,
+        y: (line.top + line.bottom) / 2,
+      });
+      if (first?.node === node) {
+        const at = Math.min(first.offset, node.length - 1);
+        text.setStart(node, at);
+        text.setEnd(node, at + 1);
+      }
+      return text;
     }
   }
   return null;
