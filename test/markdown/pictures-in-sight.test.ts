@@ -149,6 +149,24 @@ it('holds what is read before a picture in the same paragraph', async () => {
   expect(moved).toBeLessThan(2);
 });
 
+it('leaves a reader where he has scrolled without a press, as a screen reader does', async () => {
+  await expect.poll(() => count('.md-coming')).toBe(COUNT);
+  const moved = await site.page.evaluate(async () => {
+    const { host } = markdownPage.view;
+    const frames = async () => {
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+    };
+    await frames();
+    host.scrollBy(0, 500);
+    const { scrollTop } = host;
+    await frames();
+    document.querySelector('article')!.lastElementChild!.remove();
+    await frames();
+    return host.scrollTop - scrollTop;
+  });
+  expect(moved).toBe(0);
+});
+
 it('opens a picture from the web where the reader has asked for it', async () => {
   const { page, folder } = site;
   await page.route('**/remote-picture**', (route) =>

@@ -54,6 +54,8 @@ export class MarkdownView {
   } | null = null;
   /** Where the reader was led: whatever changes in the document, he is led there again until he does something himself. */
   private led: Place | null = null;
+  /** How far he was led, in a document of that height. */
+  private ledTo = { scrollTop: 0, scrollHeight: 0 };
   /** Raised by every `prepare` and `hide`: what was prepared under an older one is no longer wanted. */
   private generation = 0;
 
@@ -71,7 +73,7 @@ export class MarkdownView {
     host.hidden = true;
     host.append(article);
     sourceHost.after(host);
-    host.addEventListener('scroll', () => this.active && this.onChange(), { passive: true });
+    host.addEventListener('scroll', () => this.active && this.handleScroll(), { passive: true });
     host.addEventListener('click', (event) => this.handleClick(event));
     new ResizeObserver(() => this.led && this.returnTo(this.led)).observe(article);
     const goOn = () => {
@@ -259,6 +261,18 @@ export class MarkdownView {
     const { host } = this;
     // Whole pixels: the browser cuts off the rest, and the place would creep up at every change.
     host.scrollTop = Math.round(host.scrollTop + this.belowEdge(block) + read * block.offsetHeight);
+    const { scrollTop, scrollHeight } = host;
+    this.ledTo = { scrollTop, scrollHeight };
+  }
+
+  /** A finger, a scroll bar and a screen reader may go on without a further press. */
+  private handleScroll(): void {
+    const { scrollTop, scrollHeight } = this.host;
+    const { ledTo } = this;
+    // A document that has changed is scrolled by the browser, too.
+    const isMoved = Math.abs(scrollTop - ledTo.scrollTop) > SCROLL_ROUNDING;
+    if (isMoved && scrollHeight === ledTo.scrollHeight) this.led = null;
+    this.onChange();
   }
 
   /** How far a block's top is below the place where the line being read stands. */
