@@ -48,3 +48,16 @@ it.each([100, 200, 300, 350])(
     expect(reader.pageAt(line)).toBe(line / 10);
   },
 );
+
+it('has no more pages whenever somebody turns back from its end', () => {
+  // Nobody has seen line 15.
+  const told = new ToldRows(PER_PAGE, (line) => ({ rows: 2 * line, guessed: line > 15 ? 2 : 0 }));
+  const visits = [1, 2, 3].map(() => {
+    told.goTo({ line: 31, above: 1.5 }, null);
+    const pages = Math.ceil(told.above({ line: 42, above: 0 }) / PER_PAGE);
+    told.goTo({ line: 21, above: 1 }, (pages - 2) * PER_PAGE);
+    told.goTo({ line: 0, above: 0 }, null);
+    return pages;
+  });
+  expect(visits).toEqual([5, 5, 5]);
+});

@@ -47,7 +47,9 @@ export class ToldRows {
       isLed = this.#between(here, place).guessed !== 0;
       this.#leave(this.#isNear(here, place));
     }
-    const rows = counted ?? this.above(place);
+    const known = this.above(place);
+    // The last page is seldom full. Taken for a whole one, it would add to the text whenever somebody turns back from it.
+    const rows = counted === null ? known : Math.min(counted, Math.max(known, counted - this.perPage / 4));
     this.#here = { ...place, rows, isLed: isLed && counted === null };
     return rows;
   }
