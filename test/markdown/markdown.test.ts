@@ -206,6 +206,22 @@ it('keeps its place by line', async () => {
   });
 });
 
+it('marks what was marked when the file is read again, unless other text stands there', async () => {
+  const marked = await site.page.evaluate(async () => {
+    const selection = document.getSelection()!;
+    await markdownPage.openText('一叶渡口\n\n船来了。');
+    const text = document.querySelector('article p')!.firstChild!;
+    selection.setBaseAndExtent(text, 4, text, 2);
+    const seen = [];
+    for (const first of ['一叶渡口', '一叶小舟']) {
+      await markdownPage.openText(`${first}\n\n船来了。\n\n灯亮了。`);
+      seen.push(`${selection}`);
+    }
+    return seen;
+  });
+  expect(marked).toEqual(['渡口', '']);
+});
+
 it('shows only the document that was asked for last', async () => {
   const file = path.join(site.folder, 'README.md');
   const shown = await site.page.evaluate(async (file) => {

@@ -7,6 +7,7 @@ import type { MarkdownHeading } from '../../parsers/markdown/parser.ts';
 import { isRemoteAddress } from '../../parsers/markdown/pictures.ts';
 import { type LineReader, readMarkdownSource } from '../../parsers/markdown/source.ts';
 import { caretAt, MarkingPointer, within } from '../dom/marking.ts';
+import { textOffsetOf, textPointAt } from '../fog/hit.ts';
 import type { TryDrawing } from '../picture/tried-picture.ts';
 import { HeldText } from './held-text.ts';
 import { parseMarkdown } from './parse.ts';
@@ -109,13 +110,14 @@ export class MarkdownView {
 
   /**
    * False for a document that is no longer wanted. One that takes the place of the same file's, as it was, shows what was read
-   * there.
+   * there, and marks what was marked.
    */
   show(prepared: PreparedMarkdown, line = 0): boolean {
     if (prepared.ticket !== this.generation) return false;
     const isAnew = this.active;
     if (isAnew) this.remember();
     const { host, article, left } = this;
+    const markAgain = this.path === prepared.path ? markedIn(article) : null;
     this.path = prepared.path;
     this.lineCount = prepared.lineCount;
     this.headings = prepared.headings;
@@ -124,6 +126,7 @@ export class MarkdownView {
     host.hidden = false;
     document.body.classList.add('markdown-mode');
     this.showPictures(prepared.path);
+    markAgain?.();
     const blocks = [...article.querySelectorAll<HTMLElement>('[data-source-line]')];
     this.anchors = blocks.filter((block) => block.getBoundingClientRect().height > 0);
     // The keyboard scrolls what is wider than the page.
@@ -300,6 +303,21 @@ export class MarkdownView {
       if (heading) this.gotoLine(heading.line);
     }
   }
+}
+
+/** Marks the same text once more when the article has been made anew. Does nothing where other text stands there. */
+function markedIn(article: HTMLElement): (() => void) | null {
+  const selection = document.getSelection();
+  if (!selection?.anchorNode || !selection.focusNode || selection.isCollapsed) return null;
+  const anchor = textOffsetOf(article, selection.anchorNode, selection.anchorOffset);
+  const focus = textOffsetOf(article, selection.focusNode, selection.focusOffset);
+  if (anchor < 0 || focus < 0) return null;
+  const marked = () => article.textContent.slice(Math.min(anchor, focus), Math.max(anchor, focus));
+  const before = marked();
+  return () => {
+    if (marked() !== before) return;
+    selection.setBaseAndExtent(...textPointAt(article, anchor), ...textPointAt(article, focus));
+  };
 }
 
 const closestTo = ({ target }: Event, selector: string): HTMLElement | null =>
