@@ -27,18 +27,13 @@ export class HeldText {
   /** `block`: the one at the top of the view. */
   hold(block: Element, { places, isAskedFor }: ChangedPictures, change: () => void): void {
     const view = this.host.getBoundingClientRect();
-    const pictures = places.map(({ shown }) => ({
-      box: shown.getBoundingClientRect(),
-      cell: shown.closest(CELL),
-    }));
-    const text = pictures.some(({ box }) => box.top < view.bottom)
-      ? textInSight(view, block, pictures)
-      : null;
+    const boxes = places.map(({ shown }) => shown.getBoundingClientRect());
+    const text = boxes.some(({ top }) => top < view.bottom) ? textInSight(view, block) : null;
     if (!text) {
       change();
       return;
     }
-    const [picture, { box }] = [places[0]!, pictures[0]!];
+    const [picture, box] = [places[0]!, boxes[0]!];
     const isPictureFirst = isAskedFor && box.bottom > view.top && box.top < text.getBoundingClientRect().top;
     const edge = () =>
       isPictureFirst ? picture.shown.getBoundingClientRect().top : text.getBoundingClientRect().bottom;
@@ -50,45 +45,30 @@ export class HeldText {
   }
 }
 
-/** Its text stays at the top, however high a picture in the next one is. */
-const CELL = 'td, th';
-
-interface StandingPicture {
-  readonly box: DOMRect;
-  readonly cell: Element | null;
-}
-
 /**
- * The character with which the first whole line in sight begins that stands beside none of the pictures. All other text of its
- * paragraph may move: a picture in there makes a line higher. Names of pictures to come are no text, since they go as well.
+ * The character with which the first whole line in sight begins. All other text of its paragraph may move: a picture in there
+ * makes a line higher. Names of pictures to come are no text, since they go as well.
  */
-function textInSight(view: DOMRect, block: Element, pictures: readonly StandingPicture[]): Range | null {
+function textInSight(view: DOMRect, block: Element): Range | null {
   const article = block.closest('article')!;
   const texts = document.createTreeWalker(article, NodeFilter.SHOW_TEXT);
   texts.currentNode = block;
   const text = new Range();
   while (texts.nextNode()) {
     const node = texts.currentNode as Text;
-    const parent = node.parentElement!;
-    if (node.data.trim() === '' || parent.matches('button')) continue;
+    if (node.data.trim() === '' || node.parentElement!.matches('button')) continue;
     text.selectNodeContents(node);
-    for (const line of text.getClientRects()) {
-      if (line.top > view.bottom) return null;
-      const isBeside = pictures.some(
-        ({ box, cell }) => box.top < line.bottom && box.bottom > line.top && cell === parent.closest(CELL),
-      );
-      if (line.top < view.top || isBeside) continue;
-      const first = caretAt(article, {
-        x: Math.max(line.left, view.left) + 1,
-        y: (line.top + line.bottom) / 2,
-      });
-      if (first?.node === node) {
-        const at = Math.min(first.offset, node.length - 1);
-        text.setStart(node, at);
-        text.setEnd(node, at + 1);
-      }
-      return text;
+    const line = [...text.getClientRects()].find(({ top }) => top >= view.top);
+    if (!line) continue;
+    if (line.top > view.bottom) return null;
+    const [x, y] = [Math.max(line.left, view.left) + 1, (line.top + line.bottom) / 2];
+    const first = caretAt(article, { x, y });
+    if (first?.node === node) {
+      const at = Math.min(first.offset, node.length - 1);
+      text.setStart(node, at);
+      text.setEnd(node, at + 1);
     }
+    return text;
   }
   return null;
 }
