@@ -7,7 +7,7 @@ import { caretAt } from '../dom/marking.ts';
 
 /** Where the document shows a picture. */
 export interface PicturePlace {
-  /** Another element after the change. */
+  /** Mostly another element after the change. */
   readonly shown: HTMLElement;
 }
 

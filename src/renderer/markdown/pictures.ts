@@ -171,8 +171,10 @@ export class DocumentPictures {
   async loadRemote(button: HTMLButtonElement): Promise<void> {
     const { mdSrc: source = '', mdAlt: alt } = button.dataset;
     const places = this.#pictures.get(source)!.places.filter((place) => place.button === button);
-    button.disabled = true;
-    button.textContent = `正在加载远程图片：${alt || source}`;
+    this.#change(places, () => {
+      button.disabled = true;
+      button.textContent = `正在加载远程图片：${alt || source}`;
+    });
     try {
       const file = await fetchPicture((from) => remotePictureAddress(source, from), MAX_PICTURE_BYTES);
       if (!file) throw new Error('图片太大，无法显示');
@@ -198,22 +200,27 @@ export class DocumentPictures {
   }
 
   #refuse(places: readonly Place[], tell: (button: HTMLButtonElement) => void): void {
-    for (const place of places) {
-      tell(place.button);
-      if (hasRoom(place)) takeRoom(place);
-    }
-    this.#show(
-      places,
-      places.map(({ button }) => button),
-    );
+    this.#change(places, () => {
+      for (const place of places) {
+        const { button } = place;
+        tell(button);
+        if (hasRoom(place)) takeRoom(place);
+        put(place, button);
+      }
+    });
   }
 
   #show(places: readonly Place[], elements: readonly HTMLElement[]): void {
-    if (this.#closing.signal.aborted) return;
-    const isAskedFor = places.some(({ picture }) => isRemoteAddress(picture.source));
-    this.page.keepPlace({ places, isAskedFor }, () => {
+    this.#change(places, () => {
       for (const [at, place] of places.entries()) put(place, elements[at]!);
     });
+  }
+
+  /** A longer name may take a line more, and moves the text as a picture does. */
+  #change(places: readonly Place[], change: () => void): void {
+    if (this.#closing.signal.aborted) return;
+    const isAskedFor = places.some(({ picture }) => isRemoteAddress(picture.source));
+    this.page.keepPlace({ places, isAskedFor }, change);
   }
 }
 
