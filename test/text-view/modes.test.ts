@@ -42,6 +42,22 @@ it('a switch to and fro leads to the same spot of a paragraph', async () => {
   expect(await scrolled()).toBe(place);
 });
 
+it('a document that is made anew leaves a reader where he has gone on meanwhile', async () => {
+  const page = await site.open('readme');
+  await switchTo(page, 'markdown');
+  const scrolled = await page.evaluate(async () => {
+    const { modes } = jsonHarness;
+    const { host } = modes.markdown;
+    host.scrollTop = 600;
+    const before = modes.place();
+    host.scrollTop = 1234;
+    modes.returnTo(before);
+    await modes.setViewMode('markdown', { anew: true });
+    return host.scrollTop;
+  });
+  expect(scrolled).toBe(1234);
+});
+
 it('a switch gives way to a newer one, and to another file', async () => {
   const page = await site.open('pretty');
   const results = await page.evaluate(async () => {

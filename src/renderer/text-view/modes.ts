@@ -175,7 +175,9 @@ export class TextModes {
       this.#coming = mode;
       const show = await this.#prepare(mode, turn, folds);
       turn.check();
-      const from = this.#placeToShow();
+      // A document stays until it is made anew, and whoever reads it has gone on.
+      const isRead = anew && this.markdown.active;
+      const from = isRead ? this.place() : this.#placeToShow();
       const facts = show(from);
       this.#last = { from, to: this.place() };
       return resultOf(true, facts);
