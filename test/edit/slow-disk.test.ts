@@ -142,7 +142,7 @@ it('saves what was typed during a save with the next one, and closes then withou
   expect(readFileSync(table.file, 'utf8')).toBe('id,a\n1,x\n2,y\n');
 });
 
-it('saves the cells that were changed when Ctrl+S was pressed, and lets the next one be typed to its end', async () => {
+it('saves twice in a row what was taken back between, and lets the next cell be typed to its end', async () => {
   const app = await startApp();
   const page = await app.nextPage();
   const file = path.join(app.userDataDir, 'a.csv');
@@ -154,21 +154,19 @@ it('saves the cells that were changed when Ctrl+S was pressed, and lets the next
     await page.keyboard.type(value);
   };
   await type(2, 'x');
+  await type(3, 'y');
   app.process.kill('SIGSTOP');
   try {
-    await page.keyboard.press('Control+s');
-    await page.keyboard.press('Control+s');
-    await type(3, 'y');
+    for (const key of ['s', 'z', 's']) await page.keyboard.press(`Control+${key}`);
     await type(4, 'cit');
   } finally {
     app.process.kill('SIGCONT');
   }
   await page.locator('#text-status', { hasText: '已保存 1 行' }).waitFor();
-  await page.waitForTimeout(300);
   expect(readFileSync(file, 'utf8')).toBe('id,a\n1,x\n2,\n3,\n');
   await page.keyboard.type('y');
   await page.keyboard.press('Control+s');
-  await expect.poll(() => readFileSync(file, 'utf8')).toBe('id,a\n1,x\n2,y\n3,city\n');
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('id,a\n1,x\n2,\n3,city\n');
 });
 
 it('carries the cell that is being typed in to its place when a save ends the order of the rows', async () => {

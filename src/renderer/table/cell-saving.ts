@@ -40,24 +40,23 @@ export function createSaving(
   const { textView } = page.text;
   let saving: Promise<boolean> | null = null;
 
-  /** Saves what is changed at this moment, also where it has to wait for another save: what is typed meanwhile is not its own. */
+  /** Closes the open cell before it waits for another save: the one that is typed in by then stays open. */
   async function saveAll(): Promise<boolean> {
     if (!editor.commit()) return false;
     const edits = current.table?.edits;
-    const changed = [...(edits?.pending ?? [])];
     while (saving) await saving;
     const { table } = current;
-    if (!table || table.edits !== edits) return true;
-    const left = changed.filter(([row, line]) => edits.dirty.has(row) && edits.textInFile(row) !== line);
-    if (left.length === 0) return true;
-    saving = save(table, new Map(left)).finally(() => {
+    // What was taken back during the last save differs from the file only now.
+    if (!table || table.edits !== edits || edits.pending.size === 0) return true;
+    saving = save(table).finally(() => {
       saving = null;
     });
     return saving;
   }
 
-  async function save(table: OpenTable, sent: ReadonlyMap<number, string>): Promise<boolean> {
+  async function save(table: OpenTable): Promise<boolean> {
     const { path, name } = table.file;
+    const sent = new Map(table.edits.pending);
     const lines = [...sent].map(([row, line]) => ({ row, line, was: lineHash(table.edits.textInFile(row)) }));
     const wasReordered = textView.filterActive;
     const focus = selecting.selection?.focus;
