@@ -20,8 +20,8 @@ export interface FileWatch {
    * to show before and doesn't is watched no more.
    */
   watchFileFor(page: PageId, path: string, version?: FileVersion | null): void;
-  /** The file is on the screen, and no other one is. Null: one that has no path. */
-  fileShown(page: PageId, path: string | null): void;
+  /** The file is on the screen, and no other one is. Null: one that has no path. `next`: the one on its way there. */
+  fileShown(page: PageId, path: string | null, next?: string): void;
   /** What the window shows, and what is on its way there. */
   watchedBy(page: PageId): readonly string[];
   /** The window has read the file anew. When it found another version, the other windows hear of it. */
@@ -84,10 +84,10 @@ export function createFileWatch(
       watchPollTimer ??= setInterval(pollWatchedFiles, POLL_INTERVAL_MS).unref();
       watchOnly(page, path, shown.get(page));
     },
-    fileShown(page, path) {
+    fileShown(page, path, next) {
       if (path === null) shown.delete(page);
       else shown.set(page, path);
-      watchOnly(page, path);
+      watchOnly(page, path, next);
     },
     watchedBy: (page) => fileWatch.pathsOf(page),
     unwatchFileFor,

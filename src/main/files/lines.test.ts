@@ -349,7 +349,11 @@ describe('windows on one file', () => {
       await page.fileShown(path!);
     };
     await show(one, a);
-    await one.reopen(b!);
+    test.pick(b!);
+    await one.openFile();
+    // This was on its way when the other one was chosen in the dialog.
+    await one.fileShown(a!);
+    expect(open()).toEqual([a, b]);
     // Chosen before the other one was there.
     await one.reopen(c!);
     expect(open()).toEqual([a, c]);

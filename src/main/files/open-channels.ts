@@ -99,7 +99,8 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   handle('book:shown', (page, path) => {
     if (!ctx.isPageAlive(page)) return;
-    ctx.fileShown(page, path);
+    // One that was chosen in the system's dialog meanwhile is read before the page hears of it.
+    ctx.fileShown(page, path, path === null ? undefined : ctx.windowActiveFile.get(page));
     files.letGoOfOthers(page);
   });
 
