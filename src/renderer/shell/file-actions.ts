@@ -1,16 +1,14 @@
 /** What a person chooses through a dialog or a button: a file, a folder, an empty window, or to close what is shown. */
 
-import type { OpenResult } from '../../bridge/families/files.ts';
 import type { OpenFolderReply } from '../../bridge/families/project.ts';
 import { mayFail, messageOf } from '../../core/app/faults.ts';
 import type { ImportReport } from '../../core/project/import-rules.ts';
 import type { Welcome } from '../welcome/welcome.ts';
 import type { FilePage } from './file-page.ts';
-import type { OpenFile } from './open-file.ts';
 import type { Workspace } from './workspace.ts';
 
 export interface FileActions {
-  chooseAndOpen(): Promise<OpenFile | null>;
+  chooseAndOpen(): Promise<void>;
   chooseAndOpenFolder(): Promise<OpenFolderReply>;
   /** Keeps the project folder. */
   closeFile(): Promise<void>;
@@ -20,36 +18,31 @@ export interface FileActions {
   exportNotes(): Promise<void>;
 }
 
-/** The system's dialog for a file. Its answer comes once the chosen one has been read, which counts from the choice on. */
-interface FileDialog {
-  readonly answer: Promise<OpenResult | null>;
-  opened: Promise<OpenFile | null> | null;
-}
-
 type ActionsPage = FilePage & { readonly workspace: Workspace; readonly welcome: Welcome };
 
 export function wireFileActions(page: ActionsPage): FileActions {
   const { state, koviReader, elements } = page;
   const { showAlert } = page.dialogs;
 
-  let dialog: FileDialog | null = null;
+  /** Takes the file that is chosen in the system's dialog. */
+  let take = (_path: string): void => {};
 
-  async function openChosenFile(): Promise<OpenFile | null> {
+  /** Done with the choice: the file may take its time, and another one can be chosen meanwhile. */
+  async function openChosenFile(): Promise<void> {
     // Before the dialog: the main process counts the file as the window's as soon as it is chosen.
-    if (!(await page.leaving.confirmLeave('切换文件'))) return null;
-    const asked: FileDialog = {
-      answer: koviReader.openFile().catch((error) => ({ error: messageOf(error) })),
-      opened: null,
-    };
-    dialog = asked;
-    const answer = await asked.answer;
+    if (!(await page.leaving.confirmLeave('切换文件'))) return;
+    const answer = koviReader.openFile().catch((error) => ({ error: messageOf(error) }));
+    const choice = new Promise<null>((chosen) => {
+      take = (path) => {
+        void page.opening.open(() => answer, { path });
+        chosen(null);
+      };
+    });
+    const failure = await Promise.race([choice, answer]);
     // Nothing was chosen: whatever is on its way to the window comes.
-    if (!asked.opened && answer?.error !== undefined) void showAlert(`无法打开这个文件：${answer.error}`);
-    return asked.opened;
+    if (failure?.error !== undefined) void showAlert(`无法打开这个文件：${failure.error}`);
   }
-  koviReader.on('file:chosen', ({ path }) => {
-    if (dialog) dialog.opened = page.opening.open(() => dialog!.answer, { path });
-  });
+  koviReader.on('file:chosen', ({ path }) => take(path));
 
   async function openChosenFolder(): Promise<OpenFolderReply> {
     if (!(await page.leaving.confirmLeave('切换项目文件夹'))) return null;
