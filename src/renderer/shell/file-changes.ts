@@ -97,8 +97,8 @@ export function wireFileChanges(
     const turn = ++refreshes;
     const opened = await page.opening.open(() => koviReader.reload(path, options), how);
     if (!givesWay || opened || file !== state.file || turn !== refreshes) return;
-    // Something is unsaved by now, or another program is just writing the file anew, and the next change brings it.
-    showFileChangedBar('changed', page.leaving.hasUnsavedWork() ? LOSES_EDITS : '');
+    // Something is unsaved by now, or another program is just writing the file anew, and the next change brings it; or it has gone.
+    showFileChangedBar(missed ?? 'changed', page.leaving.hasUnsavedWork() ? LOSES_EDITS : '');
   }
 
   const refreshCurrent = () => refresh();
