@@ -198,6 +198,29 @@ it('carries the cell that is being typed in to its place when a save ends the or
   await expect.poll(() => readFileSync(file, 'utf8')).toBe(['id,a', ...rows, ''].join('\n'));
 });
 
+it('stays with the cell that was chosen while a save ended the order of the rows', async () => {
+  const app = await startApp();
+  const page = await app.nextPage();
+  const file = path.join(app.userDataDir, 'a.csv');
+  writeFileSync(file, 'id,a\n1,3\n2,2\n3,1\n');
+  await openIn(page, file);
+  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
+  await page.locator('#table-head .col-sort[data-col="1"]').click();
+  await editCell(page.locator('.line[data-line="4"] .cell[data-col="1"]'));
+  await page.keyboard.type('x');
+  app.process.kill('SIGSTOP');
+  try {
+    for (const key of ['Control+s', 'ArrowDown']) await page.keyboard.press(key);
+  } finally {
+    app.process.kill('SIGCONT');
+  }
+  await page.locator('#text-status', { hasText: '已回到原始行序' }).waitFor();
+  await page.keyboard.press('Enter');
+  await page.locator('#ce-input:focus').waitFor();
+  for (const key of ['y', 'Control+s']) await page.keyboard.press(key);
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('id,a\n1,3\n2,y\n3,x\n');
+});
+
 it('says which file is on its way also where menus, tools and a search leave no room for it', async () => {
   const app = await startApp();
   const page = await app.nextPage();

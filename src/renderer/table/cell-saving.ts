@@ -8,6 +8,7 @@ import { lineHash } from '../../core/edit/line-hash.ts';
 import { selectCell } from '../../table/selection.ts';
 import { copyOffer } from '../dialogs/copy-offer.ts';
 import { ctrl, type KeyRow } from '../shell/keys/press.ts';
+import type { FileLine } from '../text-view/numberings.ts';
 import type { CellEditor } from './cell-editor.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import type { Editing } from './editing.ts';
@@ -54,13 +55,19 @@ export function createSaving(
     return saving;
   }
 
+  /** By its line of the file, which no other order of the rows changes. */
+  function chosenCell(): { readonly line: FileLine; readonly col: number } | null {
+    const focus = selecting.selection?.focus;
+    const line = focus ? textView.originalLineOf(focus.row) : null;
+    return line === null ? null : { line, col: focus!.col };
+  }
+
   async function save(table: OpenTable): Promise<boolean> {
     const { path, name } = table.file;
     const sent = new Map(table.edits.pending);
     const lines = [...sent].map(([row, line]) => ({ row, line, was: lineHash(table.edits.textInFile(row)) }));
     const wasReordered = textView.filterActive;
-    const focus = selecting.selection?.focus;
-    const focusedLine = focus ? textView.originalLineOf(focus.row) : null;
+    const before = chosenCell();
     showStatus('正在保存…');
     const reply = await page.koviReader.table
       .saveCells(path, lines, table.stamp, table.description.encoding)
@@ -75,14 +82,18 @@ export function createSaving(
       }
       return false;
     }
+    // The person may have gone on while the disk took its time.
+    const place = chosenCell() ?? before;
     table.stamp = reply.stamp;
     table.edits.saved(sent);
     editing.refresh(table);
     // The main process has let go of sort and filters, since a value may have another place now.
     const follow = () => order.follow(reply.rows);
     const isTyping = wasReordered ? await editor.carry(follow) : await follow();
-    if (wasReordered && !isTyping && focusedLine !== null && current.shown === table) {
-      selecting.select(selectCell(textView.viewLineOf(focusedLine), focus!.col), { reveal: true });
+    // A cell that was chosen among the new rows stays.
+    const isFree = !isTyping && selecting.selection === null && current.shown === table;
+    if (wasReordered && place && isFree) {
+      selecting.select(selectCell(textView.viewLineOf(place.line), place.col), { reveal: true });
     }
     showStatus(`已保存 ${reply.touched} 行到 ${name}${wasReordered ? ' · 已回到原始行序' : ''}`);
     return true;
