@@ -206,6 +206,8 @@ it('stays with the cell that was chosen while a save ended the order of the rows
   await openIn(page, file);
   await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
   await page.locator('#table-head .col-sort[data-col="1"]').click();
+  const lines = page.locator('#text-view .line .cell[data-col="0"]');
+  await expect.poll(() => lines.allTextContents()).toEqual(['3', '2', '1']);
   await editCell(page.locator('.line[data-line="4"] .cell[data-col="1"]'));
   await page.keyboard.type('x');
   app.process.kill('SIGSTOP');
