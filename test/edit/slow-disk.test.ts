@@ -142,26 +142,33 @@ it('saves what was typed during a save with the next one, and closes then withou
   expect(readFileSync(table.file, 'utf8')).toBe('id,a\n1,x\n2,y\n');
 });
 
-it('saves twice in a row what was taken back between, and lets the next cell be typed to its end', async () => {
+/** `whileSlow`: the disk takes as long as the keys are pressed. */
+async function startWithTable(content: string) {
   const app = await startApp();
   const page = await app.nextPage();
   const file = path.join(app.userDataDir, 'a.csv');
-  writeFileSync(file, 'id,a\n1,\n2,\n3,\n');
+  writeFileSync(file, content);
   await openIn(page, file);
   await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
+  async function whileSlow(press: () => Promise<void>): Promise<void> {
+    app.process.kill('SIGSTOP');
+    await press().finally(() => app.process.kill('SIGCONT'));
+  }
+  return { page, file, whileSlow };
+}
+
+it('saves twice in a row what was taken back between, and lets the next cell be typed to its end', async () => {
+  const { page, file, whileSlow } = await startWithTable('id,a\n1,\n2,\n3,\n');
   const type = async (line: number, value: string) => {
     await editCell(page.locator(`.line[data-line="${line}"] .cell[data-col="1"]`));
     await page.keyboard.type(value);
   };
   await type(2, 'x');
   await type(3, 'y');
-  app.process.kill('SIGSTOP');
-  try {
+  await whileSlow(async () => {
     for (const key of ['s', 'z', 's']) await page.keyboard.press(`Control+${key}`);
     await type(4, 'cit');
-  } finally {
-    app.process.kill('SIGCONT');
-  }
+  });
   await page.locator('#text-status', { hasText: '已保存 1 行' }).waitFor();
   expect(readFileSync(file, 'utf8')).toBe('id,a\n1,x\n2,\n3,\n');
   await page.keyboard.type('y');
@@ -170,25 +177,17 @@ it('saves twice in a row what was taken back between, and lets the next cell be 
 });
 
 it('carries the cell that is being typed in to its place when a save ends the order of the rows', async () => {
-  const app = await startApp();
-  const page = await app.nextPage();
-  const file = path.join(app.userDataDir, 'a.csv');
   const rows = Array.from({ length: 300 }, (_, n) => `${n},${1000 - n}`);
-  writeFileSync(file, ['id,a', ...rows, ''].join('\n'));
-  await openIn(page, file);
-  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
+  const { page, file, whileSlow } = await startWithTable(['id,a', ...rows, ''].join('\n'));
   await page.locator('#table-head .col-sort[data-col="1"]').click();
   const cell = (row: number) => page.locator(`.line[data-line="${row + 2}"] .cell[data-col="1"]`);
   await editCell(cell(299));
   await page.keyboard.type('x');
-  app.process.kill('SIGSTOP');
-  try {
+  await whileSlow(async () => {
     await page.keyboard.press('Control+s');
     await editCell(cell(298));
     await page.keyboard.type('cit');
-  } finally {
-    app.process.kill('SIGCONT');
-  }
+  });
   await page.locator('#text-status', { hasText: '已回到原始行序' }).waitFor();
   await page.keyboard.type('y');
   const [box, place] = [await page.locator('#ce-input').boundingBox(), await cell(298).boundingBox()];
@@ -199,23 +198,15 @@ it('carries the cell that is being typed in to its place when a save ends the or
 });
 
 it('stays with the cell that was chosen while a save ended the order of the rows', async () => {
-  const app = await startApp();
-  const page = await app.nextPage();
-  const file = path.join(app.userDataDir, 'a.csv');
-  writeFileSync(file, 'id,a\n1,3\n2,2\n3,1\n');
-  await openIn(page, file);
-  await page.evaluate(() => (window as unknown as ShellWindow).__setOption('schema', 'on'));
+  const { page, file, whileSlow } = await startWithTable('id,a\n1,3\n2,2\n3,1\n');
   await page.locator('#table-head .col-sort[data-col="1"]').click();
   const lines = page.locator('#text-view .line .cell[data-col="0"]');
   await expect.poll(() => lines.allTextContents()).toEqual(['3', '2', '1']);
   await editCell(page.locator('.line[data-line="4"] .cell[data-col="1"]'));
   await page.keyboard.type('x');
-  app.process.kill('SIGSTOP');
-  try {
+  await whileSlow(async () => {
     for (const key of ['Control+s', 'ArrowDown']) await page.keyboard.press(key);
-  } finally {
-    app.process.kill('SIGCONT');
-  }
+  });
   await page.locator('#text-status', { hasText: '已回到原始行序' }).waitFor();
   await page.keyboard.press('Enter');
   await page.locator('#ce-input:focus').waitFor();

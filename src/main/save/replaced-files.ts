@@ -44,8 +44,7 @@ export class ReplacedFiles {
     if (isWritten) tellEarlier();
 
     const { inode, device, size } = file.saved;
-    const saved = { inode, device, bytes: size };
-    this.#saved.set(path, saved);
+    this.#saved.set(path, { inode, device, bytes: size });
     const watch = new OldFileWatch(file, {
       isOurs: ours !== null,
       isWritten,
