@@ -12,6 +12,7 @@ import fs, {
   writeSync,
 } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { readAsync } from '../../bigfile/reads.ts';
 import { isWindows, replaceAsOthersDo } from '../../bigfile/test-system.ts';
@@ -231,6 +232,20 @@ describe('a file that changes while it is open', () => {
     await page.bigfile.extend(path);
     append();
     expect(await page.bigfile.extend(path)).toMatchObject({ grew: true, addedLines: 1 });
+  });
+
+  it('is no other one for whoever is about to write, whenever something is appended', async () => {
+    const test = testFiles();
+    const path = test.write('a.log', old);
+    await test.window().reopen(path);
+    const session = test.files.registry.sessionFor(path);
+    for (let n = 0; n < 600; n++) {
+      const fate = session.fateToWrite();
+      for (let turns = n % 30; turns > 0; turns--) await nextTurn();
+      appendFileSync(path, 'error 3\n');
+      expect(['same', 'grown']).toContain(await fate);
+      session.extend();
+    }
   });
 
   it('stays another one, whatever comes to stand there later', async () => {

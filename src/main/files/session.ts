@@ -382,14 +382,18 @@ export class BigFileSession {
   }
 
   /**
-   * The same for whoever is about to write: programs move lines and put the old time back. So whatever has happened to the file beside
-   * its text counts as a touch, after which all lines are counted.
+   * The same for whoever is about to write: programs move lines and put the old time back. So a file that seems the same counts as
+   * touched once anything at all has happened to it, and then all its lines are counted.
    */
   async fateToWrite(): Promise<Fate> {
     const fate = await this.settledFate();
     if (fate !== 'same') return fate;
-    const { changed } = await whileOpen(this.index, versionOfOpenSoon);
-    if (changed !== this.#version.changed) this.#outdated = 'touched';
+    const look = () => whileOpen(this.index, versionOfOpenSoon);
+    let now = await look();
+    // An append moves this time first, and what tells that the file has grown a moment later.
+    if (now.changed !== this.#version.changed) now = await look();
+    if (!isSameVersion(now, this.#version)) return this.fateToWrite();
+    if (now.changed !== this.#version.changed) this.#outdated = 'touched';
     return this.#fateFrom(fate);
   }
 
