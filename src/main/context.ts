@@ -72,6 +72,7 @@ export function createContext(desktop: Desktop, run: Run): AppContext {
     scanRunner,
     fileWork,
   });
+  files.registry.onChanged(workspaces.readAgain);
   const comparisons = createComparisons({
     records,
     handlers,

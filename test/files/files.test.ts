@@ -6,13 +6,17 @@ import {
   mkdtempSync,
   openSync,
   readdirSync,
+  rmSync,
+  symlinkSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { hasLinks } from '../../src/bigfile/test-system.ts';
 import { removeFolder, shareApp, startApp } from '../harness.ts';
+import { comesTo } from '../shell/window.ts';
 
 const running = shareApp();
 let folder: string;
@@ -93,6 +97,20 @@ it('leaves nothing of a copy that the end of the application has cut short', asy
   await page.evaluate(() => void window.koviReader.window.close());
   await app.ended;
   expect(readdirSync(folder).toSorted()).toEqual(['big.log', 'bin']);
+});
+
+it.runIf(hasLinks)('opens the file to which the link of another window has led before', async () => {
+  const [yesterday, today, latest] = ['1.log', '2.log', 'latest.log'].map((name) => path.join(folder, name));
+  writeFileSync(yesterday!, numbered('yesterday'));
+  writeFileSync(today!, numbered('today'));
+  symlinkSync(yesterday!, latest!);
+  const page = await running.open(latest);
+  await comesTo(page, 'yesterday 0');
+  rmSync(latest!);
+  symlinkSync(today!, latest!);
+  await page.keyboard.press('F5');
+  await comesTo(page, 'today 0');
+  await comesTo(await running.open(yesterday), 'yesterday 0');
 });
 
 it('hands a picture over as a file, whatever its size', async () => {

@@ -31,7 +31,10 @@ export interface OpenContext extends Pick<FileWatch, 'watchFileFor' | 'fileShown
   isPageAlive(page: PageId): boolean;
   /** The file each window shows. */
   readonly windowActiveFile: Part<string>;
-  readonly workspaces: { ensureWorkspaceRootFor(page: PageId, path: string): unknown };
+  readonly workspaces: {
+    ensureWorkspaceRootFor(page: PageId, path: string): unknown;
+    readAgain(path: string): void;
+  };
   /** The system's dialog for one existing file; null when it was cancelled. */
   pickFile(page: PageId): Promise<string | null>;
   /** Notes for the next start what the window shows. Never fails. */
@@ -59,7 +62,10 @@ export function registerOpenChannels(ctx: OpenContext, files: FileService): void
 
   /** The answer to a window that shows the file from now on. */
   function shownFrom(page: PageId, result: OpenSuccess, shown?: RowsName): OpenResult {
-    if (result.channel !== 'indexed') return result;
+    if (result.channel !== 'indexed') {
+      ctx.workspaces.readAgain(result.path);
+      return result;
+    }
     const { registry } = files;
     const rows = registry.showWhole(page, result.path, shown);
     // Another window may have chosen an encoding since the first screen was read.

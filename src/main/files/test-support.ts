@@ -68,7 +68,7 @@ export function testFiles(options: Pick<ServiceContext, 'read'> = {}): TestFiles
     isPageAlive: (page: PageId) => !dead.has(page),
     windowActiveFile: new Map(),
     records,
-    workspaces: { ensureWorkspaceRootFor: vi.fn() },
+    workspaces: { ensureWorkspaceRootFor: vi.fn(), readAgain: vi.fn() },
     recordWindowActivity: vi.fn(async () => {}),
     startMark: { begin: vi.fn() },
     ...watch,

@@ -15,6 +15,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { hasLinks } from '../../bigfile/test-system.ts';
 import type { PageId } from '../../bridge/transport.ts';
 import { setColumn } from '../../table/profile.ts';
+import { fileIdentityKey } from '../file-identity.ts';
 import { defaultIO, type StoreIo } from '../stored/io.ts';
 import type { ProjectStore } from './store.ts';
 import { createWorkspaces, type Workspaces } from './workspaces.ts';
@@ -145,6 +146,30 @@ it('shares what is new between windows on different folders', async () => {
   expect(await found(two.records)).toBe('');
   await write(one.records);
   expect(await found(two.records)).toBe(ALL);
+});
+
+it.runIf(hasLinks)('keeps a link apart from the file to which it has led before', async () => {
+  const [link, old, now] = [at('lib/deep/latest.csv'), at('lib/deep/a.csv'), at('lib/deep/b.csv')];
+  const placeOf = (records: Records) => records('positions', (store, path) => store.readPosition(path));
+  const goTo = (page: PageId, file: string, line: number) =>
+    spaces.recordsOf(page, file)('positions', (store, path) =>
+      store.writePosition(path, { kind: 'text', line }),
+    );
+  symlinkSync(old, link);
+  const [linked, other] = [open('lib/deep/latest.csv'), open('lib/deep/a.csv')];
+  await goTo(linked.page, link, 10);
+  expect(await placeOf(other.records)).toMatchObject({ line: 10 });
+
+  rmSync(link);
+  symlinkSync(now, link);
+  spaces.readAgain(link);
+  await expect.poll(() => spaces.identityOf(link)).toBe(fileIdentityKey(now));
+  expect(spaces.identityOf(old)).toBe(fileIdentityKey(old));
+  await goTo(other.page, old, 20);
+  await goTo(linked.page, link, 30);
+  restart();
+  expect(await placeOf(open('lib/deep/a.csv').records)).toMatchObject({ line: 20 });
+  expect(await placeOf(open('lib/deep/latest.csv').records)).toMatchObject({ line: 30 });
 });
 
 it('joins marks that lie in two stores, and leaves them in one', async () => {

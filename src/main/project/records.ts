@@ -5,7 +5,7 @@
  */
 
 import { realpathSync } from 'node:fs';
-import { lstat, stat } from 'node:fs/promises';
+import { lstat, realpath, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { PageId } from '../../bridge/transport.ts';
 import { mayFail } from '../../core/app/faults.ts';
@@ -49,15 +49,23 @@ interface Place extends Pick<Keeper, 'root' | 'path'> {
   readonly marks?: FileMarks;
 }
 
-interface OpenFile {
-  readonly key: string;
-  readonly windows: Set<PageId>;
-  /** Their fog still stands on the lines of before: what they tell of it is void until they have read it again. */
-  readonly withOldFog: Set<PageId>;
+/** Where the records of an open file lie. */
+interface Found {
   /** The first one keeps new records. */
   keepers: Promise<readonly Keeper[]>;
   findKeepers(): Promise<readonly Keeper[]>;
   readonly places: Map<RecordName, Place>;
+}
+
+interface OpenFile {
+  /** Without links. */
+  readonly real: string;
+  readonly key: string;
+  readonly windows: Set<PageId>;
+  /** Their fog still stands on the lines of before: what they tell of it is void until they have read it again. */
+  readonly withOldFog: Set<PageId>;
+  /** Null until a window asks for a record. */
+  found: Found | null;
 }
 
 export class OpenFiles {
@@ -72,17 +80,34 @@ export class OpenFiles {
   /** `isShown`: the answer is remembered for this window until it leaves the file. */
   recordsOf(page: PageId, path: string, isShown: boolean): FileRecords {
     const file = this.#fileAt(page, path, isShown);
+    file.found ??= lookFor(this.#context.rootFor(page, path), [path, file.real]);
+    const { key, found } = file;
     return (kind, use) =>
-      enqueue(`${kind} ${file.key}`, async () => {
+      enqueue(`${kind} ${key}`, async () => {
         if (RECORD_KINDS[kind].isInFolder && !(await exists(path))) throw new Error('文件已不在原来的位置');
-        const place = file.places.get(kind) ?? (await this.#find(page, kind, await file.keepers));
-        file.places.set(kind, place);
+        const place = found.places.get(kind) ?? (await this.#find(page, kind, await found.keepers));
+        found.places.set(kind, place);
         return use({ ...this.#context.storeOfRoot(page, place.root), ...place.marks }, place.path);
       });
   }
 
   identityOf(path: string): string | undefined {
     return this.#files.get(pathIdentityKey(path))?.key;
+  }
+
+  /** The file was read anew. Where a link leads to another one by now, each of the two has records of its own. */
+  async readAgain(path: string): Promise<void> {
+    const written = pathIdentityKey(path);
+    if (!this.#files.has(written)) return;
+    const real = await realpath(path).catch(mayFail);
+    const before = this.#files.get(written);
+    if (real === null || !before || pathIdentityKey(real) === before.key) return;
+    const file = this.#fileOf(real);
+    // Nobody knows which of them show it by this path. Each leaves both.
+    for (const page of before.windows) file.windows.add(page);
+    for (const each of [written, file.key]) this.#files.set(each, file);
+    // Whoever shows that one by another path looks for them by it.
+    before.found = null;
   }
 
   /** Lines move in the file, and the stored fog with them. The windows that show it don't know yet. */
@@ -110,32 +135,24 @@ export class OpenFiles {
 
   /** Records have come into folders by other ways: each place is looked for anew. */
   lookAgain(): void {
-    for (const file of new Set(this.#files.values())) {
-      file.keepers = file.findKeepers();
-      file.places.clear();
+    for (const { found } of new Set(this.#files.values())) {
+      if (!found) continue;
+      found.keepers = found.findKeepers();
+      found.places.clear();
     }
   }
 
   #fileAt(page: PageId, path: string, isShown: boolean): OpenFile {
     const written = pathIdentityKey(path);
-    let file = this.#files.get(written);
-    if (!file) {
-      const real = realPathOf(path);
-      const key = pathIdentityKey(real);
-      const own = this.#context.rootFor(page, path);
-      const findKeepers = () => keepersOf(own, [path, real]);
-      file = this.#files.get(key) ?? {
-        key,
-        windows: new Set(),
-        withOldFog: new Set(),
-        keepers: findKeepers(),
-        findKeepers,
-        places: new Map(),
-      };
-    }
+    const file = this.#files.get(written) ?? this.#fileOf(realPathOf(path));
     if (isShown) for (const each of [written, file.key]) this.#files.set(each, file);
     if (isShown) file.windows.add(page);
     return file;
+  }
+
+  #fileOf(real: string): OpenFile {
+    const key = pathIdentityKey(real);
+    return this.#files.get(key) ?? { real, key, windows: new Set(), withOldFog: new Set(), found: null };
   }
 
   async #find(page: PageId, name: RecordName, keepers: readonly Keeper[]): Promise<Place> {
@@ -155,6 +172,11 @@ export class OpenFiles {
     const marks = others.map((other): OtherMarks => ({ store: storeOf(other), path: other.path }));
     return { ...inUse, marks: joinedMarks(storeOf(inUse), marks, now()) };
   }
+}
+
+function lookFor(own: string | null, paths: Parameters<typeof keepersOf>[1]): Found {
+  const findKeepers = () => keepersOf(own, paths);
+  return { keepers: findKeepers(), findKeepers, places: new Map() };
 }
 
 /** The folder for new records, then those above the file, the nearest first: as its path is written, then as it really is. */

@@ -30,8 +30,10 @@ export interface Workspaces {
   projectStoreForWindow(page: PageId, path: string): ProjectStore;
   /** What is kept about a file, wherever it lies. */
   recordsOf(page: PageId, path: string): FileRecords;
-  /** The `fileIdentityKey` of a file that a window shows. Its disk isn't asked. */
+  /** The `fileIdentityKey` of a file that a window shows, as it was when the file was read last. Its disk isn't asked. */
   identityOf(path: string): string | undefined;
+  /** To be called after a file was read anew: a link may lead elsewhere by now. Nobody waits for the answer of its disk. */
+  readAgain(path: string): void;
   /** To be called before lines that move in a file move its stored fog. */
   moveFog(path: string): void;
   /** What the window tells of the file's fog means the lines of before. */
@@ -113,6 +115,7 @@ export function createWorkspaces(options: StoreOptions, records = new PageRecord
     projectStoreForWindow: (page, path) => storeOfRoot(page, rootFor(page, path)),
     recordsOf: (page, path) => openFiles.recordsOf(page, path, !closed.has(page)),
     identityOf: (path) => openFiles.identityOf(path),
+    readAgain: (path) => void openFiles.readAgain(path),
     moveFog: (path) => openFiles.moveFog(path),
     hasOldFog: (page, path) => openFiles.hasOldFog(page, path),
     fogRead: (page, path) => openFiles.fogRead(page, path),
