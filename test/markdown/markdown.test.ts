@@ -222,6 +222,22 @@ it('marks what was marked when the file is read again, unless other text stands 
   expect(marked).toEqual(['渡口', '']);
 });
 
+it('leaves wide tables and code where each was scrolled to while the file grows', async () => {
+  const code = `\`\`\`\n${'渡口 '.repeat(200)}\n\`\`\`\n\n`;
+  const table = `|${'渡口|'.repeat(60)}\n|${'-|'.repeat(60)}\n`;
+  const lefts = await site.page.evaluate(
+    async ([text, more]) => {
+      const boxes = () => [...document.querySelectorAll('article :is(pre, table)')];
+      await markdownPage.openText(text);
+      for (const [at, left] of [0, 70, 90, 50].entries()) boxes()[at]!.scrollLeft = left;
+      await markdownPage.openText(text + more);
+      return boxes().map(({ scrollLeft }) => scrollLeft);
+    },
+    [code + code + code + table, `|${'船|'.repeat(60)}\n\n${code}`] as const,
+  );
+  expect(lefts).toEqual([0, 70, 90, 50, 0]);
+});
+
 it('shows only the document that was asked for last', async () => {
   const file = path.join(site.folder, 'README.md');
   const shown = await site.page.evaluate(async (file) => {

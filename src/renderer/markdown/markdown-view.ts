@@ -110,14 +110,14 @@ export class MarkdownView {
 
   /**
    * False for a document that is no longer wanted. One that takes the place of the same file's, as it was, shows what was read
-   * there, and marks what was marked.
+   * there, marks what was marked, and has its wide tables and code scrolled to the side as they were.
    */
   show(prepared: PreparedMarkdown, line = 0): boolean {
     if (prepared.ticket !== this.generation) return false;
     const isAnew = this.active;
     if (isAnew) this.remember();
     const { host, article, left } = this;
-    const markAgain = this.path === prepared.path ? markedIn(article) : null;
+    const goOn = this.path === prepared.path ? [markedIn(article), scrolledIn(article)] : [];
     this.path = prepared.path;
     this.lineCount = prepared.lineCount;
     this.headings = prepared.headings;
@@ -126,7 +126,7 @@ export class MarkdownView {
     host.hidden = false;
     document.body.classList.add('markdown-mode');
     this.showPictures(prepared.path);
-    markAgain?.();
+    for (const again of goOn) again?.();
     const blocks = [...article.querySelectorAll<HTMLElement>('[data-source-line]')];
     this.anchors = blocks.filter((block) => block.getBoundingClientRect().height > 0);
     // The keyboard scrolls what is wider than the page.
@@ -319,6 +319,27 @@ function markedIn(article: HTMLElement): (() => void) | null {
     selection.setBaseAndExtent(...textPointAt(article, anchor), ...textPointAt(article, focus));
   };
 }
+
+/** Scrolls wide tables and code to the side once more when the article has been made anew. Each is known by how it begins. */
+function scrolledIn(article: HTMLElement): () => void {
+  const boxes = () => [...article.querySelectorAll('pre, table')];
+  const before = boxes().map((box) => ({ box, left: box.scrollLeft }));
+  return () => {
+    if (before.every(({ left }) => left === 0)) return;
+    const beginnings = before.map(({ box }) => beginningOf(box));
+    const now = boxes().map((box) => ({ box, beginning: beginningOf(box) }));
+    for (const [at, { left }] of before.entries()) {
+      if (left === 0) continue;
+      const isAlike = (beginning: string) => beginning.startsWith(beginnings[at]!);
+      const place = beginnings.slice(0, at).filter(isAlike).length;
+      const same = now.filter(({ beginning }) => isAlike(beginning))[place];
+      if (same) same.box.scrollLeft = left;
+    }
+  };
+}
+
+/** What is appended may make it longer. */
+const beginningOf = (box: Element) => box.textContent.slice(0, 100);
 
 const closestTo = ({ target }: Event, selector: string): HTMLElement | null =>
   target instanceof Element ? target.closest<HTMLElement>(selector) : null;
