@@ -184,6 +184,38 @@ it('opens a picture from the web where the reader has asked for it', async () =>
   expect(Math.abs((await top()) - before)).toBeLessThan(2);
 });
 
+it('brings a picture from the web that takes longer than the file to grow', async () => {
+  const { page, folder } = site;
+  let asked = 0;
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/remote-picture**', async (route) => {
+    asked++;
+    await isAnswered;
+    return route.fulfill({ contentType: 'image/svg+xml', body: PICTURE });
+  });
+  const file = path.join(folder, 'growing.md');
+  const text = '![图](https://example.com/a.svg) ![图](https://example.com/a.svg)\n\n';
+  const grow = async (more: string) => {
+    writeFileSync(file, text + more);
+    await page.evaluate((file) => markdownPage.open(file, 10_000), file);
+  };
+  await letPass();
+  await grow('');
+  await page.locator('article button').last().click();
+  await grow('灯亮了。');
+  await grow('灯亮了。船来了。');
+  expect(await page.locator('article button').allTextContents()).toEqual([
+    '加载远程图片：图',
+    '正在加载远程图片：图',
+  ]);
+  answer();
+  await expect.poll(() => count(COME)).toBe(1);
+  expect([await page.locator('article button').allTextContents(), asked]).toEqual([['加载远程图片：图'], 1]);
+});
+
 it('keeps the drawings of a file that was saved elsewhere until the new ones are there', async () => {
   await letPass();
   await expect.poll(() => count(COME)).toBe(COUNT);

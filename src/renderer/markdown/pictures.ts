@@ -30,6 +30,8 @@ interface Place extends PicturePlace {
   readonly button: HTMLButtonElement;
   /** The button itself, the room of a drawing that is still to come, or a picture. */
   shown: HTMLElement;
+  /** One on the web that a person has asked for, until it shows. */
+  coming: Promise<TriedPicture> | null;
 }
 
 interface Picture {
@@ -69,6 +71,10 @@ export class DocumentPictures {
       const old = before ? before.#pictures.get(name) : undefined;
       for (const [at, place] of places.entries()) {
         const stood = old?.places[at];
+        if (stood?.coming) {
+          place.coming = stood.coming;
+          tellComing(place);
+        }
         if (!stood || !hasRoom(stood)) continue;
         nameAs(stood.shown, place.button);
         put(place, stood.shown);
@@ -90,6 +96,9 @@ export class DocumentPictures {
     const pictures = this.#localPlaces.map(({ picture }) => picture);
     const drawings = new Set(pictures.filter(({ isDrawing }) => isDrawing));
     const others = new Set(pictures.filter(({ isDrawing }) => !isDrawing));
+    for (const { places } of this.#pictures.values()) {
+      for (const place of places) if (place.coming) void this.#showComing(place, place.coming);
+    }
     void forEach(new Set(drawings), (picture) => this.#keepNamedRoom(picture));
     for (let i = 0; i < LOADED_AT_ONCE; i++) {
       void forEach(drawings, (picture) => this.#load(picture));
@@ -113,7 +122,7 @@ export class DocumentPictures {
     }
     const isDrawing = pictureTypeOf(name)?.includes('svg') ?? false;
     const picture = this.#pictures.get(name) ?? { source, places: [], isDrawing, isSettled: false };
-    const place = { picture, button, shown: button };
+    const place: Place = { picture, button, shown: button, coming: null };
     this.#pictures.set(name, picture);
     picture.places.push(place);
     if (isRemote) {
@@ -169,19 +178,29 @@ export class DocumentPictures {
 
   /** Loads a picture from the web, for a person who has clicked its button. */
   async loadRemote(button: HTMLButtonElement): Promise<void> {
-    const { mdSrc: source = '', mdAlt: alt } = button.dataset;
-    const places = this.#pictures.get(source)!.places.filter((place) => place.button === button);
-    this.#change(places, () => {
-      button.disabled = true;
-      button.textContent = `正在加载远程图片：${alt || source}`;
-    });
+    const { mdSrc: source = '' } = button.dataset;
+    const place = this.#pictures.get(source)!.places.find((each) => each.button === button)!;
+    place.coming = this.#fetchRemote(source);
+    this.#change([place], () => tellComing(place));
+    await this.#showComing(place, place.coming);
+  }
+
+  async #fetchRemote(source: string): Promise<TriedPicture> {
+    const file = await fetchPicture((from) => remotePictureAddress(source, from), MAX_PICTURE_BYTES);
+    if (!file) throw new Error('图片太大，无法显示');
+    return this.#tried(file);
+  }
+
+  /** Where the document is made anew meanwhile, the picture is left to the one that shows by then. */
+  async #showComing(place: Place, coming: Promise<TriedPicture>): Promise<void> {
     try {
-      const file = await fetchPicture((from) => remotePictureAddress(source, from), MAX_PICTURE_BYTES);
-      if (!file) throw new Error('图片太大，无法显示');
-      await this.#showPicture(places, await this.#tried(file));
+      const picture = await coming;
+      if (this.#closing.signal.aborted) return;
+      await this.#showPicture([place], picture);
     } catch (error) {
-      this.#refuse(places, (button) => showFailure(button, messageOf(error)));
+      this.#refuse([place], (button) => showFailure(button, messageOf(error)));
     }
+    place.coming = null;
   }
 
   async #tried(file: Blob): Promise<TriedPicture> {
@@ -282,6 +301,11 @@ async function fetchPicture(addressFrom: (from: number) => string, maxBytes: num
     if (piece.size < PICTURE_PIECE_BYTES) return new Blob(pieces, { type: piece.type });
   }
   return null;
+}
+
+function tellComing({ button, picture: { source } }: Place): void {
+  button.disabled = true;
+  button.textContent = `正在加载远程图片：${button.dataset.mdAlt || source}`;
 }
 
 function showLeftOut(button: HTMLButtonElement): void {
