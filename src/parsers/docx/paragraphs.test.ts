@@ -259,11 +259,21 @@ it.each<[what: string, rows: string, shown: string]>([
       row(p(), word('90'), word('80')),
     '姓名|成绩/_|语文|数学/—|90|80',
   ],
+  [
+    'the numbers of its rows',
+    row(word('序 号'), word('品名'), word('数量')) + row(p(), word('合计'), word('3')),
+    '序 号|品名|数量/_|合计|3',
+  ],
   ['a title', row(wide(2, word('名单'))) + row(p(), word('甲')), '名单/_|甲'],
   [
     'what somebody says',
     row(word('甲'), word('天亮了。')) + row(p(), word('（下）')),
     '甲|天亮了。/_|（下）',
+  ],
+  [
+    'what a formula means',
+    row(word('式中'), word('x——路程；')) + row(p(), word('t——时间。')),
+    '式中|x——路程；/_|t——时间。',
   ],
 ])('shows a dash for an empty first cell below a name: the first row has %s', (_, rows, shown) => {
   expect(shownRows(`<w:tbl>${LINES}${rows}</w:tbl>`)).toBe(shown);

@@ -5,6 +5,9 @@ import { textUnits } from '../../core/diff/long-lines.ts';
 /** Letters, of which a Chinese character takes the room of two. A longer text tells something. */
 const LONGEST_NAME = 80;
 
+/** Below it a dash would read as the number 一. */
+const ROW_NUMBER = /^序\s*号$/;
+
 export class TableHeader {
   /** Of the cells with a name, by the column in which they begin: the one in which the next cell does. */
   readonly #names = new Map<number, number>();
@@ -16,9 +19,10 @@ export class TableHeader {
   /** The first text of a cell. */
   take(text: string, from: number, to: number): void {
     this.#texts += 1;
-    if (textUnits(text, LONGEST_NAME) > LONGEST_NAME || /[。！？，,]$/.test(text)) this.#hasSentence = true;
+    const isLong = textUnits(text, LONGEST_NAME) > LONGEST_NAME;
+    if (isLong || /[。！？，,；;]$/.test(text)) this.#hasSentence = true;
     // A label before what somebody fills in, a number or a mere sign names no column.
-    if (/\p{L}/u.test(text) && !/[:：]$/.test(text)) this.#names.set(from, to);
+    if (/\p{L}/u.test(text) && !/[:：]$/.test(text) && !ROW_NUMBER.test(text)) this.#names.set(from, to);
   }
 
   /** Whether it has a name for a cell of another row, which is as wide. */
