@@ -37,8 +37,8 @@ export class CellEditor {
   readonly #editing: Editing;
   readonly #savers: (() => void)[] = [];
   #edited: Edited | null = null;
-  /** The table scrolls by itself, and the box goes along. */
-  #isCarried = false;
+  /** While there are any, the table scrolls by itself, and the box goes along. */
+  #carries = 0;
 
   constructor(page: TablePage, current: CurrentTable, selecting: Selecting, editing: Editing) {
     this.#page = page;
@@ -66,16 +66,21 @@ export class CellEditor {
   }
 
   /** Brings the cell into view first. */
-  async open(place: CellPlace): Promise<void> {
+  async open(chosen: CellPlace): Promise<void> {
     if (!this.commit()) {
       this.#box.field.focus();
       return;
     }
+    const { textView } = this.#page.text;
+    const { numbering } = textView.list;
+    // When the rows get other places meanwhile, the chosen cell goes along.
+    const place = () =>
+      textView.list.numbering === numbering ? chosen : (this.#selecting.selection?.focus ?? null);
     // The line behind a cell far away is known once it shows.
     await this.#cellInView(place);
-    await this.#current.describeUpTo(this.#page.text.textView.originalLineOf(place.row) ?? 0);
+    await this.#current.describeUpTo(textView.originalLineOf(place()?.row ?? 0) ?? 0);
     const cell = await this.#cellInView(place);
-    const edited = this.#lookAt(place);
+    const edited = this.#lookAt(place());
     if (!edited || !this.commit()) return;
     if (typeof edited === 'string') this.#page.showStatus(edited);
     else if (cell) {
@@ -104,23 +109,28 @@ export class CellEditor {
     return true;
   }
 
-  /** While the rows get other places, what is being typed goes on, and then over its cell again. False where nobody types. */
-  async carry(move: () => Promise<void>): Promise<boolean> {
-    this.#isCarried = true;
+  /** While the rows get other places, what is being typed goes on, and then over its cell again. */
+  async carry(move: () => Promise<void>): Promise<void> {
+    this.#carries++;
     try {
       await move();
-      if (!this.#edited) return false;
-      const { line, col } = this.#edited;
-      const place = { row: this.#page.text.textView.viewLineOf(line), col };
-      this.#selecting.select(selectCell(place.row, col));
-      const cell = await this.#cellInView(place);
-      if (cell) this.#box.moveTo(cell);
-      // The table has scrolled by then.
-      await new Promise(requestAnimationFrame);
-      return true;
     } finally {
-      this.#isCarried = false;
+      const isThere = this.#comeAlong().finally(() => this.#carries--);
+      // A window that nobody sees gets no frames, and its save ends all the same.
+      if (this.#edited) await isThere;
     }
+  }
+
+  /** The chosen cell comes into view, and the box over it. */
+  async #comeAlong(): Promise<void> {
+    if (this.#edited) {
+      const { line, col } = this.#edited;
+      this.#selecting.select(selectCell(this.#page.text.textView.viewLineOf(line), col));
+    }
+    const cell = await this.#cellInView(() => this.#selecting.selection?.focus ?? null);
+    if (cell && this.#edited) this.#box.moveTo(cell);
+    // The table has scrolled by then.
+    await new Promise(requestAnimationFrame);
   }
 
   #close(): void {
@@ -132,7 +142,9 @@ export class CellEditor {
   }
 
   /** What would be edited there, or as a sentence why nothing can be; null for what is no cell of the data. */
-  #lookAt({ row, col }: CellPlace): Edited | string | null {
+  #lookAt(place: CellPlace | null): Edited | string | null {
+    if (!place) return null;
+    const { row, col } = place;
     const { textView } = this.#page.text;
     const table = this.#current.shown;
     const line = textView.originalLineOf(row);
@@ -147,14 +159,18 @@ export class CellEditor {
   }
 
   /** Null for one that the row doesn't have. While the table still scrolls, the box would close at once. */
-  async #cellInView(place: CellPlace): Promise<HTMLElement | null> {
-    const { host } = this.#page.text.textView;
+  async #cellInView(placeNow: () => CellPlace | null): Promise<HTMLElement | null> {
+    const { textView } = this.#page.text;
+    const { host } = textView;
     for (let frames = 0; ; frames++) {
+      const place = placeNow();
+      if (!place) return null;
       const { scrollTop, scrollLeft } = host;
       this.#current.layer.reveal(place);
       const isStill = scrollTop === host.scrollTop && scrollLeft === host.scrollLeft;
-      // A row that is still being read has no cells.
-      const isThere = isStill && rowAt(host, place)?.querySelector('.cell');
+      // A row that is still being read has no cells, or those of before.
+      const isRead = textView.originalTextOf(place.row) !== null;
+      const isThere = isStill && isRead && rowAt(host, place)?.querySelector('.cell');
       if (isThere || frames === MOST_FRAMES) return cellAt(host, place);
       await new Promise(requestAnimationFrame);
     }
@@ -165,7 +181,7 @@ export class CellEditor {
     const { host } = text.textView;
     this.#box.field.addEventListener('keydown', (press) => this.#press(press));
     this.#box.field.addEventListener('blur', () => void this.commit());
-    host.addEventListener('scroll', () => this.#isCarried || this.leaveCell(), { passive: true });
+    host.addEventListener('scroll', () => this.#carries > 0 || this.leaveCell(), { passive: true });
     addEventListener('resize', () => this.leaveCell());
     host.addEventListener('dblclick', ({ target }) => {
       const place = placeOfCell(target);

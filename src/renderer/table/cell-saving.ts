@@ -5,10 +5,8 @@
 
 import { messageOf } from '../../core/app/faults.ts';
 import { lineHash } from '../../core/edit/line-hash.ts';
-import { selectCell } from '../../table/selection.ts';
 import { copyOffer } from '../dialogs/copy-offer.ts';
 import { ctrl, type KeyRow } from '../shell/keys/press.ts';
-import type { FileLine } from '../text-view/numberings.ts';
 import type { CellEditor } from './cell-editor.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import type { Editing } from './editing.ts';
@@ -49,17 +47,11 @@ export function createSaving(
     const { table } = current;
     // What was taken back during the last save differs from the file only now.
     if (!table || table.edits !== edits || edits.pending.size === 0) return true;
-    saving = save(table).finally(() => {
+    const work = () => save(table);
+    saving = (textView.filterActive ? selecting.keepDuring(work) : work()).finally(() => {
       saving = null;
     });
     return saving;
-  }
-
-  /** By its line of the file, which no other order of the rows changes. */
-  function chosenCell(): { readonly line: FileLine; readonly col: number } | null {
-    const focus = selecting.selection?.focus;
-    const line = focus ? textView.originalLineOf(focus.row) : null;
-    return line === null ? null : { line, col: focus!.col };
   }
 
   async function save(table: OpenTable): Promise<boolean> {
@@ -67,7 +59,6 @@ export function createSaving(
     const sent = new Map(table.edits.pending);
     const lines = [...sent].map(([row, line]) => ({ row, line, was: lineHash(table.edits.textInFile(row)) }));
     const wasReordered = textView.filterActive;
-    const before = chosenCell();
     showStatus('正在保存…');
     const reply = await page.koviReader.table
       .saveCells(path, lines, table.stamp, table.description.encoding)
@@ -82,19 +73,12 @@ export function createSaving(
       }
       return false;
     }
-    // The person may have gone on while the disk took its time.
-    const place = chosenCell() ?? before;
     table.stamp = reply.stamp;
     table.edits.saved(sent);
     editing.refresh(table);
     // The main process has let go of sort and filters, since a value may have another place now.
     const follow = () => order.follow(reply.rows);
-    const isTyping = wasReordered ? await editor.carry(follow) : await follow();
-    // A cell that was chosen among the new rows stays.
-    const isFree = !isTyping && selecting.selection === null && current.shown === table;
-    if (wasReordered && place && isFree) {
-      selecting.select(selectCell(textView.viewLineOf(place.line), place.col), { reveal: true });
-    }
+    await (wasReordered ? editor.carry(follow) : follow());
     showStatus(`已保存 ${reply.touched} 行到 ${name}${wasReordered ? ' · 已回到原始行序' : ''}`);
     return true;
   }

@@ -1,4 +1,7 @@
-/** The selected cells of the table. They are coordinates: once the rows are others, nothing is selected any more. */
+/**
+ * The selected cells of the table. They are coordinates: once the rows are others, nothing is selected any more. Only the cell that is
+ * chosen while the table is saved stays chosen when the rows return to their own order.
+ */
 
 import { mayFail } from '../../core/app/faults.ts';
 import {
@@ -11,6 +14,7 @@ import {
 } from '../../table/selection.ts';
 import { element } from '../dom/element.ts';
 import { ctrl, type KeyRow, key } from '../shell/keys/press.ts';
+import type { FileLine, ScreenRow } from '../text-view/numberings.ts';
 import { ActiveCell } from './active-cell.ts';
 import type { CurrentTable, TablePage } from './current-table.ts';
 import { columnCount, isHeaderLine, type OpenTable } from './open-table.ts';
@@ -39,6 +43,8 @@ export class Selecting {
   readonly #rule = document.head.appendChild(element('style'));
   readonly #active: ActiveCell;
   #selected: Selected | null = null;
+  /** During such a save: the lines of the chosen row and of those in sight. Nobody else knows them while their texts are read anew. */
+  #lines: Map<ScreenRow, FileLine> | null = null;
 
   constructor(page: TablePage, current: CurrentTable) {
     this.#page = page;
@@ -47,7 +53,7 @@ export class Selecting {
     this.keys = this.#makeKeys();
     page.positions.onMoved(() => this.#active.follow());
     current.onChange(() => this.select(null));
-    current.layer.onOtherRows(() => this.select(null));
+    current.layer.onOtherRows(() => this.#followRows());
     page.onChange(['options'], () => this.#paint());
   }
 
@@ -64,8 +70,39 @@ export class Selecting {
     this.#paint();
     if (!this.#selected) return;
     if (reveal) this.#current.layer.reveal(this.#selected.cells.focus);
+    this.#noteLines();
     this.report();
     if (fill) void this.#fill(this.#selected).catch(mayFail);
+  }
+
+  /** `save` gives the rows of a sorted or filtered table other places. The cell that is chosen by then stays chosen. */
+  async keepDuring<Result>(save: () => Promise<Result>): Promise<Result> {
+    this.#lines = new Map();
+    this.#noteLines();
+    try {
+      return await save();
+    } finally {
+      this.#lines = null;
+    }
+  }
+
+  #noteLines(): void {
+    if (!this.#lines) return;
+    const { textView } = this.#page.text;
+    const { currentLine: top, linesPerPage } = textView.list;
+    const inSight = Array.from({ length: linesPerPage + 1 }, (_, at) => top + at);
+    for (const row of [this.selection?.focus.row ?? top, ...inSight]) {
+      const line = textView.originalLineOf(row);
+      if (line !== null) this.#lines.set(row, line);
+    }
+  }
+
+  #followRows(): void {
+    const focus = this.selection?.focus;
+    const line = focus && this.#lines?.get(focus.row);
+    this.#lines?.clear();
+    const row = line === undefined ? -1 : this.#page.text.textView.viewLineOf(line);
+    this.select(row < 0 ? null : selectCell(row, focus!.col));
   }
 
   /** Goes to the next cell in this direction, for whoever types one value after another; at the table's edge it stays. */
@@ -110,6 +147,7 @@ export class Selecting {
     const { textView } = this.#page.text;
     if (areRead(selectedRows(textView, table, cells))) return;
     await readSelectedRows(textView, table, cells);
+    this.#noteLines();
     this.report();
   }
 
