@@ -66,7 +66,10 @@ export class ReplacedFiles {
     };
   }
 
-  /** The room on a disk is needed. That of a file in which a program writes stays taken as long as the program has it open. */
+  /**
+   * The room on a disk is needed. That of a file in which somebody has written stays taken for up to a minute after that, whoever has it
+   * open.
+   */
   async letGo(device: bigint): Promise<void> {
     const idle = [...this.#watches].filter((each) => each.device === device && !each.isWritten);
     await Promise.all(idle.map((each) => each.end()));
