@@ -408,6 +408,8 @@ describe('a save', () => {
         () => {},
         async () => 'unknown',
       );
+      // What comes with the first look is no going on.
+      await pause(500);
       append(log.old, 'c\n');
       await expect.poll(log.isTold).toBe(true);
       append(log.old, 'd\n');
