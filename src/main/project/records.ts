@@ -174,7 +174,7 @@ export class OpenFiles {
   }
 }
 
-function lookFor(own: string | null, paths: Parameters<typeof keepersOf>[1]): Found {
+function lookFor(own: string | null, paths: readonly [written: string, real: string]): Found {
   const findKeepers = () => keepersOf(own, paths);
   return { keepers: findKeepers(), findKeepers, places: new Map() };
 }

@@ -338,7 +338,7 @@ function scrolledIn(article: HTMLElement): () => void {
   };
 }
 
-/** What is appended may make it longer. */
+/** Tells which table or code it is, also once something was appended to it. */
 const beginningOf = (box: Element) => box.textContent.slice(0, 100);
 
 const closestTo = ({ target }: Event, selector: string): HTMLElement | null =>
