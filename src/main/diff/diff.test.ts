@@ -182,12 +182,12 @@ describe('comparing two files', () => {
     let comeBack!: () => void;
     void inFolderTurn(a, () => new Promise<void>((back) => (comeBack = back)));
     const opening = window.diff.open(a, b);
-    await vi.waitFor(async () => expect((await window.diff.cancel(a, b)).ok).toBe(true));
+    await expect.poll(() => window.diff.cancel(a, b)).toMatchObject({ ok: true });
     expect(await opening).toEqual({ error: '对比已取消' });
     const hold = vi.spyOn(files.files.registry, 'hold');
     comeBack();
-    await vi.waitFor(() => expect(hold).toHaveBeenCalledTimes(2));
-    await vi.waitFor(() => expect([a, b].filter(files.files.registry.isOpen)).toEqual([]));
+    await expect.poll(() => hold).toHaveBeenCalledTimes(2);
+    await expect.poll(() => [a, b].filter(files.files.registry.isOpen)).toEqual([]);
   });
 
   it.each([

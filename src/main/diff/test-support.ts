@@ -1,6 +1,6 @@
 /** Comparisons behind the page's own object, worked on in this very thread. */
 
-import { vi } from 'vitest';
+import { expect, vi } from 'vitest';
 import type { DiffErrorEvent, DiffOptions, DiffSummary } from '../../bridge/families/diff.ts';
 import { type TestFiles, testFiles } from '../files/test-support.ts';
 import { createWorkspaces } from '../project/workspaces.ts';
@@ -35,11 +35,8 @@ export async function nextEnd(
 ): Promise<DiffSummary | DiffErrorEvent> {
   const isEnd = (push: { readonly page: unknown; readonly channel: string }) =>
     push.page === page && /^diff:(done|error)$/.test(push.channel);
-  const at = await vi.waitUntil(() => {
-    const found = pushes.findIndex(isEnd);
-    return found < 0 ? undefined : [found];
-  });
-  const [push] = pushes.splice(at[0]!, 1);
+  await expect.poll(() => pushes.some(isEnd)).toBe(true);
+  const [push] = pushes.splice(pushes.findIndex(isEnd), 1);
   return push!.channel === 'diff:done' ? push!.payload.summary : push!.payload;
 }
 

@@ -117,15 +117,13 @@ describe('a file that is opened again after another one', () => {
     utimesSync(path, 1e9, 1e9);
     await page.reopen(path);
     await page.encoding.set(path, 'latin1');
-    await vi.waitFor(async () => expect(await page.bigfile.lineCount(path)).toMatchObject({ exact: true }));
+    await expect.poll(() => page.bigfile.lineCount(path)).toMatchObject({ exact: true });
     await page.reopen(test.write('b.txt', ''));
     expect(test.files.registry.isOpen(path)).toBe(false);
     change(path);
     expect(await page.reopen(path)).toMatchObject(expected);
     if (count === undefined) return;
-    await vi.waitFor(async () =>
-      expect(await page.bigfile.lineCount(path)).toMatchObject({ count, exact: true }),
-    );
+    await expect.poll(() => page.bigfile.lineCount(path)).toMatchObject({ count, exact: true });
   });
 });
 
@@ -450,12 +448,9 @@ describe('windows on one file', () => {
     // A space has become a line end.
     writeFileSync(path, lines.with(8000, 'line\n0').join('\n'));
     await one.reload(path);
-    await vi.waitFor(() => {
-      const told = test.pushes.filter(
-        ({ channel, page }) => channel === 'bigfile:replaced' && page === two.page,
-      );
-      expect(told.at(-1)).toMatchObject({ payload: { linesMoved: true, rows: { query: null } } });
-    });
+    const told = () =>
+      test.pushes.findLast(({ channel, page }) => channel === 'bigfile:replaced' && page === two.page);
+    await expect.poll(told).toMatchObject({ payload: { linesMoved: true, rows: { query: null } } });
     expect((await two.bigfile.readLines(path, 8001, 1)).lines).toEqual(['0']);
   });
 });

@@ -84,7 +84,7 @@ it('leaves files alone that were chosen on a disk that hangs, but for the last o
   const comeBack = hang(test.folder);
   test.pick(a!);
   const inDialog = page.openFile();
-  await vi.waitFor(() => expect(test.pushes).toMatchObject([{ channel: 'file:chosen' }]));
+  await expect.poll(() => test.pushes).toMatchObject([{ channel: 'file:chosen' }]);
   const chosen = [page.reopen(a!), page.reopen(b!), page.reload(a!), page.reopen(c!)];
   const elsewhere = testFiles();
   expect(await elsewhere.window().reopen(elsewhere.write('d.txt', 'd'))).toMatchObject({ firstLines: ['d'] });
@@ -120,11 +120,11 @@ it.runIf(process.platform === 'linux')('leaves no file open, whatever becomes of
       return '';
     }
   };
-  const expectOpen = (files: readonly string[]) =>
-    vi.waitFor(() => {
-      const open = readdirSync('/proc/self/fd').map(targetOf);
-      expect(open.filter((path) => path.startsWith(test.folder))).toEqual(files);
-    });
+  const openNow = () =>
+    readdirSync('/proc/self/fd')
+      .map(targetOf)
+      .filter((path) => path.startsWith(test.folder));
+  const expectOpen = (files: readonly string[]) => expect.poll(openNow).toEqual(files);
 
   const overtaken = one.reopen(a);
   expect(await one.reopen(b)).toMatchObject({ kind: 'text' });
