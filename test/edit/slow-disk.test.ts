@@ -220,7 +220,7 @@ it('stays with the cell that is chosen just before the rows get their places', a
   await expect.poll(() => page.locator('#text-view .line').first().textContent()).toContain('4');
   await editCell(page.locator('.line[data-line="5"] .cell[data-col="2"]'));
   await page.keyboard.type('x');
-  // The last thing that is asked before. Whether the old rows still have their texts by then is a matter of luck.
+  // Holds back the last question before the rows get their places. Whether the old ones still have their texts by then is luck.
   const isAsked = page.evaluate(
     () =>
       new Promise<void>((told) => {
